@@ -1,15 +1,16 @@
-// What typed data tell and ask the floors above.
+// What typed data need from the layers above.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class BasicObject;
 class TDImpPtr;
 
-// The history of a chart begins anew. Those who see it on another machine are told by the indices of its terminal and
-// of its object in it; nothing happens for null or an index below 0. Any thread.
+// Tells viewers on other machines that the history of a chart begins anew. They know the chart by the indices of its
+// terminal and of the object in it. Does nothing for null or an index below 0. Any thread.
 void TellViewersOfChartReset(const void* dataSpace, int32_t terminal, int32_t object);
 void DrawResetChart(BasicObject* chart);
-uint32_t ChartHistoryTypeIndex(BasicObject* chart);  // in its VI's types; 0 for what is no chart, or has none
+// The history's index in the VI's types; 0 when there is none, or the object isn't a chart.
+uint32_t ChartHistoryTypeIndex(BasicObject* chart);
 
-// Of the data of a panel's object. 1055 when the reference is none, 1 for an object without data.
+// Gives the type of a control's data. 1055 for an invalid reference, 1 for an object without data.
 MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type);

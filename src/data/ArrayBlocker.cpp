@@ -11,24 +11,25 @@
 
 namespace {
 
-// How an operand takes part, from one block to the next.
+// The state of an operand from one block to the next.
 struct BlockArrayState {
-    uint8_t* current;  // in its own array: the first element of the block
+    uint8_t* current;  // the first element of the block, in the operand's own array
     uint64_t count;
     int64_t stride;
-    uint8_t* tailBuffer;  // for the last, padded elements of an array that is used in place; else null
-    uint8_t* last;        // its last element, copies of which are the padding
+    // A buffer for the last elements and their padding, when the array is used in place; otherwise null.
+    uint8_t* tailBuffer;
+    uint8_t* last;  // the last element of the array: the padding consists of copies of it
     uint32_t elementSize;
-    bool direct;  // the loop works in the array itself, to its end
+    bool direct;  // the loop works in the array itself, up to its end
     bool aligned;
     bool contiguous;
 };
-// Block memory: this, a state for each operand, and from the next aligned address on the buffers, of elementsPerBlock
-// each.
+// The block memory contains this header, a state for each operand, and from the next aligned address on the buffers
+// with room for elementsPerBlock elements each.
 struct BlockMemoryHeader {
     BlockArrayState* states;
     uint64_t elementsPerBlock;
-    uint64_t remaining;  // with the padding
+    uint64_t remaining;  // elements, including the padding
     uint64_t padding;
     uint64_t lastCount;
     bool workNeeded;
@@ -71,7 +72,7 @@ template <size_t size>
 void CopyStrided(uint8_t* to, int64_t toStride, const uint8_t* from, int64_t fromStride, uint64_t count) {
     for (; count; count--, to += toStride, from += fromStride) std::memcpy(to, from, size);
 }
-// False for elements of a size that goes in dense runs only.
+// Copies elements. False when their size is only supported without gaps between them.
 bool CopyElements(uint8_t* to, int64_t toStride, const uint8_t* from, int64_t fromStride, uint64_t count,
                   uint32_t size) {
     if (toStride == size && fromStride == size) {
@@ -99,7 +100,7 @@ bool CopyElements(uint8_t* to, int64_t toStride, const uint8_t* from, int64_t fr
     return false;
 }
 
-// The next elements from the array, with the padding behind them.
+// Fills the buffer with the next elements of the array, and the padding behind them.
 bool FillBuffer(uint8_t* buffer, const BlockArrayState& state, uint64_t count, uint64_t padding) {
     if (!CopyElements(buffer, state.elementSize, state.current, state.stride, count, state.elementSize)) return false;
     PaddingFill(state.last, state.elementSize, buffer + count * state.elementSize, static_cast<uint32_t>(padding));
@@ -152,8 +153,8 @@ private:
     BlockingParameters& m_parameters;
     BlockMemoryHeader* m_header = nullptr;
     uint8_t* m_buffers = nullptr;
-    uint64_t m_count = 0;                                                // elements of the shortest input
-    bool m_inBuffers = false, m_tails = false, m_paddedInPlace = false;  // whether there are such operands
+    uint64_t m_count = 0;                                                // the number of elements in the shortest input
+    bool m_inBuffers = false, m_tails = false, m_paddedInPlace = false;  // true if there is any such operand
 };
 
 void Preparation::Classify() {
@@ -173,8 +174,8 @@ void Preparation::Classify() {
     }
 }
 
-// How many elements fit into the buffers when every operand but those that are made has one. False when not even the
-// elements of one iteration do.
+// Computes how many elements fit into the buffers, if every operand needs one except for outputs that are made. False
+// when there isn't even room for one iteration.
 bool Preparation::MeasureBlocks() {
     const uint32_t perIteration = m_parameters.elementsPerIteration, alignment = m_parameters.alignment;
     uint64_t bytesPerElement = 0, lost = 0;
@@ -183,7 +184,8 @@ bool Preparation::MeasureBlocks() {
         if (parameter.elementSize == 0) return false;
         if (!parameter.is_input && parameter.is_output) continue;
         bytesPerElement += parameter.elementSize;
-        if (uint64_t{parameter.elementSize} * perIteration % alignment) lost += alignment - 1;  // up to the next buffer
+        // The next buffer must be aligned.
+        if (uint64_t{parameter.elementSize} * perIteration % alignment) lost += alignment - 1;
     }
     const auto memory = static_cast<uint8_t*>(m_parameters.blockMemory);
     const uint64_t used = static_cast<uint64_t>(m_buffers - memory) + lost;
@@ -218,8 +220,8 @@ MgErr Preparation::MakeOutput(ArrayParameter& parameter, BlockArrayState& state)
     return kErrNone;
 }
 
-// An array as the loop wants it, but for the padding. That may overwrite what lies behind the elements, unless those
-// are elements as well, of an array that keeps them.
+// Uses an array in place, since the loop only lacks the padding. Padding may overwrite the memory behind the elements,
+// unless this contains further elements of an array that keeps them.
 MgErr Preparation::PlaceInPlace(ArrayParameter& parameter, BlockArrayState& state) {
     const uint64_t padding = m_header->padding;
     parameter.outputPtr = state.current;
@@ -306,7 +308,7 @@ uint32_t Preparation::Run(int32_t mostElements) {
     }
     m_header->remaining = Total();
     m_header->lastCount = FirstCount();
-    // Without buffers the arrays hold all results as soon as the loop has run.
+    // Without buffers all results are in their arrays when the loop has run.
     m_header->workNeeded = m_inBuffers || m_header->lastCount != Total();
     if (IsVerbose()) {
         uint32_t made = 0;
@@ -322,13 +324,13 @@ uint32_t Preparation::Run(int32_t mostElements) {
     return static_cast<uint32_t>(m_header->lastCount);
 }
 
-// ---- from block to block
+// ---- The next block
 
 struct Pass {
     uint64_t finished;  // elements of the last block that belong to the arrays
     uint64_t left;
-    uint64_t next;     // elements of the next block, padding included
-    uint64_t padding;  // in the next block
+    uint64_t next;     // elements of the next block, including the padding
+    uint64_t padding;  // elements of padding in the next block
     bool fitsOneBlock;
 };
 

@@ -1,4 +1,4 @@
-// Elements that come into arrays and leave them, in any dimension.
+// Inserts elements into arrays and deletes them, in any dimension.
 //
 // A dimension cuts an array into blocks, one for each combination of the indices before it. In a block lie, for each
 // index of the dimension, "inner" elements.
@@ -21,7 +21,8 @@ namespace {
 const TDImpPtr& ArrayType(const DSTM* types, int32_t index) {
     return types && index >= 0 ? DSTMGetTD(*types, static_cast<uint32_t>(index))->type : GetNullTDR();
 }
-// Arrays of fixed or bounded size: their blocks never change, and places without an element hold default values.
+// True for arrays of fixed or bounded size: their blocks never change, and places without an element have default
+// values.
 bool KeepsRoom(const TDImpPtr& array) {
     return array.IsArrayBase() && DimSizeCode(array) != TDArrayBaseImp::kVariable;
 }
@@ -86,7 +87,8 @@ MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayInd
     if (__builtin_mul_overflow(room, each, &bytes) || bytes > SIZE_MAX / 4) return kErrNoMemory;
     bytes += header;
 
-    // New elements that are more than zeros are made behind the others, where a failure does no harm, and then moved.
+    // New elements other than zeros are first made behind the old ones, where a failure does no harm, and then moved to
+    // their places.
     const bool zeros = !element.ShapeCode() || (!NeedsInflateForArrayElts(element) && !keepsRoom);
     const AutoDSPtr<> defaults(zeros || !added ? nullptr : DSNewPtr(added * each));
     if (!zeros && added && !defaults) return kErrNoMemory;
@@ -118,13 +120,13 @@ MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayInd
 
 namespace {
 
-// One call of DeleteFromArray.
+// The work of one call of DeleteFromArray.
 class Deletion {
 public:
     Deletion(const TDImpPtr& element, size_t each, bool inPlace)
         : m_element(element), m_each(each), m_inPlace(inPlace), m_deep(element.ShapeCode() && !inPlace) {}
 
-    // Where removed elements go: a variable for one of them, or an array that is made ready for all.
+    // Sets where removed elements go: into a variable for a single element, or into an array that is prepared for all.
     void TakeOne(UHandle* variable) {
         Release(reinterpret_cast<uint8_t*>(variable), m_deep ? 0 : 1);
         m_taken = reinterpret_cast<uint8_t*>(variable);
@@ -152,7 +154,7 @@ public:
         m_takenCount = count;
         return kErrNone;
     }
-    // Of each block the first elements, as many as fit.
+    // Removes `count` elements, and hands out the first ones, as many as there is room for.
     MgErr Remove(uint8_t* first, size_t count, size_t taken) {
         taken = std::min(taken, m_takenCount);
         m_takenCount -= taken;
@@ -177,7 +179,7 @@ private:
 
     const TDImpPtr& m_element;
     const size_t m_each;
-    const bool m_inPlace, m_deep;  // deep: elements are copied with all that they own
+    const bool m_inPlace, m_deep;  // m_deep: elements are copied with all data that they own
     uint8_t* m_taken = nullptr;
     size_t m_takenCount = 0;
 };
@@ -195,12 +197,12 @@ void ReleaseDeleted(const TDImpPtr& element, UHandle* array, size_t header, int3
     *array = nullptr;
 }
 
-// The end of a deletion in place: the block behind the kept elements.
+// Ends a deletion in place, by shortening the block or clearing the places behind the kept elements.
 MgErr CloseGap(const TDImpPtr& element, UHandle* array, int32_t nDims, size_t header, size_t each, size_t kept,
                size_t before, bool keepsRoom) {
     if (keepsRoom) {
         uint8_t* behind = **array + header + kept * each;
-        std::memset(behind, 0, (before - kept) * each);  // what lay there has moved
+        std::memset(behind, 0, (before - kept) * each);  // the elements there have moved
         return element.ShapeCode() ? MakeDefaultElts(element, behind, before - kept, 0) : MgErr{kErrNone};
     }
     if (AnySize(nDims, ArraySizes(*array))) return ArrayAllocator().SetHandleSize(*array, header + kept * each);
@@ -251,7 +253,7 @@ MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* result, uin
     }
 
     Deletion deletion(element, each, inPlace);
-    int32_t taken = removed;  // indices of the dimension whose elements are handed out
+    int32_t taken = removed;  // how many indices of the dimension are handed out
     if (takesOne) {
         deletion.TakeOne(deleted);
     } else if (takesArray && removed) {
@@ -270,7 +272,7 @@ MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* result, uin
     }
 
     if (!inPlace && *result) {
-        // What the result held behind the places that are filled now belongs to nobody any more.
+        // Old elements of the result behind the new end no longer belong to anybody, and are released.
         size_t old;
         if (!keepsRoom && element.ShapeCode() && !CountArrayElts(nDims, ArraySizes(*result), header, each, &old)) {
             old = std::min(old, (static_cast<size_t>(DSGetHandleSize(*result)) - header) / each);

@@ -1,4 +1,4 @@
-// Sizes of arrays that are reached through interfaces.
+// Resizes arrays that are reached through interfaces.
 #include "data/ArrayRoutines.h"
 #include "data/InterfaceToDataGenCodeCallbacks.h"
 #include "mgcore/DebugStream.h"

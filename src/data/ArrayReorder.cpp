@@ -1,4 +1,4 @@
-// Elements of arrays in another order or another shape.
+// Changes the order of elements in arrays, or the shape of arrays.
 #include <emmintrin.h>
 
 #include <algorithm>
@@ -19,8 +19,9 @@ namespace {
 
 constexpr size_t kMatrixHeader = 8;
 
-// Transposing goes by tiles of whole cache lines, but if possible of no more than 8: those of a matrix may all want the
-// same places in the cache. Areas of tiles lie on so few memory pages that the processor keeps their addresses.
+// Transposing works on tiles of whole cache lines, but if possible of no more than 8, since all lines of a matrix may
+// compete for the same places in the cache. Tiles are grouped into areas, which are on so few memory pages that the
+// processor keeps their addresses.
 constexpr size_t kArea = 256;
 template <class T>
 constexpr size_t kTile = sizeof(T) > 8   ? 64 / sizeof(T)
@@ -30,7 +31,7 @@ constexpr size_t kTile = sizeof(T) > 8   ? 64 / sizeof(T)
 struct Pair {
     uint64_t first, second;
 };
-struct Conjugated {  // a complex number whose imaginary part changes its sign on the way
+struct Conjugated {  // a complex number that changes the sign of its imaginary part when it is copied
     double real, imaginary;
 };
 template <class T>
@@ -41,7 +42,7 @@ Conjugated Moved(const Conjugated& element) {
     return {element.real, -element.imaginary};
 }
 
-// Visits the tiles of a matrix, area by area: visit(row, column, rows, columns).
+// Calls visit(row, column, rows, columns) for the tiles of a matrix, area by area.
 template <size_t tile, class Visit>
 void ForEachTile(size_t rows, size_t columns, Visit visit) {
     for (size_t areaRow = 0; areaRow < rows; areaRow += kArea)
@@ -59,7 +60,8 @@ __m128i Interleave(__m128i a, __m128i b, bool high) {
     return high ? _mm_unpackhi_epi64(a, b) : _mm_unpacklo_epi64(a, b);
 }
 
-// As many rows as a register has elements: interleaved with their other half again and again, they end up as columns.
+// Transposes as many rows as a register has elements. Each step interleaves the first half of the rows with the second
+// one, until they have become columns.
 template <class T>
 void TransposeRegisters(const T* from, size_t fromStride, T* to, size_t toStride) {
     constexpr size_t count = 16 / sizeof(T);
@@ -79,7 +81,7 @@ void TransposeRegisters(const T* from, size_t fromStride, T* to, size_t toStride
     for (size_t i = 0; i < count; i++) _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i * toStride), rows[i]);
 }
 
-// Strides are in elements.
+// Transposes a tile. Strides are in elements.
 template <class T>
 void TransposeTile(const T* from, size_t fromStride, T* to, size_t toStride, size_t rows, size_t columns) {
     if constexpr (sizeof(T) <= 8) {
@@ -118,7 +120,7 @@ void TransposeInto(const Matrix& source, uint8_t* destination, size_t each) {
     });
 }
 
-// Tiles change places with their mirror images.
+// Transposes a square matrix in place: each tile is exchanged with its mirror image.
 template <class T>
 void TransposeSquare(const Matrix& matrix) {
     auto* elements = reinterpret_cast<T*>(matrix.elements);
@@ -189,12 +191,12 @@ MgErr TransposeConjugate(UHandle* matrix) {
 
 namespace {
 
-constexpr size_t kCarried = 4096;  // bytes that a rotation carries around in one go
+constexpr size_t kCarried = 4096;  // the most bytes that are saved in a buffer while the rest moves
 
-// How many elements go around the end, and which way. False: nothing moves.
+// How many elements a rotation moves around the end, and in which direction. False: nothing moves.
 struct Rotation {
     size_t carried;
-    bool up;  // to higher indices
+    bool up;  // true: elements move to higher indices
 
     bool Plan(int32_t shift, int64_t count, int32_t elementSize, const char* function) {
         if (count < 2 || shift % count == 0) return false;
@@ -215,8 +217,9 @@ struct Rotation {
 
 using Word = uint64_t __attribute__((aligned(1), may_alias));
 
-// A rotation in units that divide both parts. Reversing both parts and then the whole would do it; here every unit goes
-// at once where it ends up: four streams run from the ends of the parts towards each other until they have met.
+// Exchanges two adjacent parts, in units whose size divides both. The effect is that of reversing each part and then
+// the whole, but here every unit moves only once: four streams run from the ends of the parts towards each other until
+// they meet.
 template <class T>
 void RotateUnits(uint8_t* first, size_t front, size_t back) {
     T *frontUp = reinterpret_cast<T*>(first), *frontDown = reinterpret_cast<T*>(first + front);
@@ -243,7 +246,7 @@ void RotateUnits(uint8_t* first, size_t front, size_t back) {
     std::reverse(frontUp, backDown);
 }
 
-// The first bytes change places with the rest.
+// Exchanges the first `front` bytes with the rest.
 void RotateBytes(uint8_t* first, size_t front, size_t back) {
     uint8_t buffer[kCarried];
     while (front && back) {
@@ -261,7 +264,7 @@ void RotateBytes(uint8_t* first, size_t front, size_t back) {
         }
         if (front != back && (front | back) % 16 == 0) return RotateUnits<__m128i_u>(first, front, back);
         if (front != back && (front | back) % 8 == 0) return RotateUnits<Word>(first, front, back);
-        // Blocks of the shorter part's length change places; those that went to its end stay there.
+        // Exchanges blocks of the shorter part's length. Those that have reached their end stay there.
         if (front <= back) {
             SwapBlock(first, first + front, front);
             first += front;
@@ -290,7 +293,7 @@ void RotateSubArray(int32_t shift, const SliceRec* view, int32_t elementSize) {
         return RotateArray(shift, static_cast<int32_t>(count), view->data, elementSize);
     Rotation rotation;
     if (!rotation.Plan(shift, count, elementSize, "RotateSubArray")) return;
-    // Seen from the other end, all rotations go the same way: the first elements around the end.
+    // By counting from the other end, all rotations become the same: the first elements move around the end.
     const int64_t stride = rotation.up ? -view->dims[0].stride : view->dims[0].stride;
     uint8_t* first = rotation.up ? view->data - stride * (count - 1) : view->data;
     const auto at = [=](int64_t i) { return first + i * stride; };
@@ -313,7 +316,7 @@ void RotateSubArray(int32_t shift, const SliceRec* view, int32_t elementSize) {
 
 namespace {
 
-// The elements in 8 bytes the other way round.
+// Reverses the order of the elements in 8 bytes.
 template <class T>
 uint64_t Reversed(uint64_t word) {
     if constexpr (sizeof(T) == 1) return __builtin_bswap64(word);
@@ -355,12 +358,12 @@ void ReverseArray(int32_t count, void* elements, int32_t elementSize) {
         SwapBlock(first, last, each);
 }
 
-// Reshaping.
+// Reshaping arrays.
 
 namespace {
 
-// Gives an array new sizes and fills it: copy(elements, count) brings the first count of those available. Before: how
-// many elements the array has.
+// Gives an array new sizes and fills it. copy(elements, count) delivers the first `count` available elements. before:
+// the present number of elements in the array.
 template <class Copy>
 MgErr Reshape(const TDImpPtr& element, UHandle* array, int32_t nDims, const int32_t* sizes, size_t before,
               size_t available, Copy copy) {
@@ -395,7 +398,7 @@ MgErr CopyElts(const TDImpPtr& element, const uint8_t* from, uint8_t* to, size_t
     return kErrNone;
 }
 
-// The type of elements, and what the destination of a reshape holds. Negative sizes become 0.
+// Checks the arguments of a reshape, and counts the elements in its destination. Negative sizes become 0.
 MgErr PrepareReshape(const TDImpPtr& element, UHandle array, int32_t sourceDims, int32_t nDims, int32_t* sizes,
                      size_t* before) {
     if (!element || !sizes || sourceDims < 1 || nDims < 1) return kErrBadArg;

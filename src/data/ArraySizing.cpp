@@ -1,4 +1,4 @@
-// Making arrays and changing their sizes.
+// Makes arrays, and changes their sizes.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -32,8 +32,8 @@ bool IsFlatLayout(int32_t elementSize, int32_t headerSize, int32_t nDims) {
     return elementSize >= 0 && nDims > 0 && headerSize / 4 >= nDims;
 }
 
-// Gives a block a new size. Elements that come or go, and what a new block has behind them, become zeros. Old and new
-// end: those of the last element.
+// Gives a block a new size. Elements that come or go become zeros, and so does new memory behind them. oldEnd, newEnd:
+// the ends of the last element.
 MgErr SetFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     const auto before = static_cast<size_t>(DSGetHandleSize(array));
     size_t from = std::min({oldEnd, newEnd, before}), to = std::min(std::max(oldEnd, newEnd), size);
@@ -45,8 +45,8 @@ MgErr SetFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     return kErrNone;
 }
 
-// The same where a loop appends to what it has: the block has the room for more elements, or can get it where it is.
-// False when that isn't so; nothing has changed then.
+// A quick form of SetFlatBlock for loops that append: it works if the block has room for more elements, or can grow in
+// place. Otherwise it answers false, and nothing has changed.
 bool GrowFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     constexpr size_t kFew = 16;
     const auto held = static_cast<size_t>(DSGetHandleSize(array));
@@ -54,7 +54,8 @@ bool GrowFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     if (held < size && !ExtendHandle(array, held, size)) return false;
     const size_t added = (held < size ? held : newEnd) - oldEnd;
     if (added <= kFew && size - oldEnd >= kFew)
-        std::memset(*array + oldEnd, 0, kFew);  // without a call; nobody uses what lies behind the elements
+        // A few bytes at once, which may exceed newEnd: the memory behind the elements isn't used.
+        std::memset(*array + oldEnd, 0, kFew);
     else
         std::memset(*array + oldEnd, 0, added);
     return true;
@@ -69,7 +70,7 @@ MgErr DisposeArray(UHandle* array) {
 struct NumberLayout {
     uint8_t size, alignment;
 };
-// By type code; nothing for codes that are not numbers. Codes above 16 are those of numbers with names or units.
+// The layout of a number by its type code; empty for other codes. Codes above 16 stand for numbers with names or units.
 NumberLayout LayoutOfNumber(int32_t typeCode) {
     static const auto layouts = [] {
         struct {
@@ -102,7 +103,7 @@ MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t coun
                                                                     : ArrayAllocator().SetHandleSize(*array, size);
     const auto first = static_cast<size_t>(std::max(*ArraySizes(*array), 0));
     if (nDims == 1 && count > first && ExtendHandle(*array, header + first * number.size, size)) return kErrNone;
-    // Programs may pass a block that they have just made, in which no sizes stand yet: all that it holds stays.
+    // Programs may pass a new block, whose sizes aren't set yet. Then all its data are kept.
     const auto held = static_cast<size_t>(DSGetHandleSize(*array));
     size_t before;
     const bool known =
@@ -110,7 +111,7 @@ MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t coun
     return SetFlatBlock(*array, size, known ? header + before * number.size : held, size);
 }
 
-// Copies sizes from one array to another, whose elements have a type.
+// Gives an array the sizes of another one.
 MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t** like) {
     if (!element || !array || nDims < 1) return kErrBadArg;
     const int32_t* sizes = like ? *like : nullptr;
@@ -123,7 +124,8 @@ MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t
     return kErrNone;
 }
 
-// Compiled code stores instances of classes into new elements without releasing what is there: those stay null.
+// As ResizeLike, but new instances of classes stay null: compiled code stores into them without releasing a default
+// value.
 MgErr ResizeForCode(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t** like) {
     if (!element.IsUDClassInst() || !array || nDims < 1) return ResizeLike(element, nDims, array, like);
     const auto countOf = [&](const int32_t* sizes) {
@@ -159,7 +161,7 @@ MgErr CountArrayElts(int32_t nDims, const int32_t* sizes, size_t headerSize, siz
     return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size < 0; }) ? kErrBadArg : kErrNoMemory;
 }
 
-// Numbers.
+// Arrays of numbers.
 
 MgErr NumericArrayResize(int32_t typeCode, int32_t nDims, UHandle* array, size_t count) {
     return ResizeNumbers(typeCode, nDims, array, count, true);
@@ -185,7 +187,7 @@ MgErr AllocateUninitializedNumberic1DArray(UHandle* array, int32_t count, uint32
     return kErrNone;
 }
 
-// Flat elements.
+// Arrays of flat elements.
 
 MgErr FlatArrayResize(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like) {
     if (!array || !IsFlatLayout(elementSize, headerSize, nDims)) return kErrBadArg;
@@ -273,7 +275,7 @@ MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, 
     return kErrNone;
 }
 
-// Elements of any type.
+// Arrays of any type.
 
 MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count) {
     if (!element || !array || nDims < 1) return kErrBadArg;
@@ -286,7 +288,7 @@ MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHand
     if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, count, false)) return err;
     const auto after = static_cast<size_t>(count);
     if (after <= before || !element.ShapeCode() || NeedsInflateForArrayElts(element))
-        return kErrNone;  // has its defaults
+        return kErrNone;  // the new elements have their default values already
     return InflateArrayElts(element, array, header, before, after, made);
 }
 
@@ -307,7 +309,7 @@ MgErr VectorResizeRT(const DSTM* types, uint32_t index, UHandle* array, int32_t*
     return ResizeForCode(EltType(types, index), 1, array, like);
 }
 
-// Filling.
+// Filling arrays.
 
 void FillArrayElts(const void* element, int32_t elementSize, void* destination, int64_t count) {
     if (elementSize < 1 || count < 1) return;
@@ -315,7 +317,7 @@ void FillArrayElts(const void* element, int32_t elementSize, void* destination, 
         std::memset(destination, *static_cast<const uint8_t*>(element), static_cast<size_t>(count));
         return;
     }
-    // The filled part doubles until it is long enough to be copied again and again; most sizes of elements divide 192
+    // The filled part is doubled until it is long enough to be copied repeatedly. Most sizes of elements divide 192
     // bytes, which fit into registers.
     constexpr size_t kPattern = 192, kMostCopied = 2048;
     auto* first = static_cast<uint8_t*>(destination);

@@ -1,4 +1,4 @@
-// Smaller routines on typed data that compiled code and panels call.
+// Smaller routines for typed data, called by compiled code and panels.
 #include "UDClass/UDClassInterface.h"
 #include "data/ArrayRoutines.h"
 #include "mgcore/DebugStream.h"
@@ -37,7 +37,7 @@ int32_t CompareNumeric(const TDImpPtr& type, const void* a, const void* b) {
         return 0;
     }
     const int32_t order = type.CompareValues(a, b);
-    return type.IsInteger() ? (order > 0) - (order < 0) : order;  // small integers answer their difference
+    return type.IsInteger() ? (order > 0) - (order < 0) : order;  // for small integers the order is their difference
 }
 
 bool IsUDClassInstType(const TDImpPtr& type) {
@@ -87,7 +87,7 @@ bool IsVariantIntact(const QxVariant* variant) {
     return true;
 }
 
-// Visits every element; look answers false to end the walk.
+// Calls look for every element, until it answers false.
 template <class Collection, class Look>
 bool AllIntact(const Collection* collection, Look look) {
     GIterator at = nullptr;

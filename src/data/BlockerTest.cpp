@@ -1,4 +1,4 @@
-// A self-test of the array blocker, for hosts: a loop over arrays of theirs, which they check afterwards.
+// Lets hosts test the array blocker: it runs a loop over the host's arrays, whose results the host checks.
 #include <algorithm>
 #include <cstring>
 
@@ -30,7 +30,8 @@ struct Operands {
     uint8_t *a, *b, *c, *out, *scratch;
 };
 
-// The kernel: a += b, scratch = b, out = scratch + c. bStep: the numbers of b for one of a; the first counts.
+// The loop's work: a += b, scratch = b, out = scratch + c. bStep: how many numbers of b correspond to one of a; the
+// first one is used.
 template <class T>
 void Run(const Operands& operands, size_t numbers, size_t bStep) {
     const auto at = [](uint8_t* block, size_t i) { return reinterpret_cast<T*>(block) + i; };

@@ -35,12 +35,13 @@ void Count(ChartHistoryRing* ring, int32_t capacity, int64_t stored) {
     ring->position = static_cast<int32_t>((ring->position + stored) % capacity);
 }
 
-// Before more elements or rows come: the total must not overflow.
+// Resets the history when the total would overflow with the new elements or rows.
 void MakeRoomInTotal(ChartHistoryRing* ring, int64_t more, const ChartReferences& references) {
     if (ring->total > INT32_MAX - more) chart::ResetChartHistory(ring, references);
 }
 
-// Of more than fit only the last are kept; the others count as if they had been stored. Returns how many are left out.
+// Leaves out elements that would be overwritten at once, since only the last ones fit. They count as stored. Answers
+// their number.
 int64_t SkipOverwritten(ChartHistoryRing* ring, int32_t capacity, int64_t count) {
     const int64_t skipped = std::max<int64_t>(count - capacity, 0);
     ring->total += static_cast<int32_t>(skipped);
@@ -48,7 +49,7 @@ int64_t SkipOverwritten(ChartHistoryRing* ring, int32_t capacity, int64_t count)
     return skipped;
 }
 
-// Calls store(slot, first, count) for the elements or rows up to the end of the ring and for the rest.
+// Calls store(slot, first, count) for the elements or rows up to the end of the ring, and then for the rest.
 template <class Store>
 void ForEachPart(const ChartHistoryRing& ring, int32_t capacity, int64_t count, Store store) {
     const int64_t before = std::min<int64_t>(count, capacity - ring.position);
@@ -56,14 +57,14 @@ void ForEachPart(const ChartHistoryRing& ring, int32_t capacity, int64_t count, 
     if (count > before) store(int64_t{0}, before, count - before);
 }
 
-constexpr size_t kWaveformRead = offsetof(WaveformRec, status);  // elements must have that much to be waveforms
+constexpr size_t kWaveformRead = offsetof(WaveformRec, status);  // waveforms have at least this size
 const WaveformRec& Waveform(const uint8_t* data) {
     return *reinterpret_cast<const WaveformRec*>(data);
 }
 bool IsEmpty(const WaveformRec& waveform) {
     return !waveform.y || *ArraySizes(waveform.y) < 1;
 }
-// Whether one starts before the time of the other's last sample. Those without samples have no time.
+// True when a waveform starts before the last sample of the other one. False if one of them has no samples.
 bool StartsWithin(const WaveformRec& waveform, const WaveformRec& before) {
     if (IsEmpty(waveform) || IsEmpty(before)) return false;
     ATime128 length;
@@ -74,8 +75,8 @@ bool StartsWithin(const WaveformRec& waveform, const WaveformRec& before) {
 }  // namespace
 
 std::span<const ChartHistoryPlace> ChartHistoriesOf(const DSHeader* program, int32_t control) {
-    constexpr uint32_t kEntries = 15, kItem = 17;  // words of what the compiler says
-    struct Entry {                                 // the places follow
+    constexpr uint32_t kEntries = 15, kItem = 17;  // indices of words in the compiler's information
+    struct Entry {                                 // followed by count places
         int16_t control, count;
     };
     const uint32_t* const info = GetDSCodeInfo(program);
@@ -111,7 +112,7 @@ MgErr AppendChartHistory(int32_t elementSize, int32_t headerOffset, const void* 
     if (capacity < 1 || count < 1 || elementSize < 0) return kErrNone;
     MakeRoomInTotal(ring, count, references);
     uint8_t* slots = *ring->buffer + headerOffset;
-    if (count == 1 && elementSize == 8) {  // mostly it is one number
+    if (count == 1 && elementSize == 8) {  // the usual case: a single number
         std::memcpy(slots + ring->position * int64_t{8}, source, 8);
         Count(ring, capacity, 1);
         return kErrNone;
@@ -161,17 +162,17 @@ void GetChartHistoryEltTDR(VirtualInstrument* vi, BasicObject* chart, const DSTM
     *element = GetEltTDRFromContainer(GetEltTDR(GetEltTDR(type, 0), 3));
 }
 
-// Intensity charts.
+// Histories of intensity charts.
 
 namespace {
 
-// Where the rows of an input lie.
+// The rows of an input in memory.
 struct Rows {
     int64_t count = 0, length = 0;
     const uint8_t* first = nullptr;
-    int64_t stride = 0;  // from row to row
+    int64_t stride = 0;  // bytes from one row to the next
     int64_t elementStride = 0;
-    bool signals = false;  // each row is a value that begins with the handle of its elements
+    bool signals = false;  // true: each row is a value that begins with the handle of its elements
 
     const uint8_t* At(int64_t row) const { return first + row * stride; }
     UHandle Signals(int64_t row) const { return *reinterpret_cast<const UHandle*>(At(row)); }
@@ -181,7 +182,7 @@ int64_t LengthOf(UHandle array) {
     return array && *array ? std::max(*ArraySizes(array), 0) : 0;
 }
 
-// No rows when there is nothing to store.
+// Finds the rows of an input. There are none if nothing has to be stored.
 MgErr FindRows(int32_t elementSize, int32_t headerOffset, const SpectroInput& input, Rows* rows) {
     const int64_t each = elementSize, outer = LengthOf(input.array);
     if (!outer) return kErrNone;
@@ -212,7 +213,7 @@ MgErr FindRows(int32_t elementSize, int32_t headerOffset, const SpectroInput& in
     return kErrNone;
 }
 
-// Rows of another length need another buffer, and start a new history.
+// Sets the length of rows. A new length needs another buffer, and starts a new history.
 MgErr SetRowLength(ChartHistoryRing* ring, int32_t elementSize, int32_t headerOffset, const TDImpPtr& element,
                    int64_t length) {
     int32_t* sizes = ArraySizes(ring->buffer);
@@ -238,7 +239,7 @@ void StorePlainRows(const Rows& rows, uint8_t* slot, int64_t first, int64_t coun
             std::memcpy(slot, rows.At(row) + i * rows.elementStride, each);
 }
 
-// Cells without an element of their own are emptied.
+// Stores a row in a slot. Cells for which the row has no element become empty.
 MgErr StoreTypedRow(const Rows& rows, int64_t row, uint8_t* slot, const TDImpPtr& element, uint64_t context) {
     const size_t each = rows.elementStride;
     const UHandle array = rows.signals ? rows.Signals(row) : nullptr;

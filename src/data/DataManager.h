@@ -1,39 +1,42 @@
-// Typed values for the engine itself; qxrt/TypedData.h has the routines of compiled code.
+// Services on typed values for the engine itself. qxrt/TypedData.h has the routines for compiled code.
 #pragma once
 #include "qxrt/TypedData.h"
 #include "tdcore/QXData.h"
 
 class QxVariant;
 
-// True for what a value is before anything is stored into it. A relative path is not, and neither is an array with a
-// size in some dimension.
+// True when a value is as it was before anything was stored into it. False for a relative path, and for an array with a
+// size above 0 in any dimension.
 bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data);
 MgErr CopyDataTDRPtr(const TDImpPtr& type, const void* source, void* destination);
 int64_t DeflateArrayElements(const TDImpPtr& element, int32_t nDims,
-                             UHandle* array);  // the bytes freed; the array stays
+                             UHandle* array);  // releases the elements but keeps the array; the number of freed bytes
 
-// The saved form of values.
+// Options for saving and reading values.
 struct FlatForm {
     uint32_t version = kRunningVersion;
     const Endianizer* order = GetSwappingEndianizer();
-    uint64_t context = 0;  // for reading types that carry one
-    // Whether objects in it may be of classes that aren't in memory yet, or are broken. Programs want neither.
+    uint64_t context = 0;  // the context for types within the data
+    // True: the data may have objects of classes that aren't in memory yet, or are broken. Programs must not get such
+    // objects.
     bool takesAnyClass = false;
 };
-// The first dropped bytes are left out: sizes that the reader can do without. 1683 for a text of 2 GB.
+// Saves a value in a string. The first `dropped` bytes are left out, if a reader doesn't need these sizes. 1683 when
+// the text would reach 2 GB.
 MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form = {},
                           uint32_t dropped = 0);
-// Without a count in front. A null handle makes a new one; null when it fails, and then the given one is as it was.
+// Saves a value without a count before it, in the handle or, if this is null, in a new one. Null after a failure: then
+// the given handle is unchanged.
 UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form = {});
-// Into a block; the end of what was written, or null when it doesn't fit or fails.
+// Saves a value in a block. Answers the end of the written data, or null when the value doesn't fit or can't be saved.
 uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data,
                              const FlatForm& form = {}, MgErr* err = nullptr);
-// The position behind the value. On an error size + 1, and the value owns nothing any more; *err is 116 for damaged
-// data.
+// Reads a value, and answers the position behind it. After an error it answers size + 1, and the value owns nothing.
+// *err is 116 for damaged data.
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
                                MgErr* err);
 
-struct FlatRest {  // what follows the value in its text, for one of these
+struct FlatRest {  // receives the text that follows the value, in one of these two forms
     SubStringRec* view = nullptr;
     LStrHandle* copy = nullptr;
 };
@@ -43,10 +46,10 @@ MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* dat
 struct ValueStats {
     uint64_t handles = 0, bytes = 0;
 };
-// What values of the type between two addresses occupy, with all that they own.
+// The memory that the values between two addresses occupy, including everything that they own.
 ValueStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type);
 
-// What other components use of this one. The order of the virtual functions is fixed.
+// The services of the data manager for other components. The order of the virtual functions is fixed.
 class IQXDataManager {
 public:
     virtual bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) = 0;
@@ -67,7 +70,7 @@ protected:
 };
 IQXDataManager* GetQXDataManager();
 
-// For gencode: lists of what lies in a data space.
+// A value in a data space. Compiled code passes lists of these.
 struct DataSpaceItem {
     uint32_t typeIndex, offset;
 };

@@ -1,4 +1,4 @@
-// What values occupy: the figures of memory usage that programs and the profiler show.
+// Measures the memory of values, for the figures that programs and the profiler show.
 #include <algorithm>
 #include <cstring>
 
@@ -20,7 +20,7 @@ namespace {
 
 class StatsVisitor {
 public:
-    // A value that begins at data; what lies at or behind end is not looked at.
+    // Counts the value at data. Memory from end on isn't read.
     void Visit(const TDImpPtr& type, const uint8_t* data, const uint8_t* end) {
         if (data >= end) return;
         if (!type.ShapeCode()) return Add(0, type.DataSize());
@@ -83,7 +83,7 @@ private:
         for (uint64_t i = 0; i < count && data < end; i++, data += size) VisitPart(element, data, end);
     }
 
-    // Adds a value whose data lie in a handle; false when there is nothing to look at.
+    // Counts a value whose data are in a handle. False when the handle can't be read.
     bool AddHandle(const TDImpPtr& type, UHandle handle, const char* complaint) {
         const bool good = handle && !DSCheckHandle(handle);
         if (handle && !good) DbgMsg(kDWarn) << complaint << static_cast<const void*>(handle);
@@ -111,7 +111,8 @@ private:
         Add(handles, type.DataSize() + bytes);
     }
     void VisitInstance(const TDImpPtr& type, const UDClassInst* inst) {
-        if (!inst || inst == inst->udClass->DefaultInst()) return Add(0, type.DataSize());  // shared with its class
+        // The instance is the default, which belongs to the class.
+        if (!inst || inst == inst->udClass->DefaultInst()) return Add(0, type.DataSize());
         Add(1, type.DataSize() + sizeof *inst);
         UDClassInterface* const classes = GetUDClassInterface();
         const TDImpPtr data = classes ? classes->ClassDataTD(*inst->udClass) : TDImpPtr();
@@ -119,7 +120,7 @@ private:
         if (data && bytes) Visit(data, bytes, bytes + data.DataSize());
     }
 
-    // Elements that own nothing are counted together, others one by one.
+    // Counts elements: those that own nothing together, others one by one.
     void VisitElement(const TDImpPtr& type, const void* element) {
         const auto* data = static_cast<const uint8_t*>(element);
         Visit(type, data, data + type.DataSize());

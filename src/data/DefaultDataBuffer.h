@@ -1,4 +1,5 @@
-// A temporary value with its type's default, released at the end. Small ones need no block.
+// A temporary value that begins as its type's default, and is released at the end. Small values need no block of
+// memory.
 #pragma once
 #include "tdcore/QXDataPtr.h"
 
@@ -9,7 +10,8 @@ public:
     }
     bool IsValid() const { return !m_error; }  // false when memory ran out
     void* Data() const { return data; }
-    // Gives up the value, which becomes zeros. Without deflating, what it owned is the caller's.
+    // Sets the value to zeros. deflate: first releases everything that it owns; otherwise that now belongs to the
+    // caller.
     void Release(bool deflate) {
         if (deflate) Deflate();
         Clear();

@@ -28,7 +28,8 @@ bool IsDefaultMeasureData(const TDImpPtr& type, const void* data) {
     return !flavor || flavor->IsDefaultData(data);
 }
 
-// Only two kinds hold more than a number that is worthless without its session.
+// Only two kinds of refnums can have values other than the default. All others are numbers that mean nothing without
+// their session.
 bool IsDefaultRefnum(const TDImpPtr& type, const void* data) {
     if (type.IsDataLogRefnum()) return !Load<uint32_t>(data);
     UDClassInterface* const classes = GetUDClassInterface();
@@ -56,7 +57,7 @@ bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) {
         case kTCPolyVI: DbgMsg(kDWarn) << "IsDefaultDefaultValue?"; return true;
         case kTCExtData:
             if (!type.IsOleVariant()) DbgMsg(kDWarn) << "IsDefaultDefaultValue is not valid for IUnknown or IDispatch";
-            return true;  // such variants are always empty here
+            return true;  // such variants are always empty on this platform
         case kTCSet:
         case kTCMap: {
             const auto* collection = Load<const GCollection*>(data);

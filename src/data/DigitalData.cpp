@@ -1,4 +1,4 @@
-// Comparison of digital data, which may be compressed: a row then lasts until the sample at which the next one begins.
+// Compares digital data. These may be compressed: then a row lasts until the sample at which the next one begins.
 #include <algorithm>
 #include <cstring>
 
@@ -24,7 +24,7 @@ struct DigitalData {
             signals = std::max(words[1], 0);
             states = reinterpret_cast<const uint8_t*>(words + 2);
         }
-        if (transitions > rows) transitions = rows;  // damaged: no sample without its row
+        if (transitions > rows) transitions = rows;  // damaged data: every transition needs a row
     }
     int64_t StartOf(int32_t row) const { return transitions ? int64_t{starts[row]} : row; }
     int32_t Stored() const { return transitions ? transitions : rows; }
@@ -36,7 +36,7 @@ struct DigitalData {
 };
 
 bool EqualsBoolean(const DigitalData& data, bool expected) {
-    const uint8_t plain = expected, compared = expected ? 4 : 3;  // states that count as high and low
+    const uint8_t plain = expected, compared = expected ? 4 : 3;  // the two states that count as high, or as low
     return data.rows && std::all_of(data.states, data.Row(data.rows),
                                     [=](uint8_t state) { return state == plain || state == compared; });
 }

@@ -10,7 +10,7 @@ char DigitalStateLetter(uint8_t state) {
 }
 
 static std::string FixedPointText(const uint8_t* states, int32_t count, const DigitalFixedPoint& format) {
-    constexpr int32_t kMostIntegerBits = 1024, kMostDigits = 100;  // formats come out of files
+    constexpr int32_t kMostIntegerBits = 1024, kMostDigits = 100;  // limits, since formats may come from damaged files
     const int32_t length = std::min(format.wordLength, count);
     const bool isSound = format.wordLength <= FXP::kMaxWordLength && length >= 1 &&
                          format.integerLength >= -kMostIntegerBits && format.integerLength <= kMostIntegerBits;

@@ -1,9 +1,9 @@
-// States of digital lines as text.
+// Converts states of digital lines to text.
 #pragma once
 #include <cstdint>
 #include <string>
 
-// One byte for each line; stored in digital data.
+// The state of a line: a byte in digital data.
 enum DigitalState : uint8_t {
     kState0 = 0,
     kState1 = 1,
@@ -14,8 +14,8 @@ enum DigitalState : uint8_t {
     kStateT = 6,
     kStateV = 7,
 };
-char DigitalStateLetter(uint8_t state);      // a space for what is no state
-constexpr bool IsHighState(uint8_t state) {  // as a bit of a number
+char DigitalStateLetter(uint8_t state);      // a space for an unknown state
+constexpr bool IsHighState(uint8_t state) {  // true for a bit that is set
     return state != kState0 && state != kStateL;
 }
 
@@ -26,8 +26,8 @@ struct DigitalFixedPoint {
     int32_t notation = 0;  // FXP::Notation
 };
 
-// The number that the states form, the first one being its highest bit; the code is a NumFormatCode. Lines that all
-// have one other state give its letter, others "?". Of a fixed-point number the last states count, and those before
-// them must repeat its sign.
+// The number that the states form. The first state is the highest bit. formatCode: a NumFormatCode. When all lines have
+// the same other state the text is that state's letter, and for mixed states "?". For a fixed-point number the last
+// states count, and those before them must repeat its sign.
 std::string DigitalGroupText(const uint8_t* states, int32_t count, int32_t formatCode,
                              const DigitalFixedPoint* fixedPoint = nullptr);

@@ -23,9 +23,10 @@ std::string_view TextOf(LStrHandle text) {
 
 struct JSONErrors {
     int32_t kind;
-    std::string_view body;  // the record, or the records of a list between its brackets
+    std::string_view body;  // the single record, or the records between the brackets of a list
 };
-// Anybody may write a marker into a text: what stands behind it must look like what it says.
+// Finds the records in the source of an error. Anybody may write a marker into such a text, so the rest must look
+// right, too.
 JSONErrors Parse(std::string_view text) {
     const auto inside = [&](std::string_view marker, char first, char last) {
         return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker &&
@@ -42,7 +43,8 @@ MgErr Store(LStrHandle* text, const std::string& value) {
     return LStrFromPtr(text, static_cast<int32_t>(value.size()), value.data());
 }
 
-// The texts that are put into an error's message follow its source behind "<ERR>".
+// Makes the record of an error. Its source may be followed by "<ERR>" and texts to be inserted into the error's
+// message.
 std::string RecordOf(const ErrorCluster& error) {
     const std::string_view text = TextOf(error.source);
     const size_t mark = text.find('<');
@@ -58,11 +60,11 @@ std::string RecordOf(const ErrorCluster& error) {
         json.GenerateStringMember("source", source.data(), source.size());
     }
     std::string record = json.GetText();
-    record.pop_back();  // the line break
+    record.pop_back();  // removes the line break
     return record;
 }
 
-// What the text is with more records, which may be several with commas between them.
+// The text with further records, which may be several with commas between them.
 std::string WithRecords(std::string_view text, std::string_view records) {
     const JSONErrors old = Parse(text);
     std::string joined(kListMarker);
@@ -73,7 +75,7 @@ std::string WithRecords(std::string_view text, std::string_view records) {
     return joined += ']';
 }
 
-// Adds such records to a text. Programs do it again and again: a list only gets longer.
+// Adds records to a text. Programs do this repeatedly, so a text that is a list already is only extended.
 MgErr AddRecords(LStrHandle* text, std::string_view records) {
     const JSONErrors old = Parse(TextOf(*text));
     if (old.kind != kJSONErrorList) return Store(text, WithRecords(TextOf(*text), records));
@@ -81,7 +83,7 @@ MgErr AddRecords(LStrHandle* text, std::string_view records) {
     const bool comma = !old.body.empty();
     const size_t length = TextOf(*text).size(), longer = length + comma + records.size();
     if (longer > INT32_MAX) return kErrTextTooLong;
-    const std::string own(records);  // they may come from the same text
+    const std::string own(records);  // a copy, since they may be part of the same text
     if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(*text), sizeof(int32_t) + longer)) return err;
     uint8_t* at = (**text)->str + length - 1;
     if (comma) *at++ = ',';

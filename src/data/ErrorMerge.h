@@ -1,15 +1,16 @@
-// Errors of programs travel in clusters: whether there is one, its code, and where it comes from. When several meet,
-// the first one stays, and its source lists them all as JSON behind a marker.
+// Programs pass errors on in clusters: whether there is an error, its code, and its source. When several are merged,
+// the first one stays, and its source lists all of them as JSON behind a marker.
 #pragma once
 #include "qxrt/ErrorClusters.h"
 
-// For compiled code. The second cluster may be left with the first one's source. On an error, 1683 for a text that
-// would reach 2 GB, the first one keeps what it had.
+// Merges the second error into the first one; for compiled code. Afterwards the second cluster may have the source of
+// the first. After a failure the first one is unchanged: 1683 when a text would reach 2 GB.
 MgErr MergeErrorClusters(ErrorCluster* first, ErrorCluster* second);
 MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second);
 
 enum JSONErrorKinds : int32_t { kPlainSource = 0, kOneJSONError = 1, kJSONErrorList = 2 };
 int32_t JSONErrorKind(const LStrHandle* source);
-// Without append the text is replaced. A list comes with its brackets.
+// Writes an error as JSON. append: adds it to the text, which is replaced otherwise. A list is written with its
+// brackets.
 MgErr ErrorToJSON(const ErrorCluster& error, LStrHandle* text, bool append);
 MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t length, bool isList);

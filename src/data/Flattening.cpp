@@ -1,4 +1,4 @@
-// Values in their saved form, in strings and blocks.
+// Saves values in strings and blocks, and reads them.
 #include <algorithm>
 #include <cstring>
 
@@ -15,8 +15,8 @@
 namespace {
 
 constexpr uint32_t kVersion4 = 0x04008000, kFlagVersion4 = 1 << 22;
-constexpr uint32_t kFirstByteBoolean = 0x04502004;  // arrays of earlier data hold 16 Booleans to a word
-constexpr size_t kCountSize = sizeof(int32_t);  // of a string, and the sizes of arrays
+constexpr uint32_t kFirstByteBoolean = 0x04502004;  // before this version arrays had 16 Booleans in a word
+constexpr size_t kCountSize = sizeof(int32_t);      // the size of a string's count, and of each array dimension
 
 UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }
 
@@ -34,13 +34,13 @@ MgErr Write(void* buffer, size_t size, const TDImpPtr& type, const void* data, c
     return err ? err : writer.Status();
 }
 
-// What stands in front of an array's or a string's elements and follows from the length of the text.
+// The size of the counts before the elements of an array or a string. They can be computed from the length of the text.
 size_t SizesInFront(const TDImpPtr& type) {
     if (type.IsArrayOrSubArray()) return kCountSize * type.NumDims();
     return type.IsStringOrSubString() ? kCountSize : 0;
 }
 
-// How many elements a text without sizes holds. Elements of no fixed size stand alone.
+// The number of elements in a text that has no sizes. Elements whose size isn't fixed are a single one.
 size_t CountElements(const TDImpPtr& array, size_t length, const FlatForm& form) {
     const TDImpPtr& element = GetEltTDRFromContainer(array);
     if (element.IsBoolean() && form.version < kFirstByteBoolean)
@@ -50,7 +50,7 @@ size_t CountElements(const TDImpPtr& array, size_t length, const FlatForm& form)
     return size && size <= length ? length / size : 1;
 }
 
-// Reads a value from a copy of the text with the missing sizes in front. Answers the position in the text.
+// Reads a value from a copy of the text, with the missing sizes inserted. Answers the position in the original text.
 size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& type, void* data, const FlatForm& form,
                         MgErr* err) {
     const size_t front = SizesInFront(type);
@@ -67,7 +67,7 @@ size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& typ
     return UnflattenDataFromBuffer(*whole, front + length, type, data, form, err) - front;
 }
 
-// Whether a string or an array lies in the very handle of the text. Then it is read from a copy.
+// True when the string or array that is read uses the handle of the text itself. Then it is read from a copy.
 bool IsInText(const TDImpPtr& type, const void* data, LStrHandle text) {
     return text && SizesInFront(type) && type.DataSize() == sizeof text && !std::memcmp(data, &text, sizeof text);
 }
@@ -78,7 +78,7 @@ MgErr CopyText(LStrHandle text, AutoDSHandle<LStrHandle>* copy) {
 MgErr HandOutRest(LStrHandle text, const uint8_t* bytes, size_t length, const FlatRest& rest) {
     if (rest.view) *rest.view = {length ? bytes : nullptr, static_cast<int32_t>(length), 1};
     if (!rest.copy) return kErrNone;
-    if (*rest.copy && *rest.copy == text) {  // the rest replaces its own text: it moves before the block shrinks
+    if (*rest.copy && *rest.copy == text) {  // the rest replaces the text itself: it is moved before the block shrinks
         if (length) std::memmove((*text)->str, bytes, length);
         (*text)->cnt = static_cast<int32_t>(length);
         return DSSetHandleSize(*Untyped(rest.copy), kCountSize + length);

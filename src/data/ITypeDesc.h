@@ -1,4 +1,4 @@
-// What components that know no types of their own ask of the type services. The order of the virtual functions is
+// The services of the types for components that have no types of their own. The order of the virtual functions is
 // fixed.
 #pragma once
 #include "tdcore/TDImpPtr.h"
@@ -20,7 +20,7 @@ public:
     virtual MgErr StandardizeOldTD(void* record, int32_t direction, uint32_t version) = 0;
     virtual TDImpPtr ConvertOldTDToTDR(const void* record, uint64_t context, uint32_t version) = 0;
     virtual UPtr FlattenTDToOldTD(const TDImpPtr& type, uint32_t version) = 0;
-    // The cluster of values that hold one: of measurement data and class instances. Null for other types.
+    // The cluster with the data of measurement data or class instances. Null for other types.
     virtual TDImpPtr ConvertTDRefnums(const TDImpPtr& type) = 0;
     virtual bool NumericFromText(const TDImpPtr& type, const char* text, size_t length, void* value, int16_t code,
                                  char separator) = 0;
@@ -32,7 +32,8 @@ public:
     virtual void CollectTDGarbage() = 0;
     virtual const TDImpPtr& GetVariableObjectRefnumTDR() = 0;
     virtual const TDImpPtr& GetNetworkStreamRefnumTDR() = 0;
-    // Values of another platform's automation cannot be compared: variants of it always differ, others never do.
+    // Automation values of another platform can't be compared. Therefore variants with such values always differ, and
+    // other values are always equal.
     virtual int32_t CompareDataTDRExtData(const TDImpPtr& type, const void* a, const void* b, bool inequality) = 0;
     virtual MgErr TDToText(const TDImpPtr& type, LStrHandle* text) = 0;
 

@@ -1,4 +1,4 @@
-// Typed values as XML text.
+// The interface for typed values as XML text.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 

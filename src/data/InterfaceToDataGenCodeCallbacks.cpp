@@ -12,14 +12,15 @@
 
 namespace {
 
-// The handle variable behind an interface, which is reported when it is no array in a handle.
+// Finds the handle variable behind an interface. Reports an interface that isn't an array in a handle.
 MgErr FindHandle(IQXArray* array, const char* report, UHandle** handle) {
     const HResult result = FindArrayHandle(array, handle);
     if (result < 0) DbgMsg(kDWarnInternal) << report;
     return HResultToMgErr(result);
 }
 
-// Elements of the sizes of numbers lie where arrays of such numbers have them. Null for other sizes.
+// The array type for elements of a size: that of numbers with this size, since they are aligned in the same way. Null
+// for other sizes.
 TDImpPtr ArrayTypeForSize(int32_t elementSize) {
     const auto typed = [](const TDImpPtr& element) { return MakeArrayInterfaceTD(1, element, "Array Interface"); };
     switch (elementSize) {
@@ -36,7 +37,8 @@ TDImpPtr ArrayTypeForSize(int32_t elementSize) {
     }
 }
 
-// Of an array whose type nobody tells. Elements of 8 bytes, mostly numbers, don't follow the count at once.
+// Guesses the type of an array from its size. With elements of 8 bytes, mostly numbers, there is a gap behind the
+// count.
 TDImpPtr ArrayTypeOf(UHandle array) {
     const int64_t size = array ? DSGetHandleSize(array) : 0;
     const int64_t count = size > 4 ? *reinterpret_cast<const int32_t*>(*array) : 0;
@@ -45,7 +47,7 @@ TDImpPtr ArrayTypeOf(UHandle array) {
     return GetArrayInterfaceTDR();
 }
 
-// A new interface, which owns the array.
+// Makes an interface that owns the array.
 MgErr NewArrayInterface(UHandle array, const TDImpPtr& type, IQXArray** slot) {
     IQXData* data = nullptr;
     const MgErr err = QXDataInterfaceFactoryFromTDR(type, &array, kTakeOver, true, &data);
@@ -64,7 +66,7 @@ uint32_t EltSize(const TDImpPtr& array) { return GetEltTDRFromContainer(array).D
 
 }  // namespace
 
-// Where elements lie.
+// The places of elements.
 
 MgErr GetArraySpecifier(IQXArray* array, uint32_t nDims, ArraySpecifier* specifier) {
     if (!specifier) return kErrNone;
@@ -172,7 +174,7 @@ MgErr IndexArrayInterface(IQXArray** slot, int32_t index, double* element) {
     return err;
 }
 
-// Sizes.
+// Sizes of arrays.
 
 MgErr ResizeArrayInterface(int32_t elementSize, void*, IQXArray** slot, int32_t** count) {
     const int32_t size = count && *count ? **count : 0;
@@ -207,7 +209,7 @@ MgErr InsertDefDataIntoArrayInterface(IQXArray** slot, const DSTM* types, int32_
     return InsertDefDataIntoArray(array, types, arrayIndex, nDims, elementSize, headerSize, dimension, position, count);
 }
 
-// Copies.
+// Copying arrays.
 
 MgErr CopyArrayInterfaceToInterface(void*, IQXArray* source, IQXData** copy) {
     return source ? source->Clone(copy) : MgErr{kErrBadArg};
@@ -240,7 +242,7 @@ MgErr CopyArrayHandleToInterface(void*, UHandle source, IQXArray** slot) {
     return err ? err : NewArrayInterface(copy, ArrayTypeOf(copy), slot);
 }
 
-// Values of data spaces.
+// Converting values in data spaces.
 
 MgErr ConvertQXDataToInterface(const DSTM* types, uint32_t index, void* value, IQXData** out, uint32_t resizable) {
     if (!types || !out) return kErrBadArg;
@@ -272,7 +274,7 @@ MgErr ConvertInterfaceToQXData(IQXData* data, void* value) {
     if (!type) return fail(kErrGeneric);
     if (type.IsCluster() || type.IsMeasureData()) return kErrNone;
     std::memmove(value, source, type.DataSize());
-    base->GetInternalDataPtr(true);  // what the value owns now belongs to the data space
+    base->GetInternalDataPtr(true);  // everything that the value owns now belongs to the data space
     return kErrNone;
 }
 

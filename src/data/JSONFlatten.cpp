@@ -44,7 +44,7 @@ JSONKeys::JSONKeys(const TDImpPtr& cluster, bool refuseEqual) : m_different(true
     const bool named = count && *GetEltTDR(cluster, 0).GetName();
     std::unordered_set<std::string_view> known;
     std::string buffer;
-    m_keys.reserve(count);  // so that the views of the known ones stay
+    m_keys.reserve(count);  // so that the views of earlier keys stay valid
     for (uint32_t i = 0; i < count; i++) {
         const ConstPStr name = GetEltTDR(cluster, i).GetName();
         if (named != (*name != 0)) throw JSONException(kErrJSONBadNames);
@@ -157,7 +157,7 @@ private:
         uint32_t offset;
     };
     const std::vector<Element>& ElementsOf(const TDImpPtr& type) {
-        if (type.Get() == m_lastType) return *m_lastElements;  // in an array
+        if (type.Get() == m_lastType) return *m_lastElements;  // elements of an array all have the same type
         const auto [place, isNew] = m_elements.try_emplace(type.Get());
         if (isNew) {
             const JSONKeys keys(type, true);
@@ -177,7 +177,7 @@ private:
     const bool m_extendedValues;
     JSONGenerator& m_generator;
     std::string m_buffer;
-    std::unordered_map<const TDImp*, std::vector<Element>> m_elements;  // of cluster types
+    std::unordered_map<const TDImp*, std::vector<Element>> m_elements;  // by the type of their cluster
     const TDImp* m_lastType = nullptr;
     const std::vector<Element>* m_lastElements = nullptr;
 };

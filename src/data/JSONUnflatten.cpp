@@ -120,7 +120,7 @@ public:
     }
 
 private:
-    // The three tokens that are no numbers; true for one that may be stored.
+    // Reads NaN or an infinity. False for any other text.
     bool Special(string_view text, double* value) const {
         if (text.back() != 'N' && text.back() != 'y') return false;
         *value = text == "NaN" ? FPConstDoubleNaN() : text[0] == '-' ? FPConstDoubleNegInf() : FPConstDoublePosInf();
@@ -136,7 +136,7 @@ private:
         const char* const end = text.data() + text.size();
         const auto result = std::from_chars(text.data(), end, value);
         if (result.ec == std::errc() && result.ptr == end) return Store(data, value);
-        // "-0" is a number of any type. A fraction is cut off.
+        // "-0" is valid for all numeric types. Integers lose a fraction.
         long double real;
         if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real))
             throw JSONException(kErrJSONOutOfRange);
@@ -168,7 +168,7 @@ private:
         Utf8StrToLStr(m_tree.String(node, &m_buffer), data ? static_cast<LStrHandle*>(data) : checked.Var());
     }
 
-    // ---- arrays
+    // ---- Arrays
 
     void Array(const JSONNode& node, const TDImpPtr& type, UHandle* array) {
         const uint32_t nDims = type.NumDims();
@@ -178,7 +178,7 @@ private:
             sizes.push_back(static_cast<int32_t>(at->length));
             if (!at->length || at->isNumbers) break;
         }
-        // Without elements an array may end early: "[]" is written for one of 0 rows.
+        // An array with a size of 0 may end early: "[]" is written when it has no rows.
         if (!sizes.back() && sizes.size() < nDims) sizes.resize(nDims);
         if (sizes.size() != nDims) throw JSONException(kErrJSONWrongRank);
         CheckShape(node, sizes.data(), nDims);
@@ -222,18 +222,19 @@ private:
             if (*to) *to += step;
         }
     }
-    static void ClearElement(const TDImpPtr& element, void* data, uint32_t size) {  // what null leaves
+    // Gives an element the value that a JSON null stands for.
+    static void ClearElement(const TDImpPtr& element, void* data, uint32_t size) {
         element.DeflateDataEx(data, true);
         std::memset(data, 0, size);
     }
 
-    // ---- clusters
+    // ---- Clusters
 
     void Cluster(const JSONNode& node, const TDImpPtr& type, void* data) {
         const Plan& plan = PlanOf(type);
         const JSONKeys& keys = plan.keys;
         const auto count = static_cast<uint32_t>(plan.elements.size());
-        // Mostly the members have the order of the elements.
+        // The members usually have the same order as the elements.
         const JSONNode* next = m_tree.First(node);
         bool inOrder = keys.AreDifferent();
         for (uint32_t i = 0; i < count; i++) {
@@ -252,7 +253,7 @@ private:
         if (m_options.strict && node.length != count) throw JSONException(kErrJSONOtherMembers);
     }
 
-    struct Plan {  // what all values of a cluster type have in common
+    struct Plan {  // the data that all values of a cluster type share
         explicit Plan(const TDImpPtr& cluster) : keys(cluster, false) {
             for (uint32_t i = 0; i < cluster.NumElts(); i++)
                 elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
@@ -265,7 +266,7 @@ private:
         std::vector<Element> elements;
     };
     const Plan& PlanOf(const TDImpPtr& type) {
-        if (type.Get() != m_lastType) {  // in an array it is the same one again and again
+        if (type.Get() != m_lastType) {  // the elements of an array all have the same type
             m_lastPlan = &m_plans.try_emplace(type.Get(), type).first->second;
             m_lastType = type.Get();
         }
@@ -327,7 +328,8 @@ MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStr
         const TDImpPtr& type = DSTMGetTD(*types, static_cast<uint32_t>(index))->type;
         string_view source(reinterpret_cast<const char*>((**text)->str), static_cast<size_t>((**text)->cnt));
         std::string copy;
-        if (!HoldsOnlyNumbers(type)) source = copy = source;  // the text may lie in the value that is read
+        // The text may be a part of the value that is being replaced.
+        if (!HoldsOnlyNumbers(type)) source = copy = source;
         JSONTree tree;
         if (source.find('\0') != string_view::npos || !tree.Parse(source)) return kErrJSONDamaged;
         const JSONNode* node = tree.Root();

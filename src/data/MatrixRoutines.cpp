@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t kHeader = 8;  // of matrices and of vectors
+constexpr size_t kHeader = 8;  // the size of the header in matrices and vectors
 
 template <class T>
 constexpr int32_t kCode = kTCFloat64;
@@ -36,7 +36,7 @@ T ValueOr0(const T* value) {
     return value ? *value : T{};
 }
 
-// What a matrix holds, until its handle is resized.
+// The cells of a matrix. Valid until its handle is resized.
 template <class T>
 struct Cells {
     T* at = nullptr;
@@ -51,7 +51,8 @@ struct Cells {
     bool Has(int64_t row, int64_t column) const { return row >= 0 && row < rows && column >= 0 && column < columns; }
     T& operator()(int64_t row, int64_t column) const { return at[row * columns + column]; }
     T Read(int64_t row, int64_t column) const { return Has(row, column) ? (*this)(row, column) : NaN<T>(); }
-    void ReadRow(int64_t row, int64_t column, T* to, int64_t count) const {  // a part of it
+    // Reads a part of a row; NaN outside of the matrix.
+    void ReadRow(int64_t row, int64_t column, T* to, int64_t count) const {
         const bool inside = row >= 0 && row < rows;
         const int64_t before = inside ? std::clamp<int64_t>(-column, 0, count) : count;
         const int64_t covered = std::clamp<int64_t>(columns - (column + before), 0, count - before);
@@ -75,7 +76,7 @@ struct Vector {
 
 // Sizing.
 
-// Where the cells lie afterwards means nothing. On an error the matrix is empty.
+// Sets the size of a matrix. Its cells then have no meaningful order. After an error the matrix is empty.
 template <class T>
 MgErr SetSize(UHandle* matrix, int64_t rows, int64_t columns, MgErr err = kErrNone) {
     if (std::max(rows, columns) > INT32_MAX) err = kErrNoMemory;
@@ -94,8 +95,8 @@ MgErr Empty(UHandle* matrix, MgErr err = kErrNone) {
     return SetSize<T>(matrix, 0, 0, err);
 }
 
-// Cells keep their row and column, and new ones are 0. Rows move within the block, those that must make room last
-// first.
+// Resizes a matrix. Cells keep their row and column, and new ones are 0. Rows are moved within the block, in an order
+// in which none overwrites another.
 template <class T>
 MgErr ResizeMatrixKeepingElements(UHandle* matrix, int64_t rows, int64_t columns) {
     const Cells<T> before(*matrix);
@@ -146,7 +147,7 @@ MgErr Resize(UHandle* matrix, const int32_t* rows, const int32_t* columns) {
 
 // Appending.
 
-// Makes room for a block of so many rows and columns and tells where it starts.
+// Makes room for a block of so many rows and columns, and tells where the block begins.
 template <class T>
 MgErr Extend(UHandle* matrix, int64_t rows, int64_t columns, bool below, T** start, int64_t* stride) {
     const Cells<T> before(*matrix);
@@ -185,9 +186,9 @@ MgErr AppendMatrix(UHandle* matrix, UHandle source, int32_t below) {
     return Append<T>(matrix, cells.at, cells.rows, cells.columns, below);
 }
 
-// Rows or columns that a caller selects.
+// The rows or columns that a caller selects.
 struct Selection {
-    const int32_t* indices = nullptr;  // null: all
+    const int32_t* indices = nullptr;  // null: all of them
     int64_t count = 0;
 
     Selection(UHandle list, const int32_t* selector, int64_t size) {
@@ -270,7 +271,7 @@ MgErr SetElements(UHandle* matrix, UHandle rowList, const int32_t* row, UHandle 
     return kErrNone;
 }
 
-// Rectangles, whose last row and column belong to them.
+// A rectangle of cells, including its last row and column.
 struct Rectangle {
     int64_t firstRow, lastRow, firstColumn, lastColumn;
 
@@ -298,7 +299,7 @@ MgErr GetSubmatrix(UHandle matrix, const int32_t* row, const int32_t* toRow, con
     return kErrNone;
 }
 
-// Has write(r, c, cells, count) fill each row of a rectangle inside the matrix, r and c counted from its start.
+// Calls write(r, c, cells, count) to fill each row of a rectangle. r and c are relative to its first cell.
 template <class T, class Write>
 MgErr SetRectangle(UHandle* matrix, const int32_t* row, const int32_t* toRow, const int32_t* column,
                    const int32_t* toColumn, Write write) {
@@ -395,7 +396,7 @@ MgErr SetDiagonal(UHandle* matrix, const int32_t* row, const int32_t* column, UH
 
 }  // namespace
 
-// The exported routines, for one kind of numbers.
+// Defines the exported routines for one kind of numbers.
 #define MATRIX_ROUTINES(kind, T)                                                                                   \
     MgErr RTGetMatrixElement_##kind(UHandle matrix, int32_t row, int32_t column, T* out) {                         \
         return GetElement(matrix, row, column, out);                                                               \

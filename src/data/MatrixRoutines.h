@@ -1,4 +1,4 @@
-// Matrix routines that only compiled code calls: real numbers appended to a matrix of complex ones.
+// Matrix routines that only compiled code calls. They append real numbers to a matrix of complex ones.
 #pragma once
 #include "qxrt/Matrices.h"
 

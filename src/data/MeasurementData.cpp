@@ -104,7 +104,7 @@ public:
     TDImpPtr GetElementTDR() const override { return GetEltTDR(GetClusterTDR(), 2); }
 };
 
-// A digital waveform holds a digital table as its samples.
+// Digital waveforms, whose samples are a digital table.
 class MDTDigital final : public MDTBuiltIn {
 public:
     using MDTBuiltIn::MDTBuiltIn;
@@ -132,7 +132,7 @@ bool gInited;
 const TDImpPtr& SignalsTDR() { return GetMDTClass(kMDTFloat64Waveform)->GetArrayTDR(); }
 bool IsWaveformWithTime(int16_t flavor) { return IsAnalogWaveformFlavor(flavor) || flavor == kMDTDigitalWaveform; }
 
-// Between the layout of old waveforms and the current one, field by field. The old one's fifth field has no partner.
+// Converts a waveform from the old layout to the present one, or back. The fifth field of the old layout is lost.
 MgErr CopyOldWaveform(const void* source, void* destination, const TDImpPtr& from, const TDImpPtr& to, bool fromOld) {
     const auto* read = static_cast<const uint8_t*>(source);
     auto* write = static_cast<uint8_t*>(destination);
@@ -166,7 +166,7 @@ WaveformRec* Signals(const void* dynamic, int32_t* count) {
     return reinterpret_cast<WaveformRec*>(ArrayElts(SignalsTDR(), array));
 }
 
-// Dynamic data with one signal in its default state, whatever they held.
+// Gives dynamic data a single signal in its default state, and removes all others.
 MgErr MakeOneSignal(void* dynamic, WaveformRec** signal) {
     auto* array = static_cast<UHandle*>(dynamic);
     if (const MgErr err = SetArraySizeFromTDPtr(SignalsTDR(), array, 0)) return err;
@@ -290,7 +290,7 @@ MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sour
 MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor, int16_t destinationFlavor,
                              uint32_t flags) {
     if (!source || !destination) return kErrBadArg;
-    // An array of signals is laid out like the dynamic data that hold it.
+    // An array of signals has the same layout as dynamic data.
     if (sourceFlavor == kArrayKind || destinationFlavor == kArrayKind)
         return SignalsTDR().CopyData(source, destination);
     if (sourceFlavor == kSubArrayKind)

@@ -1,4 +1,4 @@
-// The flavors of measurement data, and how values go from one to the other.
+// The flavors of measurement data, and conversions between them.
 #pragma once
 #include "qxrt/Time.h"
 #include "qxrt/Waveforms.h"
@@ -6,17 +6,17 @@
 
 class QxVariant;
 
-// How an analog waveform lies in memory, whatever its samples are.
+// The layout of an analog waveform in memory, for any type of samples.
 struct WaveformRec {
     ATime128 t0;
     double dt;
-    UHandle y;  // an array of samples; digital waveforms have two handles here and are not accessed through this
+    UHandle y;  // an array of samples; digital waveforms have two handles here, and don't use this record
     uint8_t status;
     int32_t code;
     LStrHandle source;
     QxVariant* attributes;
 };
 
-MgErr InitMDTClasses();  // at start-up; 2 when memory runs out
+MgErr InitMDTClasses();  // called at start-up; 2 without memory
 void UninitMDTClasses();
-IMDTBase* GetMDTClass(int16_t flavor);  // null for a flavor that does not exist
+IMDTBase* GetMDTClass(int16_t flavor);  // null for an unknown flavor

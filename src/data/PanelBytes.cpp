@@ -25,7 +25,7 @@ RTTransferDataWriter::~RTTransferDataWriter() {
 
 namespace {
 
-// The first element of the record's type is a ring, whose fourth one holds the points.
+// The type of a history's points: the fourth element of the ring that the record begins with.
 TDImpPtr ArrayTDRFromHistoryTMI(const DSTM& types, uint32_t index) {
     constexpr uint32_t kPoints = 3;
     const bool isThere = index < types.Count();
@@ -54,7 +54,8 @@ MgErr WriteHistory(DSHeader* program, const ChartHistoryPlace& place, uint32_t* 
     StripChartRec* const found = array ? ChartRecordAt(program, place.offset) : nullptr;
     if (!found) return kErrBadArg;
     StripChartRec& record = *found;
-    const ThMutexScope lock(record.mutex);  // until all is written: the program waits with its next point
+    // Held until everything is written, so the program has to wait with its next point.
+    const ThMutexScope lock(record.mutex);
     const int32_t dimensions = record.dimensions;
     if (dimensions != 1 && dimensions != 2) {
         DbgMsg(kDWarn) << "Invalid Dimsize " << dimensions;
@@ -81,7 +82,8 @@ MgErr WriteHistory(DSHeader* program, const ChartHistoryPlace& place, uint32_t* 
     WriteNumber(writer, static_cast<uint32_t>(wanted));
     if (dimensions == 2) WriteNumber(writer, static_cast<uint32_t>(plots));
     const uint8_t* const points = ring.buffer ? *ring.buffer + record.dataOffset : nullptr;
-    const int64_t last = std::min<int64_t>(wanted, ring.position), first = wanted - last;  // it may go round the end
+    // The points may continue at the ring's beginning.
+    const int64_t last = std::min<int64_t>(wanted, ring.position), first = wanted - last;
     MgErr err = kErrNone;
     const auto write = [&](int64_t from, int64_t count) {
         if (count && !err) element.WriteData(writer, points + from * step, static_cast<size_t>(count * plots), &err);
@@ -96,7 +98,8 @@ MgErr WriteHistory(DSHeader* program, const ChartHistoryPlace& place, uint32_t* 
     return kErrNone;
 }
 
-// What has been sent nobody else needs. The program may have added more.
+// Removes points that have been sent from the history, since nobody else needs them. The program may have added more
+// meanwhile.
 void ForgetSent(DSHeader* program, const ChartHistoryPlace& place, int32_t total) {
     StripChartRec& record = *ChartRecordAt(program, place.offset);
     const ThMutexScope lock(record.mutex);
@@ -115,7 +118,7 @@ MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSiz
     const std::span<const ChartHistoryPlace> histories =
         withHistory ? ChartHistoriesOf(program, control) : std::span<const ChartHistoryPlace>();
     if (since) since->resize(histories.size());
-    HandleOutputBuf out(kFirstRoom);  // which refuses more than 2 GB
+    HandleOutputBuf out(kFirstRoom);  // refuses more than 2 GB
     MgErr err = kErrNone;
     const size_t front = headerSize + histories.size() * kDescriptorSize;
     if (uint8_t* const room = out.Reserve(front, &err)) std::memset(room, 0, front);

@@ -1,4 +1,4 @@
-// Values of controls as bytes, for those who show a panel on another machine. On the UI thread.
+// Sends values of controls as bytes to other machines that show a panel. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -8,7 +8,8 @@ struct DSHeader;
 struct StripChartRec;
 class VirtualInstrument;
 
-// Tells types that the value goes to another machine, and for whom. With errors it says so when it goes.
+// Tells the types that a value is sent to another machine, with the flags and the context of the transfer. The
+// destructor reports an error.
 class RTTransferDataWriter final : public QXDataWriter {
 public:
     RTTransferDataWriter(OutputBuf* out, uint32_t flags, void* context, const void* value);
@@ -31,13 +32,13 @@ private:
 //     for each chart history   u32 points since the last reset | u32 points that follow | u32 plots, of several |
 //                              the points, the oldest first
 struct DisplayPayload {
-    UHandle bytes = nullptr;  // the caller's
+    UHandle bytes = nullptr;  // owned by the caller
     uint32_t valueSize = 0, historySize = 0, histories = 0;
 };
-// since: for each history the point from which on the receiver needs it, which then is the one after the last; null for
-// those that nobody has been sent yet. 1: there is no such control; 2: that is too much.
+// since: for each history the first point that the receiver needs, and afterwards the one after the last point; null
+// when nothing has been sent yet. 1: there is no such control; 2: the data are too large.
 MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSize, bool withHistory,
                           std::vector<uint32_t>* since, DisplayPayload* payload);
 
-// A value from another machine, for panel and program. On an error both keep the old one.
+// Stores a value from another machine in the panel and the program. After an error both keep the old value.
 MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes, size_t size, uint32_t version);

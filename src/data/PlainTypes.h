@@ -2,5 +2,6 @@
 
 class TDImpPtr;
 
-// Numbers and Booleans, maybe in clusters and arrays. A text that such a value is read from cannot lie in it.
+// True for numbers and Booleans, also in clusters and arrays. Such a value has no strings, so the text that it is read
+// from can't be a part of it.
 bool HoldsOnlyNumbers(const TDImpPtr& type);

@@ -1,4 +1,4 @@
-// Variants and the values of data spaces.
+// Converts between variants and the values in data spaces.
 #include <cstring>
 #include <string>
 #include <vector>
@@ -31,7 +31,7 @@ std::string Text(LStrHandle text) {
                                     : std::string();
 }
 
-// The type in a type string that was not made for handles: its record stands in saved order.
+// Reads the type from a type string that wasn't made for handles. Its record is in the order of saved data.
 MgErr ReadTypeString(UHandle typeString, TDImpPtr* type) {
     const int64_t size = typeString ? DSGetHandleSize(typeString) - 4 : 0;
     *type = GetVoidTDR();
@@ -82,7 +82,7 @@ MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const vo
     return type.CopyData(fallback, copy);
 }
 
-// Attributes.
+// Attributes of variants.
 
 MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* value, const DSTM* types, uint32_t index,
                             uint8_t* replaced) {
@@ -121,7 +121,7 @@ MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVariant** ho
     return type ? QxVariantSetContents(holder, data, &type) : MgErr{kErrBadArg};
 }
 
-// Saved forms.
+// Saving and reading variants.
 
 MgErr TypeStringToQxVariant(UHandle typeString, QxVariant** holder) {
     return TryMgErr([&] {

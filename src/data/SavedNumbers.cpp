@@ -32,7 +32,7 @@ bool Read(std::string_view text, void* value) {
         if constexpr (std::is_integral_v<T>) {
             return false;
         } else {
-            // The largest numbers may be written with fewer digits than they have, which rounds them up.
+            // A text with few digits may round up the largest number, beyond the type's range.
             constexpr T kLargest = std::numeric_limits<T>::max();
             long double wide;
             if (!ReadExtended(text, &wide) || std::fabs(wide) > kLargest * (1 + 1e-14L)) return false;
@@ -70,7 +70,7 @@ size_t RealLength(std::string_view text) {
     return static_cast<size_t>(std::from_chars(text.data(), text.data() + text.size(), unused).ptr - text.data());
 }
 
-// "a +b i", "a -b i" or "a"; a minus may follow the plus.
+// Reads "a +b i", "a -b i" or "a". A minus may follow the plus.
 bool ReadComplex(std::string_view text, uint16_t part, void* value) {
     const auto size = static_cast<size_t>(NumTypeSize(part));
     char parts[2 * kExtendedSize + 12] = {};

@@ -44,7 +44,7 @@ MgErr SplitSignalsRT(const UHandle* source, UHandle* destination, int32_t index)
     if (!source || !destination) return kErrBadArg;
     const int32_t count = index >= 0 && index < Count(*source);
     const bool inPlace = count && *source == *destination;
-    if (inPlace) {  // what goes is behind it
+    if (inPlace) {  // moves the kept signal to the front
         uint8_t* const wanted = SignalAt(*source, index);
         if (index) std::swap_ranges(wanted, wanted + SignalTDR().DataSize(), SignalAt(*source, 0));
     }

@@ -1,4 +1,4 @@
-// Replacing in long strings, for compiled code.
+// Search and replace in long strings, for compiled code.
 #include <algorithm>
 #include <cstring>
 
@@ -13,7 +13,7 @@ constexpr size_t kHeader = sizeof(int32_t);
 UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }
 size_t Length(LStrHandle text) { return text && (*text)->cnt > 0 ? (*text)->cnt : 0; }
 
-// Gives a range another length. What is new in it holds anything; a string without bytes is freed.
+// Changes the length of a range in a string. New bytes in it are undefined. A string without bytes is freed.
 MgErr ResizeRange(LStrHandle* string, size_t offset, size_t before, size_t after) {
     const size_t length = Length(*string), result = length - before + after;
     if (result > INT32_MAX) return kErrTextTooLong;
@@ -28,11 +28,11 @@ MgErr ResizeRange(LStrHandle* string, size_t offset, size_t before, size_t after
 
 uint8_t Fold(uint8_t byte) { return byte >= 'A' && byte <= 'Z' ? byte | 0x20 : byte; }
 
-class Searcher {  // of at least one byte
+class Searcher {  // searches for a text of at least one byte
 public:
     Searcher(const uint8_t* text, size_t length, bool ignoreCase)
         : m_text(text), m_length(length), m_ignoreCase(ignoreCase) {}
-    const uint8_t* Find(const uint8_t* from, const uint8_t* end) const {  // null when there is none
+    const uint8_t* Find(const uint8_t* from, const uint8_t* end) const {  // null when the text isn't found
         if (!m_ignoreCase) {
             if (m_length == 1) return static_cast<const uint8_t*>(std::memchr(from, *m_text, end - from));
             return static_cast<const uint8_t*>(memmem(from, end - from, m_text, m_length));
@@ -56,7 +56,7 @@ struct Replaced {
     int32_t count = 0, behind = -1;
 };
 
-// Where the replacement is not longer: the text closes up behind it.
+// Replaces text by a text that isn't longer. The string is changed in place.
 MgErr ReplaceInPlace(LStrHandle* string, const Searcher& search, size_t searchLength, Bytes replacement, size_t offset,
                      bool all, Replaced* replaced) {
     uint8_t* const text = (**string)->str;
@@ -89,7 +89,7 @@ MgErr ReplaceOnce(LStrHandle* string, size_t at, size_t length, Bytes replacemen
     return kErrNone;
 }
 
-// Where the replacement is longer: a new string. forEach calls back with each place where the search bytes lie.
+// Replaces text by a longer one, in a new string. forEach calls back for each place where the search text was found.
 template <class ForEach>
 MgErr ReplaceInNew(LStrHandle* string, ForEach forEach, size_t searchLength, Bytes replacement, Replaced* replaced) {
     const size_t length = Length(*string);
@@ -119,7 +119,7 @@ MgErr ReplaceInNew(LStrHandle* string, ForEach forEach, size_t searchLength, Byt
     return kErrNone;
 }
 
-// No search bytes: they lie before every byte and at the end.
+// Without a search text the replacement is inserted before every byte, and at the end.
 MgErr InsertEverywhere(LStrHandle* string, Bytes replacement, size_t offset, bool all, Replaced* replaced) {
     const size_t length = Length(*string);
     if (!replacement.length) {

@@ -47,7 +47,7 @@ void ReadSettings() {
     SetFixedPointDefaults(GetSetting("#424"), GetSetting("#425"), GetSetting("#426"));
 }
 
-// How the typed-data printer writes what it doesn't know itself.
+// Starts the printer of typed data, and tells it how to write types that it doesn't know itself.
 MgErr StartPrinter() {
     constexpr int32_t kBooleans = 14536;
     if (const MgErr err = TDPrint::CreateSingletonInstance()) return err;
@@ -118,7 +118,7 @@ void AddSizeOfValue(const void* data, const TDImpPtr& type, uint64_t* blocks, ui
     *blocks += stats.handles;
     *bytes += stats.bytes;
 }
-// The enumeration lacks some of those that programs know today, so that the same event has another number there.
+// Finds the item of an event type. The enumeration lacks some of the present events, so its numbers differ.
 uint32_t EventTypeItem(uint32_t event) {
     constexpr int32_t kEventTypes = 178;
     uint32_t type = 0;

@@ -1,5 +1,5 @@
-// Values reinterpreted through their bytes. Numbers and what looks like them are copied and swapped in blocks; all
-// others take their saved form.
+// Reinterprets the bytes of a value as another type. Numbers and similar types are copied and swapped in blocks; all
+// others are converted through their saved form.
 #include <algorithm>
 #include <cstring>
 
@@ -38,7 +38,7 @@ bool IsText(const TDImpPtr& type) {
     return type.IsString() || type.IsPict() || type.IsTag();
 }
 
-// The bytes that a value takes as a word of its own; 0 for types that take their saved form.
+// The size of a type that is cast as a single word; 0 for types that need their saved form.
 size_t WordSize(const TDImpPtr& type) {
     const uint16_t code = type.TypeCode();
     if (type.IsFixedPoint()) return type.IsComplex() ? 0 : sizeof(uint64_t);
@@ -48,12 +48,12 @@ size_t WordSize(const TDImpPtr& type) {
     return isWord ? type.DataSize() : 0;
 }
 
-// Fixed-point words fill their 64 bits from the top.
+// The number of bits below a fixed-point number, which fills its 64 bits from the top.
 int UnusedBits(const TDImpPtr& type) {
     return 64 - static_cast<int>(type.NumBits());
 }
 
-// Elements in a row. Those of an array with a step between them are copied together first.
+// Adjacent elements in memory. Those of a view with gaps are first copied together.
 struct Elements {
     TDImpPtr type;
     const uint8_t* data = nullptr;
@@ -75,8 +75,8 @@ public:
     }
     MgErr Error() const { return m_error; }
     Bytes Get() const { return m_bytes; }
-    bool IsName() const { return m_isName; }  // what a tag refnum is found by
-    // The bytes in a string of their own, if there is one already.
+    bool IsName() const { return m_isName; }  // true: the bytes are the name by which a tag refnum is found
+    // Hands over the string with the bytes, if one was made.
     LStrHandle Release() { return m_made.Release(); }
 
 private:
@@ -154,7 +154,7 @@ private:
     MgErr m_error = kErrNone;
 };
 
-// Brings values that have just been stored into what their type allows.
+// Limits values that have just been stored to the items of their enumeration.
 void PinEnums(const TDImpPtr& type, uint8_t* data, size_t count) {
     const TDEnumImpPtr names = type.GetEnum();
     const uint32_t items = names ? names->NumItems() : 0, size = type.DataSize();
@@ -220,7 +220,7 @@ private:
         return FindTagRefnum(m_type, *name, m_data);
     }
 
-    // A short text fills the most significant bytes.
+    // Stores a single word. A text that is too short fills the most significant bytes.
     MgErr StoreWord(Bytes bytes, size_t size) {
         uint8_t word[sizeof(uint64_t)] = {};
         if (bytes.length) std::memcpy(word, bytes.data, std::min(bytes.length, size));
@@ -232,7 +232,7 @@ private:
         PinElements(m_type, static_cast<uint8_t*>(m_data), 1);
         return kErrNone;
     }
-    // What is missing at the end keeps its default value.
+    // Reads a value from its saved form. Parts that are missing at the end keep their default value.
     MgErr StoreSaved(Bytes bytes) {
         m_type.DeflateDataEx(m_data, true);
         if (const MgErr err = m_type.InflateDefData(m_data, false, true)) return err;
@@ -275,7 +275,7 @@ private:
         for (size_t i = 0; i < count; i++) elements[i] = i / 8 < bytes.length && (bytes.data[i / 8] >> (7 - i % 8) & 1);
         return kErrNone;
     }
-    // As many elements as there are; a last one that is cut short is an error.
+    // Reads as many elements as the text has. An incomplete last element is an error.
     MgErr StoreSavedElements(const TDImpPtr& element, Bytes bytes) {
         const size_t least = FlatDataSizeFor(element, nullptr, m_form.version), most = least ? bytes.length / least : 0;
         if (const MgErr err = Resize(most)) return err;
@@ -311,7 +311,7 @@ MgErr TypeCast(const DSTM* types, uint32_t sourceIndex, uint32_t index, const vo
     CastSource from(sourceType, source, form.version);
     if (const MgErr err = from.Error()) return err;
     if (!HasBoundedSize(type)) return CastDestination(type, data, form).Store(from);
-    // Strings and arrays that keep their room take what fits.
+    // Strings and arrays of limited size get as much as they have room for.
     TDImpPtr unbounded = type.IsPict() ? GetPictTDR() : TDImpPtr();
     if (!unbounded && !GetUnboundedTDR(type, &unbounded)) return kErrBadArg;
     const QXLocalValue value(unbounded);

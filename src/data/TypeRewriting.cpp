@@ -1,4 +1,4 @@
-// Types from which something is taken away.
+// Makes types without certain parts, such as type definitions or size limits.
 #include "data/datatype.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/SharedTDs.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-// Views of arrays and strings included.
+// These include views of arrays and strings.
 bool IsSizedText(const TDImpPtr& type) { return type.IsString() || type.IsTag() || type.IsSubString(); }
 bool IsSizedArray(const TDImpPtr& type) { return type.IsArrayOrSubArray(); }
 
@@ -28,7 +28,7 @@ bool MayHoldBounds(const TDImpPtr& type) {
            (type.IsRepeatedBlock() && type.RepeatCount());
 }
 
-// The types that lie directly in a value of the type, or behind its address.
+// True for types that contain other types, or refer to one.
 bool HoldsTypes(const TDImpPtr& type) {
     return type.IsCollection() || type.IsPtrTo() || type.IsArrayBase() || type.IsCluster() || type.IsFunction();
 }

@@ -54,7 +54,7 @@ VarBitVector& VarBitVector::operator>>=(uint32_t count) {
 VarBitVector& VarBitVector::operator<<=(uint32_t count) {
     const uint32_t words = count / 32, bits = count % 32;
     for (uint32_t i = Words(); i--;) {
-        uint64_t pair = 0;  // the word that comes here, and the one below it
+        uint64_t pair = 0;  // the new word and the one below it, before the shift
         if (count < m_bits && i >= words)
             pair = uint64_t{m_words[i - words]} << 32 | (i > words ? m_words[i - words - 1] : 0);
         m_words[i] = static_cast<uint32_t>(pair << bits >> 32);

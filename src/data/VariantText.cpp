@@ -28,7 +28,7 @@
 
 namespace {
 
-constexpr int64_t kMostShown = 200;  // elements and attributes
+constexpr int64_t kMostShown = 200;  // the most elements and attributes that are written
 constexpr int32_t kWordTexts = 14105, kSetWord = 397, kMapWord = 398;
 constexpr int32_t kVariantTexts = 19020, kAttributesText = 1, kElementText = 3;
 
@@ -54,7 +54,7 @@ bool IsAggregate(const TDImpPtr& type) {
     return type.IsCluster() || type.IsArrayOrSubArray() || type.IsCollection();
 }
 
-// One value; what lies inside is shown with one level less.
+// Writes one value. Values inside of it have one level less.
 class ValueText {
 public:
     ValueText(std::string& text, int32_t depth, int32_t mode)
@@ -63,7 +63,8 @@ public:
 
 private:
     void AppendInner(const TDImpPtr& type, const void* data) { ValueText(m_text, m_inner, m_mode).Append(type, data); }
-    [[gnu::noinline]] void AppendNumber(const TDImpPtr& type, const void* data, int32_t code) {  // a large frame
+    // Noinline, since it needs a large stack frame.
+    [[gnu::noinline]] void AppendNumber(const TDImpPtr& type, const void* data, int32_t code) {
         char buffer[2 * kNumTextSize];
         m_text.append(buffer, TDNumericToText(type, data, static_cast<int16_t>(code), buffer, sizeof buffer, '.'));
     }
@@ -139,7 +140,7 @@ void ValueText::Append(const TDImpPtr& type, const void* data) {
         case kTCMap:
             return AppendMap(type, Load<const GMap*>(data));
         case kTCExtData:
-            return;  // nobody can look inside
+            return;  // the type of these data is unknown here
         case kTCArrayInterface:
             DbgMsg(kDWarn) << "AppendDataAsText : array interfaces not handled";
             return;
@@ -258,7 +259,7 @@ void ValueText::AppendElements(const TDImpPtr& element, const uint8_t* data, int
     if (!lines) m_text += ')';
 }
 
-// Sets and maps. True when the elements follow.
+// Sets and maps. True when the caller must write the elements.
 
 bool ValueText::OpenCollection(int32_t word, uint64_t count, bool nested) {
     m_text += GetAppIndString(kWordTexts, word) + '{';

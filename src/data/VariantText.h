@@ -1,11 +1,12 @@
-// Values of any type as text for people: short, whatever their size.
+// Writes values of any type as text for people. The text stays short, however large the value is.
 #pragma once
 #include <iosfwd>
 
 #include "tdutils/tdprint/TDPrint.h"
 
-// Values inside the value have one level less; at 0 nothing is shown. mode 3 asks for the long form where there are
-// two.
+// depth: the number of levels that are written; values within a value have one less, and at 0 nothing is written. mode
+// 3 selects the long form, where there are two.
 void AppendDataAsText(std::string& text, const TDImpPtr& type, const void* data, int32_t depth, int32_t mode);
 
-const TDP::AppendTDRDescribedDataToStringFunctor& GetQXVariantStyleUnknownTDRHandler();  // for the typed-data printer
+// For the printer of typed data.
+const TDP::AppendTDRDescribedDataToStringFunctor& GetQXVariantStyleUnknownTDRHandler();

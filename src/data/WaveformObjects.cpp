@@ -48,15 +48,15 @@ uint32_t KindOf(int16_t flavor) {
     return 0;
 }
 
-enum class Data { kShown, kOwned };  // by the object
+enum class Data { kShown, kOwned };  // whether the object owns its data, or only shows them
 
-// Behind the table of operations, which clients know.
+// The layout behind the interface: clients only know the table of operations.
 struct Object {
     const void* operations;
     uint32_t references = 1;
-    uint32_t kind;  // of the waveforms
+    uint32_t kind;  // the kind of the waveforms
     Data owns;
-    TDImpPtr type;  // of the value
+    TDImpPtr type;  // the type of the value
     void* data;
 
     Object(const void* table, const TDImpPtr& valueType, void* value, uint32_t waveformKind, Data ownership)
@@ -83,7 +83,7 @@ uint32_t Release(void* object) {
     return before;
 }
 
-// The fields of a waveform. Digital data have samples only; what is missing is null.
+// Pointers to the fields of a waveform. Missing ones are null: digital data only have samples.
 struct Fields {
     ATime128* t0 = nullptr;
     double* dt = nullptr;
@@ -91,7 +91,7 @@ struct Fields {
     int32_t* code = nullptr;
     LStrHandle* source = nullptr;
     QxVariant** attributes = nullptr;
-    TDImpPtr samplesType;  // an array, or the cluster of digital data
+    TDImpPtr samplesType;  // the type of an array, or of the cluster of digital data
     uint8_t* samples;
 
     explicit Fields(const Object& object) : samples(static_cast<uint8_t*>(object.data)) {
@@ -240,7 +240,7 @@ int32_t WriteExtended(QXWaveform* object, const QXWaveformExtendedRecord* record
     return kHResultOK;
 }
 
-// Attributes.
+// Attributes of waveforms.
 
 QxVariant** AttributesOf(QXWaveform* object, const char* name) {
     if (!object || !name || !*name || Its(object).kind < kWaveformFloat64) return nullptr;
@@ -300,7 +300,7 @@ int32_t GetBoolean(QXWaveform* object, const char* name, int32_t* value) {
     return result;
 }
 
-TDImpPtr ArrayOfCode(uint8_t typeCode) {  // null for what is no plain number
+TDImpPtr ArrayOfCode(uint8_t typeCode) {  // null for codes other than plain numbers
     const TDImpPtr element = typeCode == kTCBoolean ? GetBooleanTDR() : MakeNumericTD(typeCode);
     return element ? MakeArrayTD(1, element.Canonical()).Canonical() : TDImpPtr();
 }
@@ -320,7 +320,7 @@ int32_t GetArrayAttribute(QXWaveform* object, const char* name, uint8_t typeCode
     if (!attributes || !type || !count || capacity < 0) return kHResultBadArg;
     if (!*attributes) return kHResultOK;
     const TDImpPtr stored = (*attributes)->GetAttributeType(name);
-    // Elements of another size would not fit.
+    // Elements of another type could have another size.
     const bool isSame = stored && stored.IsArray() && stored.NumDims() == 1 &&
                         GetEltTDRFromContainer(stored).TypeCode() == GetEltTDRFromContainer(type).TypeCode();
     if (!isSame) return kHResultBadArg;
@@ -365,7 +365,7 @@ int32_t Element(QXWaveformArray* object, int32_t index, QXWaveform** out) {
 int32_t NotSupported(QXWaveformArray*) {
     return kHResultFail;
 }
-// One waveform after the other, with an object for each call only.
+// Calls function with each waveform. The object exists only during the call.
 template <class Function>
 int32_t ForEach(QXWaveformArray* object, int32_t count, Function function) {
     if (count < 0 || count > Count(object)) return kHResultFail;
@@ -386,7 +386,7 @@ int32_t ResizeArray(QXWaveformArray* object, uint32_t kind, int32_t count, int32
 int32_t Clear(QXWaveformArray* object) {
     return MgErrToHResult(SetArraySize(GetEltTDRFromContainer(Its(object).type), &ArrayOf(object), 0));
 }
-// A record shows its waveform as its owner only while the object is there.
+// The records have no owner, since the objects for single waveforms are temporary.
 int32_t ReadAll(QXWaveformArray* object, int32_t count, QXWaveformRecord* records) {
     if (!records) return kHResultBadArg;
     return ForEach(object, count, [records](QXWaveform* one, int32_t i) {
@@ -415,7 +415,7 @@ constexpr QXWaveformArrayOperations kArrayOperations = {
     Query, AddRef,       Release, Count,    Element,         NotSupported,    ResizeArray,
     Clear, NotSupported, ReadAll, WriteAll, ReadAllExtended, WriteAllExtended};
 
-// One waveform as an array of one.
+// These show a single waveform as an array with one element.
 int32_t CountOfOne(void*) {
     return 1;
 }
@@ -434,14 +434,14 @@ int32_t SetErrorOfOne(void* object, int32_t code) {
 constexpr QXSingleWaveformOperations kSingleOperations = {
     Query, AddRef, Release, CountOfOne, ElementOfOne, NotSupportedByOne, ResizeOne, NotSupportedByOne, SetErrorOfOne};
 
-// Conversion.
+// Conversion between objects and values.
 
-bool IsOwn(const void* object) {  // its table may be that of a client
+bool IsOwn(const void* object) {  // a client's object has another table
     const void* const table = *static_cast<const void* const*>(object);
     return table == &kOperations || table == &kArrayOperations || table == &kSingleOperations;
 }
 
-// A value of a program as a waveform of doubles; one that is such already is used as it is.
+// Gives a program's value as a waveform of doubles. A value that is one already is used directly.
 struct Doubles {
     explicit Doubles(const TDImpPtr& valueType) : isSame(MeasureDataKind(valueType) == kMDTFloat64Waveform) {
         if (!isSame) err = copy.Allocate();
@@ -517,7 +517,7 @@ MgErr ConvertOne(void* value, const TDImpPtr& type, void* object, bool toObject)
     return toObject ? GiveToClient(value, type, client) : TakeFromClient(client, value, type);
 }
 
-// The array that takes the waveforms is resized first.
+// Converts all waveforms of an array. The receiving array is resized first.
 MgErr ConvertAll(void* value, const TDImpPtr& type, void* object, bool toObject) {
     if (!type.IsArray() || type.NumDims() != 1) return kErrBadArg;
     const TDImpPtr& element = GetEltTDRFromContainer(type);

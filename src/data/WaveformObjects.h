@@ -1,7 +1,7 @@
-// Waveforms and arrays of them as objects for the clients of built libraries.
+// Objects for waveforms and arrays of waveforms, used by clients of built libraries.
 #pragma once
 #include "qxrt/Waveforms.h"
 
-// With a default value of its own, of a flavor of waveforms. 1 for a flavor without objects, or 2. With isArray a
-// QXWaveformArray, else a QXWaveform.
+// Makes an object with a default value of its own: a QXWaveformArray if isArray, else a QXWaveform. 1 for a flavor that
+// has no objects, or 2 without memory.
 MgErr CreateWaveformObject(int16_t flavor, bool isArray, void** object);

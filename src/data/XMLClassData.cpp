@@ -1,5 +1,5 @@
-// What the XML text of class instances has beside values: the classes' names and versions, and clusters that were saved
-// by another version of a class.
+// The parts of a class instance's XML text that aren't values: the names and versions of its classes, and clusters that
+// another version of a class has saved.
 #include <charconv>
 #include <cstring>
 #include <vector>
@@ -48,14 +48,14 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
     const Nesting nesting(*this);
     size_t open, close;
     if (!NextTag(&open, &close, kErrXMLNoElement)) return m_error;
-    if (Text().substr(open + 1, close - open - 1) == "Cluster/") {  // as it is by default
+    if (Text().substr(open + 1, close - open - 1) == "Cluster/") {  // the cluster has its default value
         m_cursor = close + 1;
         return kErrNone;
     }
     const XMLElementName* const cluster = ReadTypeTag();
     if (!cluster) return m_error;
     if (cluster->typeCode != kTCCluster) return SetError(kErrXMLWrongElement), m_error;
-    if (PeekTag("Cluster")) return ExpectEndTag("Cluster"), m_error;  // neither a name nor elements
+    if (PeekTag("Cluster")) return ExpectEndTag("Cluster"), m_error;  // a cluster with neither a name nor elements
     int32_t count;
     if (!ReadNameElement() || !data || !ReadCount("NumElts", &count)) return m_error;
 
@@ -71,14 +71,14 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
         Tag tag;
         if (!ReadTag(&tag)) return m_error;
         m_cursor = start;
-        if (tag.kind == kEndTag) {  // there are fewer than it says
+        if (tag.kind == kEndTag) {  // the cluster has fewer elements than its count says
             if (tag.name != "Cluster") SetError(kErrXMLWrongElement);
             break;
         }
         Saved element{FindXMLElementName(tag.name), {}, start, false};
         if (!element.element) SetError(kErrXMLWrongElement);
         if (!SkipElement()) return m_error;
-        if (tag.kind == kEmptyTag) continue;  // holds nothing: the default serves
+        if (tag.kind == kEmptyTag) continue;  // an empty element: the default value is used
         const size_t end = m_cursor;
         m_cursor = start;
         if (!ReadTag(&tag) || !ReadNameElement(&element.name)) return m_error;
@@ -91,7 +91,7 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
         const TDImpPtr& element = GetEltTDR(type, i);
         uint16_t code = element.TypeCode();
         if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) code &= 15;
-        if (code == kTCPict) code = kTCString;  // both are written as strings
+        if (code == kTCPict) code = kTCString;  // pictures are written as strings
         const ConstPStr label = element.GetName();
         const string_view name(reinterpret_cast<const char*>(label + 1), *label);
         const uint32_t offset = type.EltOffset(i);
@@ -113,7 +113,7 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
         const size_t length = m_text.size();
         ReadData(element, value, prototype ? static_cast<const uint8_t*>(prototype) + offset : nullptr);
         if (m_text.size() == length) continue;
-        // An old waveform has been rewritten, and what follows it has moved.
+        // The reader has rewritten an old waveform, which moved the text behind it.
         const size_t moved = m_text.size() - length;
         for (Saved& other : saved)
             if (other.start > match->start) other.start += moved;

@@ -18,12 +18,12 @@
 #include "tdcore/TDImpPtr.h"
 #include "tdcore/TDMeasureDataImp.h"
 
-// The names of elements that are values.
+// The names of the elements for values.
 struct XMLElementName {
     std::string_view endTag;  // "</I32>"
     uint16_t typeCode;
-    int16_t flavor = 0;      // of measurement data; 0 for the old waveform, which the reader rewrites
-    bool opensValue = true;  // false: old names, known where elements are only passed over
+    int16_t flavor = 0;      // the flavor of measurement data; 0 for the old waveform, which the reader rewrites
+    bool opensValue = true;  // false: an old name, which is only recognised where elements are skipped
     constexpr std::string_view Name() const { return endTag.substr(2, endTag.size() - 3); }
 };
 constexpr XMLElementName kXMLElementNames[] = {
@@ -81,10 +81,11 @@ constexpr XMLElementName kXMLElementNames[] = {
     {"</E16>", kTCEnumUInt16, 0, false},
     {"</ExpressDynamic>", kTCMeasureData, 0, false},
 };
-const XMLElementName* FindXMLElementName(std::string_view name);  // null for another name
+const XMLElementName* FindXMLElementName(std::string_view name);  // null for an unknown name
 std::string DecodeXMLEntities(std::string_view text);
 
-// By refnum kind. Stored; the two that look like two names are one each.
+// The names of refnum kinds, by their number. They are stored. Two entries look like two names each, but are a single
+// one.
 constexpr const char* kXMLRefnumKindNames[] = {
     "Untyped",
     "Data Log File",
@@ -129,13 +130,13 @@ constexpr const char* kXMLRefnumKindNames[] = {
 constexpr uint16_t kXMLRefnumKinds = 39;
 static_assert(sizeof kXMLRefnumKindNames / sizeof *kXMLRefnumKindNames == kXMLRefnumKinds);
 
-// What kind of object a refnum to an object of a program refers to.
+// The name for the kind of object that a refnum refers to.
 const char* XMLObjectRefnumType(const TDImpPtr& type);
 
-// Refnums whose values are written as the names of their sessions.
+// True for refnums whose value is written as the name of its session.
 constexpr bool XMLRefnumHasName(uint16_t kind) { return kind == 14 || kind == 15 || kind == 21; }
 
-// The number of digits behind the point that reals of a type have, with units or without; of complex ones each part.
+// The number of digits behind the point in a real number, with or without a unit, or in each part of a complex number.
 constexpr int32_t XMLDecimals(uint16_t typeCode) {
     constexpr int32_t kDecimals[] = {5, 14, 19};
     return kDecimals[((typeCode & 15) - 9) % 3];

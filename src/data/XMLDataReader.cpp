@@ -40,9 +40,9 @@ using std::string_view;
 
 namespace {
 
-constexpr size_t kLeastElement = 16;  // no value has a shorter text
+constexpr size_t kLeastElement = 16;  // the length of the shortest possible value
 
-// Elements serve for values of all types in one group.
+// The group of a type. An element can be read into values of any type in its group.
 uint16_t Group(uint16_t code) {
     if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) return code & 15;
     if (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) return static_cast<uint16_t>(code - kTCEnumUInt8 + kTCInt8);
@@ -60,10 +60,10 @@ Pointer Behind(Pointer data, size_t offset) {
     return data ? static_cast<Byte*>(data) + offset : nullptr;
 }
 
-// Without comments. What a comment leaves on both sides of it may begin another one.
+// Removing comments. The text before and behind a comment may together form the beginning of another comment.
 constexpr string_view kOpen = "<!--", kClose = "-->";
-size_t FindComment(string_view text) {  // or its end
-    // The second character is much rarer than the first one.
+size_t FindComment(string_view text) {  // the position of the first comment, or the end of the text
+    // Searches for the second character, which is much rarer than the first one.
     size_t at = text.find('!');
     while (at != string_view::npos && (!at || text.substr(at - 1, kOpen.size()) != kOpen)) at = text.find('!', at + 1);
     return at == string_view::npos ? text.size() : at - 1;
@@ -74,7 +74,7 @@ MgErr CopyWithoutComments(string_view text, size_t at, std::string* copy) {
         copy->push_back(text[at++]);
         if (copy->back() != '-' || !string_view(*copy).ends_with(kOpen)) continue;
         copy->resize(copy->size() - kOpen.size());
-        // The last bytes of "<!--" may be the first ones of "-->".
+        // The last bytes of "<!--" may also be the first ones of "-->".
         const string_view rest = text.substr(at);
         const size_t close = rest.find(kClose);
         if (rest.starts_with('>')) at += 1;
@@ -85,7 +85,7 @@ MgErr CopyWithoutComments(string_view text, size_t at, std::string* copy) {
     return kErrNone;
 }
 
-// Pictures have any bytes, which may look like a comment. Where there are some, values have no comments inside.
+// Removes comments between values, but not within them: pictures contain any bytes, which may look like a comment.
 MgErr CopyWithoutCommentsBetweenValues(string_view text, std::string* copy) {
     size_t comment = 0;
     for (size_t at = 0, next; at < text.size(); at = next) {
@@ -94,7 +94,7 @@ MgErr CopyWithoutCommentsBetweenValues(string_view text, std::string* copy) {
         next = value == string_view::npos ? comment : std::min(text.find("</Val>", at + value), text.size());
         copy->append(text.substr(at, next - at));
         if (next != comment || comment == text.size()) continue;
-        next = text.find(kClose, comment + 2);  // "<!-->" is a whole one
+        next = text.find(kClose, comment + 2);  // "<!-->" is a complete comment
         if (next == string_view::npos) return kErrXMLNoEndTag;
         next += kClose.size();
     }
@@ -114,7 +114,7 @@ void StoreLongString(string_view text, MgErr* err, LStrHandle* value) {
 }  // namespace
 
 const XMLElementName* FindXMLElementName(string_view name) {
-    // By length, first and last byte, then one after the other.
+    // A table of names by their length and some of their characters. Names in the same place are compared one by one.
     static const auto kTable = [] {
         struct { uint8_t first[256] = {}, next[std::size(kXMLElementNames) + 1] = {}; } table;
         for (size_t i = std::size(kXMLElementNames); i; i--) {
@@ -134,7 +134,7 @@ const XMLElementName* FindXMLElementName(string_view name) {
     return nullptr;
 }
 
-// "&lt;", "&gt;" and "&amp;"; no others are known, and what they give is not looked at again.
+// Replaces "&lt;", "&gt;" and "&amp;", the only entities that are used. The resulting characters aren't decoded again.
 std::string DecodeXMLEntities(string_view text) {
     std::string result;
     result.reserve(text.size());
@@ -156,7 +156,7 @@ std::string DecodeXMLEntities(string_view text) {
     }
 }
 
-// ---- tags
+// ---- Tags
 
 static_assert(std::size(kXMLElementNames) <= 64);
 
@@ -230,7 +230,7 @@ const XMLElementName* XMLDataReader::ReadTypeTag() {
     const XMLElementName* const element = FindXMLElementName(Text().substr(open + 1, close - open - 1));
     if (!element || !element->opensValue) return Fail(kErrXMLNoElement), nullptr;
     m_cursor = close + 1;
-    // An element that doesn't end is refused before anything of it is read.
+    // An element without an end tag is refused before any of it is read.
     size_t& end = m_lastEndTags[element - kXMLElementNames];
     if (!end) end = Text().rfind(element->endTag);
     if (end == npos || end < m_cursor) return Fail(kErrXMLNoEndTag), nullptr;
@@ -291,7 +291,8 @@ bool XMLDataReader::SkipElement(std::string* name) {
     std::vector<string_view> open;
     if (tag.kind == kStartTag) open.push_back(tag.name);
     while (!open.empty()) {
-        if (open.back() == "Val") m_cursor = std::min(Find("</Val>"), Text().size());  // pictures may have any bytes
+        // Skips the value, since pictures may contain any bytes.
+        if (open.back() == "Val") m_cursor = std::min(Find("</Val>"), Text().size());
         if (!ReadTag(&tag)) return false;
         if (tag.kind == kStartTag) {
             open.push_back(tag.name);
@@ -327,9 +328,9 @@ bool XMLDataReader::SkipToEnd(string_view name) {
     return Fail(kErrXMLNoEndTag);
 }
 
-// ---- values
+// ---- Values
 
-// A value may lie in variants, even when its type is not the variant type.
+// Opens variants around a value, which are allowed for values of all types.
 bool XMLDataReader::OpenVariantWrappers(uint32_t* count, bool* isEmpty) {
     constexpr string_view kVariant = "QxVariant>";
     for (*count = 0, *isEmpty = false;; ++*count) {
@@ -351,7 +352,7 @@ bool XMLDataReader::OpenVariantWrappers(uint32_t* count, bool* isEmpty) {
 
 namespace {
 
-// Steps through text of a fixed form. The literals let the compiler compare words at a time.
+// Reads text of a fixed form. Literals let the compiler compare whole words.
 struct PlainText {
     const char* at;
     const char* const end;
@@ -491,7 +492,7 @@ void XMLDataReader::ReadEnum(const TDImpPtr& type, string_view element, void* da
 void XMLDataReader::ReadText(const TDImpPtr& type, string_view element, void* data) {
     string_view text;
     TagKind kind;
-    if (type.IsPict() && PeekTag("Val", &kind) && kind == kStartTag) {  // its bytes are written as they are
+    if (type.IsPict() && PeekTag("Val", &kind) && kind == kStartTag) {  // a picture's bytes are written without escapes
         const size_t start = Find("<Val>") + 5;
         const std::string last = "</" + std::string(element) + '>';
         size_t end = start - 1, behind;
@@ -524,7 +525,7 @@ void XMLDataReader::ReadPath(void* data) {
     if (!*path) SetError(kErrNoMemory);
 }
 
-// ---- containers
+// ---- Containers
 
 void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* prototype) {
     const auto& arrayType = static_cast<const TDArrayBaseImp&>(*type);
@@ -537,7 +538,7 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     const int64_t count = NArrayElts(static_cast<int32_t>(nDims), sizes.data(), &overflow);
     if (overflow || count > INT32_MAX) return SetError(kErrPastEnd);
     if (static_cast<uint64_t>(count) > (Text().size() - m_cursor) / kLeastElement)
-        return SetError(kErrXMLNoElement);  // they aren't there
+        return SetError(kErrXMLNoElement);  // the text is too short for so many elements
 
     const MgErr err = SizeArrayToRead(type, array, sizes.data(), static_cast<size_t>(count), true);
     if (err) return SetError(err == kErrGeneric ? MgErr{kErrXMLBadNumber} : err);
@@ -549,7 +550,7 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     uint8_t* at = count ? ArrayElts(type, *array) : nullptr;
     const uint32_t step = element.DataSize();
     for (int64_t i = 0; i < count && !m_error; i++, at += step) ReadData(element, at, eltPrototype);
-    // An array without elements has one all the same, which only tells the type.
+    // An empty array still has one element, which only tells the type.
     if (nDims && !sizes[0]) SkipToEnd(type.IsArrayInterface() ? "ArrayInterface" : "Array");
     else ExpectEndTag(type.IsArrayInterface() ? "ArrayInterface" : "Array");
 }
@@ -588,7 +589,8 @@ void XMLDataReader::ReadSet(const TDImpPtr& type, void* data) {
     for (int32_t i = 0; i < count && !m_error; i++) {
         if (ReadData(element, member.data, nullptr)) break;
         bool present = false;
-        m_error = set->Insert(member.data, kGMove, &present);  // which leaves a default value for the next one
+        // The insertion leaves a default value for the next member.
+        m_error = set->Insert(member.data, kGMove, &present);
         if (!m_error && present) m_error = kErrDuplicateElement;
     }
     if (member.data) member.Dispose();
@@ -621,7 +623,7 @@ void XMLDataReader::ReadMap(const TDImpPtr& type, void* data) {
     map = nullptr;
 }
 
-// ---- measurement data
+// ---- Measurement data
 
 void XMLDataReader::ReadMeasureData(const TDImpPtr& type, string_view element, void* data, const void* prototype) {
     if (element == "WDT" && !RewriteOldWaveform()) return;
@@ -629,8 +631,8 @@ void XMLDataReader::ReadMeasureData(const TDImpPtr& type, string_view element, v
     ExpectEndTag(element);
 }
 
-// An old waveform begins with a number of seconds, and has a cluster "hi res t0" as its sixth element. It becomes one
-// of five elements that begins with a time stamp.
+// Rewrites the text of an old waveform. It begins with a number of seconds, and its sixth element is a cluster "hi res
+// t0". The new cluster has five elements, and begins with a time stamp.
 bool XMLDataReader::RewriteOldWaveform() {
     const size_t start = Find("<DBL>"), end = start == npos ? npos : Text().find("</DBL>", start);
     if (end == npos) return Fail(kErrXMLWrongElement);
@@ -659,7 +661,7 @@ bool XMLDataReader::RewriteOldWaveform() {
     return true;
 }
 
-// ---- refnums
+// ---- Refnums
 
 void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
     if (type.IsUDClassInst()) {
@@ -687,7 +689,7 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
         }
     }
     if (type.IsDotNetRefnum() || type.IsAutoRefnum())
-        m_cursor = std::min(Find("<Val>"), Text().size());  // behind their class
+        m_cursor = std::min(Find("<Val>"), Text().size());  // the value is behind the refnum's class
     if (!ReadVal(&text, "Refnum")) return;
     if (XMLRefnumHasName(kind)) {
         AutoDSHandle<LStrHandle> name;
@@ -702,7 +704,7 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
     std::memcpy(data, &value, std::min<size_t>(type.DataSize(), sizeof value));
 }
 
-// ---- fixed-point numbers
+// ---- Fixed-point numbers
 
 bool XMLDataReader::ReadFixedPointFormat(uint32_t* wordLength, int16_t* integerLength, bool* isSigned) {
     string_view text;
@@ -718,7 +720,7 @@ bool XMLDataReader::ReadFixedPointFormat(uint32_t* wordLength, int16_t* integerL
         *isSigned = is("signed");
         if (*isSigned || is("unsigned")) return true;
     }
-    m_error = kErrXMLBadNumber;  // whatever it was
+    m_error = kErrXMLBadNumber;  // replaces any other error
     return false;
 }
 
@@ -739,7 +741,7 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
         if (!text.starts_with("0x") && !text.starts_with("0X")) return false;
         if (!ReadHexText(text.substr(2), &value) || (negative && !isSigned)) return false;
         if (negative) value = -value;
-        // The bits beyond the word are those of its sign, or 0.
+        // The bits above the word repeat its sign, or are 0.
         const uint32_t unused = 64 - wordLength;
         const uint64_t word = value << unused;
         return (isSigned ? static_cast<uint64_t>(static_cast<int64_t>(word) >> unused) : word >> unused) == value;
@@ -755,7 +757,7 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
     std::memcpy(data, &value, sizeof value);
 }
 
-// ---- whole texts
+// ---- Whole texts
 
 MgErr ReadValueFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context) {
     return TryMgErr([&] {

@@ -16,9 +16,9 @@ struct XMLElementName;
 
 class XMLDataReader {
 public:
-    static constexpr uint32_t kMostNested = 256;  // elements in elements
+    static constexpr uint32_t kMostNested = 256;  // the most elements within elements
 
-    // What is read. Only numbers: nothing changes the text; then it is read where it lies, unless it has comments.
+    // The data that will be read. kNumbers: the text can't change meanwhile, so it is only copied if it has comments.
     enum Holds { kAnything, kNumbers, kPictures };
     XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, Holds what = kAnything);
     XMLDataReader(const XMLDataReader&) = delete;
@@ -26,24 +26,26 @@ public:
 
     // The order of the virtual functions is fixed.
     virtual MgErr GetError() const { return m_error; }
-    virtual uint32_t GetVersion() const { return m_version; }   // of the data
-    virtual uint64_t GetContext() const { return m_context; }   // the application context that types belong to
-    // Replaces the value. Without data it reads no more than where the element begins and its name. The prototype,
-    // which may be null, is a value of the same type: variants get the types that its variants have.
+    virtual uint32_t GetVersion() const { return m_version; }  // the version that saved the data
+    virtual uint64_t GetContext() const { return m_context; }  // the application context that types belong to
+    // Reads a value, which replaces the old one. Without data it only finds the element, and reads its name. prototype:
+    // null, or a value of the same type, whose variants determine the types for those that are read.
     virtual MgErr ReadData(const TDImpPtr& type, void* data, const void* prototype);
-    // A cluster whose elements may have come, gone and moved since it was saved: they are found by type and name.
+    // Finds the elements of a cluster by type and name, since they may have been added, removed or moved after it was
+    // saved.
     virtual MgErr ReadClusterByName(const TDImpPtr& type, void* data, const void* prototype);
-    virtual ~XMLDataReader();  // reports a failure
+    virtual ~XMLDataReader();  // reports an error
 
-    void SetError(MgErr err) {  // the first one stays
+    void SetError(MgErr err) {  // a later error is ignored
         if (!m_error) m_error = err;
     }
-    // For what else stands in the text of a class instance.
-    uint32_t ElementLength();       // of the next element, all inside included; 0 and an error when there is none
-    void Skip(uint32_t byteCount);  // moves on
-    // Behind the cursor. What lies before it may have been rewritten to other lengths.
+    // For the other parts of a class instance's text.
+    // The length of the next element with its content; 0 and an error when there is none.
+    uint32_t ElementLength();
+    void Skip(uint32_t byteCount);  // moves the cursor forward
+    // The length of the text behind the cursor. That before it may have changed by rewriting.
     size_t Left() const { return Text().size() - m_cursor; }
-    // The text of an element that holds nothing else, without blanks around it; "<name/>" is an empty one.
+    // Reads an element that contains only text, and removes the blanks around it. "<name/>" has an empty text.
     bool ReadTextElement(std::string_view name, std::string_view* text);
 
 private:
@@ -52,7 +54,7 @@ private:
         std::string_view name;
         TagKind kind;
     };
-    class Nesting {  // counts the elements that are open: text could nest them until the stack is full
+    class Nesting {  // counts open elements: without a limit, a text could nest them until the stack is full
     public:
         explicit Nesting(XMLDataReader& reader) : m_reader(reader) {
             if (++reader.m_nested > kMostNested) reader.SetError(kErrXMLWrongElement);
@@ -65,7 +67,7 @@ private:
         XMLDataReader& m_reader;
     };
 
-    // Positions in the text; npos when there is none.
+    // Positions in the text. npos: not found.
     static constexpr size_t npos = std::string_view::npos;
     std::string_view Text() const { return m_given.data() ? m_given : m_text; }
     size_t Find(std::string_view what) const { return Text().find(what, m_cursor); }
@@ -74,21 +76,22 @@ private:
         SetError(err);
         return false;
     }
-    // Each answers false when the reader has failed.
-    bool NextTag(size_t* open, size_t* close, MgErr err);  // "<" and ">"; the cursor stays
+    // These answer false after an error.
+    bool NextTag(size_t* open, size_t* close, MgErr err);  // finds the next "<" and ">" without moving the cursor
     bool ReadTag(Tag* tag);
-    bool PeekTag(std::string_view name, TagKind* kind = nullptr);  // never fails
+    bool PeekTag(std::string_view name, TagKind* kind = nullptr);  // never causes an error
     bool ExpectTag(std::string_view name, TagKind kind);
     bool ExpectEndTag(std::string_view name);
-    const XMLElementName* ReadTypeTag();  // null when it fails
+    const XMLElementName* ReadTypeTag();  // null after an error
     bool ReadNameElement(std::string* name = nullptr);
     bool ReadPlainElement(std::string_view name, bool mayBeEmptyTag, std::string_view* content);
     bool ReadVal(std::string_view* content, std::string_view elementName);
-    bool ReadCount(std::string_view name, int32_t* count);  // of digits alone
+    bool ReadCount(std::string_view name, int32_t* count);  // the text must consist of digits
     bool SkipElement(std::string* name = nullptr);
-    bool SkipToEnd(std::string_view name);  // of the element that the cursor stands in
+    bool SkipToEnd(std::string_view name);  // skips the rest of the element around the cursor
 
-    // Most text is numbers as the writer writes them. True when one has been read; else nothing has happened.
+    // Reads a number quickly if its text looks as the writer makes it, as most do. Otherwise it answers false, and
+    // nothing has happened.
     bool ReadPlainNumber(uint16_t code, void* data);
     bool OpenVariantWrappers(uint32_t* count, bool* isEmpty);
     void ReadBody(const TDImpPtr& type, uint16_t code, const XMLElementName& element, void* data,
@@ -110,30 +113,31 @@ private:
     void ReadVariant(QxVariant** variant, const QxVariant* prototype, const XMLElementName& element, size_t start);
     void ReadContents(QxVariant& variant, const QxVariant* prototype);
     void ReadAttributes(QxVariant& variant, const QxVariant* prototype);
-    TDImpPtr ReadType(bool passOver = true);  // of the next element, behind which the cursor goes; null when it fails
-    TDImpPtr ReadMemberType();                // what all elements of an array or a set have
+    // The type of the next element; moves behind it if passOver is true; null after an error.
+    TDImpPtr ReadType(bool passOver = true);
+    TDImpPtr ReadMemberType();  // the common type of an array's or a set's elements
     TDImpPtr ReadTypeBody(const XMLElementName& element, const std::string& name);
     TDImpPtr ReadClusterType(const std::string& name);
 
-    std::string_view m_given;  // when it is read where it lies; else a copy without comments
+    std::string_view m_given;  // the given text, if it is read in place; otherwise m_text is a copy without comments
     std::string m_text;
     size_t m_cursor = 0;
     MgErr m_error = kErrNone;
     uint32_t m_version;
     uint64_t m_context;
     uint32_t m_nested = 0;
-    // Where the last end tag of each element name stands, as far as it has been looked for.
+    // The position of the last end tag for each element name, if it has been searched for.
     static constexpr size_t kMostNames = 64;
     size_t m_lastEndTags[kMostNames] = {};
 };
 
-// What else a class instance consists of. Failures are the reader's.
+// These read the other parts of a class instance. The reader keeps their errors.
 uint32_t XMLReadNumLevelsElement(XMLDataReader& reader);
-void XMLReadClassElement(XMLDataReader& reader, PStr name);  // cut to 255 bytes
-MgErr XMLReadVersionElement(XMLDataReader& reader, uint16_t parts[4]);  // major first
+void XMLReadClassElement(XMLDataReader& reader, PStr name);             // longer names are cut to 255 bytes
+MgErr XMLReadVersionElement(XMLDataReader& reader, uint16_t parts[4]);  // the major version comes first
 inline uint32_t XMLElementTextLength(XMLDataReader& reader) { return reader.ElementLength(); }
 
-// A whole text. After a failure the value is the type's default. Without data the text is only checked.
+// Reads a whole text. After an error the value is its type's default. Without data the text is only checked.
 MgErr UnFlattenFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context);
-// After a failure the value is what has been read; it can be released.
+// As above, but after an error the value has the data that were read before.
 MgErr ReadValueFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context);

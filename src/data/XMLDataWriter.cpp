@@ -35,16 +35,16 @@
 
 namespace {
 
-constexpr uint32_t kMostText = INT32_MAX - 4;  // what a long string can hold
+constexpr uint32_t kMostText = INT32_MAX - 4;  // the most text that fits into a long string
 constexpr uint32_t kGrowth = 4096;
 constexpr int32_t kNumberSize = 254;
 
-// The element names of numbers, by their plain codes, and of enumerations.
+// The names of elements for numbers, by their plain type codes, and for enumerations.
 constexpr const char* kNumberTags[] = {nullptr, "I8",  "I16", "I32", "I64", "U8",  "U16", "U32",
                                        "U64",   "SGL", "DBL", "EXT", "CSG", "CDB", "CXT"};
 constexpr const char* kEnumTags[] = {"EB", "EW", "EL"};
 
-// "<Val>text</Val>\n" in one piece.
+// Builds "<Val>text</Val>\n" in a buffer, and writes it at once.
 class ValLine {
 public:
     ValLine() { Put("<Val>", 5); }
@@ -73,7 +73,7 @@ private:
 
 uint32_t WriteNoValue(XMLDataWriter& writer) { return ValLine().Write(writer); }
 
-// Small numbers need an exponent to keep their digits.
+// Chooses the format for a real number. Small numbers need an exponent, or they would lose digits.
 int32_t RealFormat(const void* value, uint16_t typeCode) {
     bool small;
     if (typeCode == kTCFloat32) {
@@ -94,7 +94,7 @@ const void* Behind(const void* data, size_t offset) {
     return data ? static_cast<const uint8_t*>(data) + offset : nullptr;
 }
 
-// Through an iterator of a set or a map.
+// Calls visit for each element of a set or a map.
 template <class Collection, class Visit>
 MgErr ForEach(const Collection& collection, Visit visit) {
     struct Iterator {
@@ -115,7 +115,7 @@ MgErr ForEach(const Collection& collection, Visit visit) {
 }  // namespace
 
 const char* XMLObjectRefnumType(const TDImpPtr& type) {
-    // In this order: a strictly typed reference to a VI is one to a VI, too.
+    // The order matters, since a strict reference to a VI is also a reference to a VI.
     return type.QXObjRefnumQuery1()      ? "Application"
            : type.QXObjRefnumQuery5()    ? "Control"
            : type.QXObjRefnumQuery3()    ? "VI"
@@ -126,7 +126,7 @@ const char* XMLObjectRefnumType(const TDImpPtr& type) {
                                          : "QX Object";
 }
 
-// ---- the text
+// ---- The text
 
 XMLDataWriter::XMLDataWriter(UHandle text)
     : m_capacity(static_cast<uint32_t>(std::min<int64_t>(DSGetHandleSize(text), kMostText))),
@@ -160,7 +160,7 @@ bool XMLDataWriter::_Reserve(uint32_t count) {
     return true;
 }
 
-// Inline, so that the pieces whose length is known need no call.
+// Inlined, so that text of a constant length is copied without a call.
 [[gnu::always_inline]] inline void XMLDataWriter::Put(const char* text, uint32_t count) {
     const bool hasRoom = m_text && !m_error && count <= m_capacity - m_length;
     if (!hasRoom && !_Reserve(count)) return;
@@ -226,7 +226,7 @@ void XMLDataWriter::OpenLine(const char* tag, const char* text) {
     Close(tag);
 }
 
-// ---- lines with one value
+// ---- Lines with a single value
 
 template <class T>
 uint32_t XMLDataWriter::WriteInteger(const T* data) {
@@ -282,7 +282,7 @@ uint32_t XMLDataWriter::WriteComplex(const void* data, uint16_t typeCode) {
         line.PutNumber(data, typeCode, format);
     } else {
         line.PutNumber(data, part, format);
-        line.Put(" +", 2);  // before a minus, too
+        line.Put(" +", 2);  // also before a negative number
         line.PutNumber(imaginary, part, second);
         line.Put(" i", 2);
     }
@@ -312,7 +312,7 @@ uint32_t XMLDataWriter::WritePath(const void* data) {
     if (!data) return WriteNoValue(*this);
     AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     const Path path = Load<Path>(data);
-    // Not the text that users see for it, which follows their language.
+    // The special path has a fixed text, not the one in the user's language.
     const char* const format = FIsAPathOfType(path, kNotAPathType) ? "<Not A Path>" : path ? "%z" : "";
     const MgErr err = text ? LStrPrintf(text.Get(), format, path) : MgErr{kErrNoMemory};
     if (err) {
@@ -339,12 +339,12 @@ uint32_t XMLDataWriter::WriteRawString(const LStrHandle* data) {
     return static_cast<uint32_t>((*text)->cnt) + 12;
 }
 
-// ---- elements
+// ---- Elements
 
 uint32_t XMLDataWriter::WriteData(const TDImpPtr& type, const void* data, bool classIds) {
     const uint32_t start = m_length;
     uint16_t code = type.TypeCode();
-    if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) code &= 15;  // units are not written
+    if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) code &= 15;  // units aren't written
     const ConstPStr label = type.GetName();
     const char* tag = "Default";
     if (code >= kTCInt8 && code <= kTCComplexExt) tag = kNumberTags[code];
@@ -425,7 +425,7 @@ void XMLDataWriter::_WriteArray(const TDImpPtr& type, const UHandle* data, bool 
     int32_t overflow = 0;
     const int64_t count = sizes ? NArrayElts(static_cast<int32_t>(nDims), sizes, &overflow) : 0;
     if (overflow) return SetError(kErrPastEnd);
-    // An array without elements has one without a value, which tells the type.
+    // An empty array still has one element, without a value, which tells the type.
     for (uint32_t i = 0; i < nDims; i++) WriteDimSize(count > 0 ? sizes[i] : 0);
     if (count <= 0) {
         WriteData(element, nullptr, classIds);
@@ -520,7 +520,7 @@ void XMLDataWriter::WriteMap(const TDImpPtr& type, const void* data, bool classI
     if (err) SetError(err);
 }
 
-// ---- fixed-point numbers
+// ---- Fixed-point numbers
 
 uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) {
     const uint32_t start = m_length;
@@ -538,7 +538,7 @@ uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) 
     lengths();
     OpenLine("Sign", isSigned ? "Signed" : "Unsigned");
     if (data) {
-        // A number of the range in the type's own format.
+        // Converts a number that describes the type's range to the type's own format.
         const auto bits = [&](const FXP& number, bool asSigned) {
             return number
                 .Convert(static_cast<int32_t>(wordLength), integerLength, asSigned, kSaturate,
@@ -564,13 +564,13 @@ uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) 
     return m_length - start;
 }
 
-// ---- refnums
+// ---- Refnums
 
 uint32_t XMLDataWriter::WriteClassInstance(ConstPStr label, const void* data) {
     return WriteUDClassDataXML(this, label, data, m_options);
 }
 
-// Without a value: variants with arrays that have no elements come back with their types.
+// Writes a class without a value. It tells readers the type of an empty array in a variant.
 void XMLDataWriter::WriteClass(const TDImpPtr& type) {
     std::string name;
     Open("Object", type.GetName());
@@ -626,7 +626,7 @@ uint32_t XMLDataWriter::WriteRefnumValue(const TDImpPtr& type, const void* data)
     return line.Write(*this);
 }
 
-// ---- whole texts
+// ---- Whole texts
 
 MgErr FlatXMLSize(const TDImpPtr& type, const void* data, uint32_t* size, uint32_t options, bool classIds) {
     return TryMgErr([&] {
@@ -640,8 +640,7 @@ MgErr FlatXMLSize(const TDImpPtr& type, const void* data, uint32_t* size, uint32
 MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options, bool classIds) {
     uint32_t size;
     if (!text) return FlatXMLSize(type, data, &size, options, classIds);
-    // Written once into a handle of its own: formatting numbers twice, to know the size first, would take twice as
-    // long.
+    // The text is written once, into another handle. Finding out its size first would format all numbers twice.
     AutoDSHandle<> written(DSNewHandle(sizeof(int32_t)));
     if (!written) return kErrNoMemory;
     const MgErr err = TryMgErr([&] {
@@ -660,7 +659,7 @@ MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uin
 
 XMLDataInterface* GetXMLDataInterface() { return &MGSingleton<XMLDataInterface>(); }
 
-// ---- pieces
+// ---- Single parts
 
 namespace {
 

@@ -14,16 +14,17 @@ class QxVariant;
 
 class XMLDataWriter {
 public:
-    enum Option : uint32_t { kWithAttributes = 1 };  // of variants; and empty variants have an element of their own
+    // Writes the attributes of variants, and an element of its own for empty variants.
+    enum Option : uint32_t { kWithAttributes = 1 };
 
-    XMLDataWriter() = default;             // only counts
-    explicit XMLDataWriter(UHandle text);  // borrowed; null only counts
+    XMLDataWriter() = default;             // only counts bytes
+    explicit XMLDataWriter(UHandle text);  // borrows the handle; null: only counts bytes
     XMLDataWriter(void* text, uint32_t size);
     XMLDataWriter(const XMLDataWriter&) = delete;
     XMLDataWriter& operator=(const XMLDataWriter&) = delete;
 
-    // The order of the virtual functions is fixed. Null data give the form without a value, from which readers learn
-    // the type. The results are lengths of what is written, even after a failure unless a line says otherwise.
+    // The order of the virtual functions is fixed. Null data are written without a value, which tells readers the type.
+    // The answers are the lengths of the written text, also after an error unless a comment says otherwise.
     virtual uint32_t WriteI8(const int8_t* data);
     virtual uint32_t WriteU8(const uint8_t* data);
     virtual uint32_t WriteI16(const int16_t* data);
@@ -38,17 +39,17 @@ public:
     virtual uint32_t WriteCSG(const void* data);
     virtual uint32_t WriteCDB(const void* data);
     virtual uint32_t WriteCXT(const void* data);
-    virtual uint32_t WriteFixedPoint(const TDImpPtr& type, const void* data);  // the whole element
+    virtual uint32_t WriteFixedPoint(const TDImpPtr& type, const void* data);  // writes the whole element
     virtual uint32_t WriteBoolean(const uint8_t* data);
     virtual uint32_t WritePath(const void* data);
     virtual uint32_t WriteString(const LStrHandle* data);
     virtual uint32_t WriteRawString(const LStrHandle* data);  // without escapes
-    // A complete element; the bytes that went into the text. classIds: with the ids of object refnums' classes, which
-    // readers refuse.
+    // Writes a complete element, and answers the length of its text. classIds: also writes the ids of object refnums'
+    // classes, which readers refuse.
     virtual uint32_t WriteData(const TDImpPtr& type, const void* data, bool classIds);
     virtual uint32_t WriteFormatted(const char* format,
-                                    ...);  // in the formatter's language, up to 255 bytes; 0 after a failure
-    virtual uint32_t WritePStr(ConstPStr text);                // the next two with escapes
+                                    ...);        // writes up to 255 bytes, formatted as by SPrintf
+    virtual uint32_t WritePStr(ConstPStr text);  // this and the next one write escapes
     virtual uint32_t WriteCStr(const char* text);
     virtual uint32_t WriteBytes(const void* bytes, uint32_t count);  // 0 after a failure
     virtual uint32_t WriteDimSize(int32_t size);
@@ -60,18 +61,18 @@ public:
     virtual uint32_t WriteEnumU16(const TDImpPtr& type, const uint16_t* data);
     virtual uint32_t WriteEnumU32(const TDImpPtr& type, const uint32_t* data);
     virtual uint32_t WriteEscaped(const void* bytes, int32_t count);
-    virtual ~XMLDataWriter();  // reports a failure
+    virtual ~XMLDataWriter();  // reports an error
 
     void SetOptions(uint32_t options) { m_options = options; }
     uint32_t Options() const { return m_options; }
     MgErr Error() const { return m_error; }
-    void SetError(MgErr err) {  // the first one stays
+    void SetError(MgErr err) {  // a later error is ignored
         if (!m_error) m_error = err;
     }
-    uint32_t Length() const { return m_length; }  // so far
+    uint32_t Length() const { return m_length; }  // the length of the text until now
 
 protected:
-    // A handle whose text begins behind the count of a long string, and whose room doubles.
+    // A handle for a long string: the text begins behind its count. The room is doubled when it is full.
     struct LongString {
         UHandle handle;
     };
@@ -113,26 +114,27 @@ private:
     uint32_t m_capacity = 0;
     uint8_t* m_text = nullptr;
     UHandle m_handle = nullptr;
-    uint32_t m_offset = 0;  // of the text in the handle's data
+    uint32_t m_offset = 0;  // where the text begins in the handle
 };
 
-// The text of a value, in a long string that is made or resized to hold just that. Without a string it only tells
-// whether the value can be written. The string stays as it is when it fails.
+// Writes a value as text, into a long string that gets exactly the size of the text. text null: only finds out whether
+// the value can be written. After an error the string is unchanged.
 MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options, bool classIds);
 inline MgErr WriteDataAsXMLString(LStrHandle* text, const TDImpPtr& type, const void* data) {
     return FlattenToXML(text, type, data, 0, false);
 }
 MgErr FlatXMLSize(const TDImpPtr& type, const void* data, uint32_t* size, uint32_t options, bool classIds);
 
-// Pieces of elements that other components write. Without a writer they only count. They answer lengths.
-uint32_t XMLWriteOrCountText(XMLDataWriter* writer, const char* text);  // as it is
+// Write parts of elements for other components. writer null: they only count. The answers are lengths.
+uint32_t XMLWriteOrCountText(XMLDataWriter* writer, const char* text);  // without escapes
 uint32_t XMLWriteOrCountPStr(XMLDataWriter* writer, ConstPStr text);    // with escapes
 uint32_t XMLWriteOrCountLStr(XMLDataWriter* writer, const LStrHandle* text);
 uint32_t XMLWriteOrCountU32(XMLDataWriter* writer, uint32_t value);
 uint32_t XMLWriteOrCountU16(XMLDataWriter* writer, uint16_t value);
 uint32_t XMLWriteOrCountI16(XMLDataWriter* writer, int16_t value);
 uint32_t XMLWriteOrCountData(XMLDataWriter* writer, const TDImpPtr& type, const void* data, uint32_t options);
-uint32_t XMLWriteOrCountFixedPoint(XMLDataWriter* writer, const TDImpPtr& type, const void* data);  // the whole element
+// Writes the whole element.
+uint32_t XMLWriteOrCountFixedPoint(XMLDataWriter* writer, const TDImpPtr& type, const void* data);
 uint32_t XMLWriteOrCountRefnumValue(XMLDataWriter* writer, const TDImpPtr& type, const void* data);
 uint32_t XMLWriteOrCountRefnumInfo(XMLDataWriter* writer, const TDImpPtr& type, bool classIds);
 uint32_t XMLEscapedLength(const void* bytes, int32_t count);

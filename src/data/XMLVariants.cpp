@@ -1,4 +1,4 @@
-// Variants in XML text. A variant's text alone says what it holds: its type is first inferred from the names of the
+// Reads variants from XML text. Their type is only known from the text: it is first inferred from the names of the
 // elements, and then the value is read.
 #include <algorithm>
 #include <cstring>
@@ -32,12 +32,13 @@ TDImpPtr Named(const TDImpPtr& type, const std::string& name) {
     return copy.Canonical();
 }
 
-// A set or a map without members doesn't tell what it may hold: it becomes one of nothing.
+// True for a set or a map of void. It is the type of an empty one, whose text doesn't tell the type of its elements.
 bool HoldsNothing(const TDImpPtr& type) {
     return (type.IsSetCollection() && GetEltTDRFromContainer(type).IsVoid()) ||
            (type.IsMapCollection() && GetEltTDR(type, 0).IsVoid());
 }
-// Whether the next value in the same place may tell more. Objects there can be of several classes.
+// True when the type isn't final: the next value in the same place may tell more. Objects there may have different
+// classes.
 bool IsOpen(const TDImpPtr& type) {
     return type.Traverse([](const TDImpPtr& node) { return int32_t{HoldsNothing(node) || node.IsUDClassInst()}; },
                          [](const TDImpPtr& node) { return !node.IsRefnum(); });
@@ -66,7 +67,7 @@ void XMLDataReader::ReadVariant(QxVariant** variant, const QxVariant* prototype,
                                 size_t start) {
     if ((m_error = QxVariantAllocateIfNeeded(variant)) || (m_error = (*variant)->SetToVoid())) return;
     (*variant)->ClearAttributes();
-    if (element.typeCode != kTCVariant) {  // a plain value where a variant is expected
+    if (element.typeCode != kTCVariant) {  // a plain value in place of a variant
         m_cursor = start;
         return ReadContents(**variant, prototype);
     }
@@ -105,7 +106,7 @@ void XMLDataReader::ReadAttributes(QxVariant& variant, const QxVariant* prototyp
     if (m_error || !PeekTag("Attributes") || !ExpectTag("Attributes", kStartTag)) return;
     static const QxVariant::Attributes kNone;
     const QxVariant::Attributes& prototypes = prototype ? prototype->GetAttributes() : kNone;
-    auto sample = prototypes.begin();  // they have the same order
+    auto sample = prototypes.begin();  // attributes always have the same order
     while (!m_error && !PeekTag("Attributes")) {
         std::string name;
         if (!ReadNameElement(&name)) return;
@@ -120,7 +121,7 @@ void XMLDataReader::ReadAttributes(QxVariant& variant, const QxVariant* prototyp
     ExpectTag("Attributes", kEndTag);
 }
 
-// ---- types
+// ---- Types
 
 TDImpPtr XMLDataReader::ReadType(bool passOver) {
     const Nesting nesting(*this);
@@ -141,7 +142,7 @@ TDImpPtr XMLDataReader::ReadType(bool passOver) {
         case kTCMap:
             SkipToEnd(element->Name());
             break;
-        default: {  // there are no others inside
+        default: {  // such elements contain no others
             const size_t end = Find(element->endTag);
             if (end == npos) return SetError(kErrXMLNoEndTag), TDImpPtr();
             m_cursor = end + element->endTag.size();
@@ -162,7 +163,7 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
         SetError(err);
         return TDImpPtr();
     };
-    // As an array without elements shows its type.
+    // An empty array has an element without a value, which tells the type.
     const auto hasNoValue = [&] {
         TagKind kind;
         return PeekTag(element.Name(), &kind) && kind == kEndTag;

@@ -1,4 +1,4 @@
-// The data manager: default values and copies for compiled code, and the object that other components use.
+// The data manager: default values and copies for compiled code, and the interface for other components.
 #include <algorithm>
 #include <cstring>
 
@@ -87,7 +87,7 @@ int64_t DeflateArrayElements(const TDImpPtr& element, int32_t nDims, UHandle* ar
     return released;
 }
 
-// Copies.
+// Copying values.
 
 MgErr CopyDataDSTM(const DSTM* types, uint32_t index, const void* source, void* destination, uint32_t options) {
     return TypeAt(types, index).CopyData(source, destination, options, CurrentAppContext());
@@ -115,7 +115,7 @@ MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerBytes, UHandle sourc
     if (!*destination) {
         if (!source) return kErrNone;
         if (!allocate) return kErrBadArg;
-        // Those who fill it later take the capacity as a number of elements.
+        // Later callers use the capacity as a number of elements.
         *destination = DSNewHandle(std::max<size_t>(headerBytes, 4) + static_cast<size_t>(capacity) * elementSize);
         if (!*destination) return kErrNoMemory;
     }
@@ -129,7 +129,7 @@ MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerBytes, UHandle sourc
 
 MgErr RTCAS() { return kErrNone; }
 
-// Lists in a data space.
+// Lists of values in a data space.
 
 MgErr InflateDefDataListDSTM(const DSTM* types, void* dataSpace, const DataSpaceItem* items, int32_t count) {
     for (int32_t i = 0; i < count; i++) {

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Saturating: sizes in types from files may ask for anything.
+// A product that stops at the largest number, since types from files may have any sizes.
 uint64_t Times(uint64_t a, uint64_t b) {
     uint64_t product;
     return __builtin_mul_overflow(a, b, &product) ? UINT64_MAX : product;
@@ -114,7 +114,7 @@ void CopyNumericData(const TDImpPtr& type, const void* source, void* destination
 uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target) {
     const uint16_t plain = typeCode & 0xF;
     if (!target || typeCode > kTCUnitComplexExt || plain < kTCFloat32 || plain > kTCComplexExt) return typeCode;
-    // Codes of real and of complex numbers follow each other by precision.
+    // The type codes of real numbers are ordered by precision, and so are those of complex numbers.
     const int32_t level = (plain - kTCFloat32) % 3, most = target->MostPreciseFloat();
     return most < level ? static_cast<uint16_t>(typeCode - level + most) : typeCode;
 }

@@ -1,34 +1,38 @@
-// Services on types for all who handle typed data.
+// Services on types for all code that handles typed data.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
 class ExecutionTarget;
 
-// Types that stand for others.
-TDImpPtr GetMeasureDataEquivTDR(const TDImpPtr& type);  // of dynamic data its array of signals; any other type itself
-// The cluster that gives the layout of measurement data or a class's instances, or a cluster itself. Null when there is
-// none.
+// Types that are equivalent to others.
+TDImpPtr GetMeasureDataEquivTDR(const TDImpPtr& type);  // for dynamic data the array of signals; any other type itself
+// The cluster with the layout of measurement data or of a class's instances. A cluster is returned itself. Null for
+// other types.
 TDImpPtr GetClusterForClustUDClassOrMeasData(const TDImpPtr& type);
 TDImpPtr GetArrayEltTDROrVoid(const TDImpPtr& type);
 bool IsClusterOfAnalogWaveforms(const TDImpPtr& type);
 
-// Changed types. True when there was something to change; then *result, which may be null, gets the new type, interned.
-bool GetUnboundedTDR(const TDImpPtr& type, TDImpPtr* result);  // strings and arrays of fixed or bounded size take any
-// Without type definitions; *result is always set. Labels go when removeNames says so. With voidObjectRefnums refnums
-// of panel and VI objects lose the type of their object.
+// Changed copies of types. True when there was something to change: then *result gets the new type, interned. result
+// may be null.
+bool GetUnboundedTDR(const TDImpPtr& type, TDImpPtr* result);  // removes the size limits of strings and arrays
+// Removes type definitions. *result is always set. removeNames: also removes labels. voidObjectRefnums: refnums of
+// panel and VI objects lose the type of their object.
 bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames, bool voidObjectRefnums);
-// The same in place, in a tree that is writable all the way down.
+// As above, but changes the type itself. The type and everything within it must be writable.
 bool DisconnectFromTypeDefs(const TDImpPtr& type, bool removeNames, bool voidObjectRefnums);
-// What does not count when types are compared: times of type definitions, blanks before labels, marks of terminals. In
-// place, in a tree that is writable all the way down.
+// Removes what doesn't matter for comparing types: times of type definitions, blanks before labels, marks of terminals.
+// The type and everything within it must be writable.
 void ClearTypeDecorations(const TDImpPtr& type);
 
-// Sizes. Bits: of a value that is flattened bit by bit; 0 for types of variable size and those without such a form.
+// The number of bits in a value that is saved bit by bit. 0 for types of variable size, and for those that can't be
+// saved so.
 uint64_t BitAccurateDataSize(const TDImpPtr& type);
-void CopyNumericData(const TDImpPtr& type, const void* source, void* destination);  // nothing for what is no number
+// Does nothing for types other than numbers.
+void CopyNumericData(const TDImpPtr& type, const void* source, void* destination);
 
-// Targets; null is this machine.
-uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target);  // to the precision that it has
-bool DataPreallocationEnabled(uint64_t context);  // for the VIs of an application context
-// A flag of VIs that the application server shows as one of their properties.
+// Execution targets. Null: this machine.
+// Limits the type to the target's precision.
+uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target);
+bool DataPreallocationEnabled(uint64_t context);  // true if it is on for the VIs of the application context
+// A flag of VIs that the application server offers as a property.
 constexpr bool VIFlagBit26(uint32_t viFlags) { return viFlags >> 26 & 1; }

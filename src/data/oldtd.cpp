@@ -1,4 +1,4 @@
-// What external code does with values whose type it knows as an old record.
+// Functions for external code on values whose type is an old record.
 #include <algorithm>
 #include <new>
 
@@ -29,7 +29,7 @@ int32_t Compare(const TDImpPtr& a, const TDImpPtr& b) {
     return a.IsSame(b) ? 0 : a && b ? static_cast<int32_t>(a.CmpTD(b)) : int32_t{kTDDifferent};
 }
 
-// The type of the record without type definitions and clusters of one element around it.
+// The type of a record, without type definitions and clusters of one element around it.
 TDImpPtr InnerTypeOf(const void* td) {
     const auto* record = static_cast<const uint8_t*>(td);
     if (!record || !OldTDWalker(kRunningVersion).Walk(record, record + kLargestOldTD)) return {};
@@ -113,7 +113,7 @@ MgErr CINSetArraySize(UHandle data, const void* td, int32_t element, int32_t cou
     const TDImpPtr& held = GetEltTDR(type, static_cast<uint32_t>(element));
     if (held.IsArrayBase())
         return SetArraySizeFromTDR(GetEltTDRFromContainer(held), ArrayNumDims(held), &data, count, true);
-    if (held.IsStringBase() && !held.IsPath())  // a path is no handle
+    if (held.IsStringBase() && !held.IsPath())  // paths aren't handles
         return DSSetHandleSize(data, static_cast<size_t>(count) + sizeof(int32_t));
     DbgMsg(kDWarnInternal) << "CINSetArraySize: non-array detected, type=" << DbgFmtNum("0x%04x", held.TypeCode());
     return kErrBadArg;

@@ -1,8 +1,8 @@
-// What the debugger asks of the floors above.
+// What the debugger needs from the layers above.
 #pragma once
 #include "mgcore/MgTypes.h"
 
 class VirtualInstrument;
 
-// The values of some slots have passed a node while the execution is shown: for debuggers on other machines.
+// Tells debuggers on other machines that values in some slots have passed a node while the execution is shown.
 void SendAutoProbeValues(VirtualInstrument& vi, int32_t firstSlot, int32_t count);

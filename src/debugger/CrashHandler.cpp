@@ -1,6 +1,6 @@
-// A crash may have happened anywhere, also within malloc or the dynamic linker. So the handler uses static buffers and
-// writes each part as soon as it is known. Symbols come last, because finding them may wait for a lock that nobody will
-// release: an alarm ends that.
+// A crash may happen anywhere, even within malloc or the dynamic linker. So the handler uses static buffers, and writes
+// each part of the report as soon as it is known. Symbols come last, because finding them may wait for a lock that will
+// never be released: an alarm ends such a wait.
 #include "debugger/CrashHandler.h"
 
 #include <dlfcn.h>
@@ -29,11 +29,11 @@ static constexpr struct {
     {SIGSEGV, "SIGSEGV", true}, {SIGXCPU, "SIGXCPU", true},  {SIGXFSZ, "SIGXFSZ", true},
 };
 
-static struct sigaction gFormerActions[std::size(kSignals)];  // of the handled ones and SIGFPE
+static struct sigaction gFormerActions[std::size(kSignals)];  // the former actions of the handled signals and of SIGFPE
 static bool gInstalled;
 static char gFailureLogPath[4352];
 static char gVersion[64];
-static volatile sig_atomic_t gFatalSignal;  // the one that is being reported
+static volatile sig_atomic_t gFatalSignal;  // the signal that is being reported
 
 // --- The failure log
 
@@ -43,10 +43,10 @@ static void PrepareFailureLog() {
     snprintf(gFailureLogPath, sizeof gFailureLogPath, "%s", place ? place->GetPath() : "");
     snprintf(gVersion, sizeof gVersion, "%s", MGApp() ? MGApp()->GetVersionString() : "<NULL_MGApp_unk_vers>");
     void* frame;
-    backtrace(&frame, 1);  // its first call loads a library
+    backtrace(&frame, 1);  // the first call loads a library, which must not happen in a crash
 }
 
-// The caller's stack less the innermost frames.
+// Writes the caller's stack, without the innermost `skip` frames.
 static void WriteStack(int file, int skip) {
     void* frames[kMostFrames + 8];
     const int count = backtrace(frames, static_cast<int>(std::size(frames)));
@@ -76,11 +76,11 @@ static const char* NameOf(int signal) {
     return nullptr;
 }
 
-enum Detail { kNoDetail, kAddress, kAddressSymbol, kInstruction };  // the line that follows a reason
+enum Detail { kNoDetail, kAddress, kAddressSymbol, kInstruction };  // the line that follows the reason
 
 static constexpr struct {
     int signal;
-    int code;  // 0: any other
+    int code;  // 0: any code that isn't listed
     const char* text;
     Detail detail;
 } kReasons[] = {
@@ -122,7 +122,8 @@ static Detail AppendReason(LogText& text, const siginfo_t& info) {
 }
 
 static void AppendSender(LogText& text, const siginfo_t& info) {
-    static constexpr const char* kTypes[] = {"SI_QUEUE", "SI_TIMER", "SI_MESGQ", "SI_ASYNCIO"};  // -1 to -4
+    // The types for the codes -1 to -4.
+    static constexpr const char* kTypes[] = {"SI_QUEUE", "SI_TIMER", "SI_MESGQ", "SI_ASYNCIO"};
     text << "Sent by pid " << int64_t{info.si_pid} << ", user " << int64_t{info.si_uid} << "\n";
     text << "Type: " << (info.si_code >= -4 ? kTypes[-1 - info.si_code] : "unknown") << "\n";
 }
@@ -160,7 +161,7 @@ static void LimitTimeForSymbols() {
     alarm(kSecondsForSymbols);
 }
 
-// Runs on one thread at a time, perhaps on a small stack.
+// Only one thread runs it at a time. Its stack may be small.
 static void ReportSignal(int signal, const siginfo_t& info) {
     static char buffers[4][2048];
     LogText report(buffers[0], sizeof buffers[0]);
@@ -203,11 +204,12 @@ static void ReportSignal(int signal, const siginfo_t& info) {
 static void HandleSignal(int signal, siginfo_t* info, void*) {
     static int reporting;
     if (__atomic_exchange_n(&reporting, 1, __ATOMIC_ACQUIRE)) {
-        for (;;) pause();  // another thread reports its own and ends the process
+        for (;;) pause();  // another thread is reporting its own signal, and ends the process
     }
     gFatalSignal = signal;
     ReportSignal(signal, *info);
-    __atomic_store_n(&reporting, 0, __ATOMIC_RELEASE);  // a host's own handler may go on
+    // If a host's own handler continues, further signals can be reported.
+    __atomic_store_n(&reporting, 0, __ATOMIC_RELEASE);
     EndWithSignal(signal);
 }
 
@@ -224,8 +226,8 @@ void InstallCrashHandler() {
         const bool isIgnored = kSignals[i].signal == SIGFPE;
         if (!kSignals[i].handled && !isIgnored) continue;
         sigaction(kSignals[i].signal, nullptr, &gFormerActions[i]);
-        // A host's own handler stays: run times of languages go on after signals that they cause on purpose. Who
-        // ignores a limit is told by the call that has reached it.
+        // A host's own handler stays installed, since some languages cause signals on purpose and continue. If the host
+        // ignores a limit, the call that reaches the limit fails.
         const bool isLimit = kSignals[i].signal == SIGXCPU || kSignals[i].signal == SIGXFSZ;
         const auto former = gFormerActions[i].sa_handler;
         if (former != SIG_DFL && (former != SIG_IGN || isLimit)) continue;
@@ -234,7 +236,7 @@ void InstallCrashHandler() {
     gInstalled = true;
 }
 
-// What the host had comes back, unless it has set something else meanwhile.
+// Restores the host's handlers, except where it has installed others meanwhile.
 void RemoveCrashHandler() {
     if (!gInstalled) return;
     for (size_t i = 0; i < std::size(kSignals); i++) {

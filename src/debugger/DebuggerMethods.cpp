@@ -11,11 +11,11 @@ namespace {
 struct NumbersRow {
     DebuggerMethodId id;
     uint32_t flags;
-    uint8_t count;     // of the numbers
-    uint8_t compared;  // of them, by IsEqual
+    uint8_t count;     // how many numbers the method has
+    uint8_t compared;  // how many of them IsEqual compares
     void (*run)(DebuggerState& state, const uint32_t (&numbers)[3]);
     const char* name;
-    const char* texts[3];  // in front of each number
+    const char* texts[3];  // the text before each number
     const char* end;
 };
 using Numbers = const uint32_t (&)[3];
@@ -185,7 +185,7 @@ void EnQPendingNodeMethod::Flatten(BinDataWriter& out, const RReceiver& receiver
     RMethod::Flatten(out, receiver);
     WritePendingNode(out, *node);
 }
-// The same record; one that has travelled is another one with the same contents.
+// Two methods are equal if they have the same node. After being sent, a node is another record with the same contents.
 bool EnQPendingNodeMethod::IsEqual(const RMethod& other) const {
     return id == other.id &&
            (node == static_cast<const EnQPendingNodeMethod&>(other).node ||

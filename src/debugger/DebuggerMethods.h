@@ -1,4 +1,4 @@
-// What a debugger asks of a DebuggerState, as methods that its mirrors get as well.
+// The methods that change a DebuggerState. Its mirrors on other machines get them, too.
 #pragma once
 #include <vector>
 
@@ -7,17 +7,18 @@
 
 class DebuggerState;
 
-// Their ids travel: never renumber them. They are no NotificationKinds.
+// The ids of methods, with their numbers. They are sent to other machines: never renumber them. They aren't
+// NotificationKinds.
 enum DebuggerMethodId : uint32_t {
     kChangeUserBreakPoints = 11,  // node, flags, set
     kChangeDebugState = 12,       // flags, set
     kFire = 13,
     kEnQPendingNode = 14,
-    kShowBreakNodeIdx = 15,     // object, is a node
-    kStartHilitingMethod = 16,  // the node before, which doesn't travel; node
+    kShowBreakNodeIdx = 15,     // object, whether it is a node
+    kStartHilitingMethod = 16,  // the previous node, which isn't sent; node
     kSetTmpBreakPtAtCallerNIdx = 17,
-    kSubVICallMethod = 18,         // is active, node, callee
-    kSetOpenFPWhenSteppedIn = 19,  // node, is hierarchic
+    kSubVICallMethod = 18,         // whether it begins, node, callee
+    kSetOpenFPWhenSteppedIn = 19,  // node, whether it is hierarchic
 };
 
 class DebuggerMethod : public RMethod {
@@ -30,7 +31,8 @@ protected:
     virtual void Run(DebuggerState& state) const = 0;
 };
 
-class NumbersMethod final : public DebuggerMethod {  // all but the next two
+// A method whose data are numbers only; the next two have other data.
+class NumbersMethod final : public DebuggerMethod {
 public:
     NumbersMethod(DebuggerMethodId id, uint32_t first = 0, uint32_t second = 0, uint32_t third = 0);
     std::shared_ptr<const RMethod> Clone() const override { return std::make_shared<NumbersMethod>(*this); }

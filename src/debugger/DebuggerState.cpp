@@ -167,7 +167,7 @@ VirtualInstrument* DebuggerState::GetSubVICallInfo(int32_t* node) const {
 
 void DebuggerState::ChangeUserBreakPoints(int32_t node, uint8_t flags, bool set) {
     constexpr int32_t kAll = -1;
-    constexpr uint8_t kKept = kNodeStops | kNodeIsShown | kProbeMarks;  // the others only the program knows
+    constexpr uint8_t kKept = kNodeStops | kNodeIsShown | kProbeMarks;  // only the program has the other flags
     const auto mask = static_cast<uint8_t>(flags & kKept);
     {
         const std::lock_guard hold(m_mutex);
@@ -264,7 +264,7 @@ void DebuggerState::Flatten(BinDataWriter& out) const {
     for (const PendingNodeRef& node : m_pending) WritePendingNode(out, *node);
 }
 
-// Whether anything is different now.
+// True when a flag has changed.
 bool DebuggerState::TakeNodesLocked(std::span<const uint8_t> nodes, bool merge) {
     if (nodes.empty() || std::equal(nodes.begin(), nodes.end(), m_nodes.begin(), m_nodes.end())) return false;
     if (!m_nodes.empty() && nodes.size() != m_nodes.size()) {

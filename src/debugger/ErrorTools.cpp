@@ -44,7 +44,7 @@ DebugSwitches gDebugSwitches;
 
 namespace {
 
-constexpr int32_t kCrash = 5;  // one severity more than messages have
+constexpr int32_t kCrash = 5;  // a severity above those of messages
 constexpr int32_t kNotSet = -1;
 constexpr int32_t kLongestPrint = 4096;
 
@@ -55,7 +55,7 @@ void Write(int32_t* value, int32_t newValue) {
     __atomic_store_n(value, newValue, __ATOMIC_RELAXED);
 }
 
-// A number that is read without the mutex: most messages concern nobody, and must not cost much.
+// A number that is read without the mutex, since most messages are discarded and must not cost much time.
 struct Setting {
     Setting(int32_t first) : value(first) {}
     Setting(const Setting& other) : value(other) {}
@@ -73,32 +73,32 @@ struct DebugSettings {
     Setting warnLogging = 1;
     Setting printfLogging = 0;
     Setting abortDialog = 1;
-    Setting promoteInternals = kNotSet;  // then "debugkeys" decides
+    Setting promoteInternals = kNotSet;  // by default "debugkeys" decides
     Setting maxWarns = 100;
     Setting maxPrintfs = 10000;
     Setting maxDumps = 100000;
     std::vector<std::string> dialogSkipList;
     std::vector<std::string> logSkipList;
-    std::vector<std::string> alerted;   // locations
-    std::unique_ptr<StringOutput> log;  // null when there is none
+    std::vector<std::string> alerted;   // the places in the sources that have shown an alert
+    std::unique_ptr<StringOutput> log;  // null: there is no log
 };
 
-// None of these is ever destroyed: messages come until the process has ended.
-ThMutex gDebugMutex;  // there from the first start on; guards what follows, but for what says otherwise
+// These objects are never destroyed, since there are messages until the process has ended.
+ThMutex gDebugMutex;  // made at the first start; guards the following variables, unless their comments say otherwise
 DebugSettings& gSettings =
-    *new DebugSettings;  // written only while the service starts and stops, but for the locations
+    *new DebugSettings;  // only changed when the service starts or stops, except for its list of alerts
 LStrOutput* gMirror;
-std::string* gCache;  // null while nobody collects
+std::string* gCache;  // null: nothing is collected
 char gPrintBuffer[kLongestPrint + 2];
 uint32_t gLinesEchoed;
 constinit std::atomic<int32_t> gWarnsLogged, gPrintfsLogged, gDumpsLogged;  // read without the mutex
 constinit std::atomic<bool> gAborting;
-char gDebugStrings[4][256];  // formats in the user's language; empty for those built in
+char gDebugStrings[4][256];  // formats in the user's language; empty: the built-in ones are used
 
 enum class Inside { kNothing, kSink, kPrintf };
 thread_local Inside tInside = Inside::kNothing;
 
-class InsideScope {  // and with the mutex held
+class InsideScope {  // marks what the thread is doing, and holds the mutex
 public:
     explicit InsideScope(Inside what) : m_hold(gDebugMutex) { tInside = what; }
     ~InsideScope() { tInside = Inside::kNothing; }
@@ -129,7 +129,7 @@ bool IsWarning(int32_t severity) {
                                                  : gSettings.promoteInternals != 0;
 }
 
-// A message with the texts made of it. They are buffers: messages of the memory manager come this way too.
+// A message and the texts made of it. They are in fixed buffers, since the memory manager has messages, too.
 struct Message {
     const char* file;
     int32_t line;
@@ -137,22 +137,22 @@ struct Message {
     uint32_t hash;
     const char* text;
     char location[256];   // "file(line)"
-    char shortLine[256];  // with the location
-    char longLine[2176];  // without it
+    char shortLine[256];  // including the location
+    char longLine[2176];  // without the location
 
     void MakeTexts() {
         snprintf(location, sizeof location, "%s(%d)", file, line);
         snprintf(longLine, sizeof longLine, "%s 0x%08X: %s", KindName(severity), hash, text);
         LogText(shortLine, sizeof shortLine) << location << " : " << longLine;
     }
-    bool Contains(const std::vector<std::string>& entries) const {  // in the short line
+    bool Contains(const std::vector<std::string>& entries) const {  // looks into the short line
         return std::any_of(entries.begin(), entries.end(), [&](const std::string& entry) {
             return !entry.empty() && strcasestr(shortLine, entry.c_str());
         });
     }
 };
 
-// --- The two tests
+// --- The two tests of a message
 
 bool MayBeLogged(int32_t severity) {
     if (severity < kDPrintf || severity > kCrash) return false;
@@ -175,7 +175,7 @@ bool IsShown(const Message& message) {
     return gSettings.warnDialogMultiples || !message.Contains(gSettings.alerted);
 }
 
-// --- What becomes of a message
+// --- Logging and showing a message
 
 void LogStack(StringOutput& log) {
     StackChainFS<36> stack;
@@ -211,8 +211,8 @@ bool Log(const Message& message) {
     return true;
 }
 
-// Whoever stops the terminal, or the reader of a pipe, must not stop all threads that have something to say: what
-// doesn't fit is lost.
+// Loses text that doesn't fit. Otherwise a stopped terminal, or a pipe that isn't being read, would stop all threads
+// that have messages.
 void WriteToTerminal(std::string_view text) {
     constexpr int kMostMs = 100;
     static bool isStopped;
@@ -220,7 +220,7 @@ void WriteToTerminal(std::string_view text) {
         pollfd terminal = {STDERR_FILENO, POLLOUT, 0};
         isStopped = !poll(&terminal, 1, isStopped ? 0 : kMostMs);
         if (isStopped) return;
-        count = std::min(text.size(), size_t{PIPE_BUF});  // for so many there is room
+        count = std::min(text.size(), size_t{PIPE_BUF});  // a pipe that is ready has at least this much room
         fwrite(text.data(), 1, count, stderr);
     }
 }
@@ -267,7 +267,7 @@ void Alert(const Message& message) {
 void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void*) {
     if (!Read(gDebugSwitches.debugging) && !MayBeLogged(severity) && !MayBeShown(severity)) return;
     if (tInside != Inside::kNothing) {
-        // What a host's own format raises within DBPrintf is no reason to end.
+        // A message that a host's format causes within DBPrintf doesn't end the process.
         if (severity < kDAbort || tInside == Inside::kPrintf) return;
         fprintf(stderr, "%s(%d): %s\n", file, line, text);
         Abort();
@@ -281,7 +281,7 @@ void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash
     if (logged && IsWarning(severity)) DumpBreadCrumbs(*gSettings.log);
     if (IsShown(message)) Alert(message);
     if (severity < kDAbort) return;
-    if (!Read(gDebugSwitches.debugging)) fprintf(stderr, "%s\n", message.text);  // else it has been echoed
+    if (!Read(gDebugSwitches.debugging)) fprintf(stderr, "%s\n", message.text);  // otherwise it has been echoed already
     Abort();
 }
 
@@ -291,7 +291,7 @@ bool DebugTracesAreRead() {
     return sink != nullptr;
 }
 
-// --- Prints and fatal reports
+// --- Printing, and reports of fatal errors
 
 uint32_t DBPrintf(const char* format, ...) {
     if (gAborting || !gDebugSwitches.debugging || tInside != Inside::kNothing) return 0;
@@ -359,11 +359,12 @@ int32_t UsingZDER(void) {
     return 0;
 }
 
-// --- The log
+// --- The log file
 
 namespace {
 
-// A log that the user named is opened as any other file; one with a name that others can guess must be the user's own.
+// The log file. One whose path the user has set is opened like any other file. One with a name that others can guess
+// must be the user's own.
 class DebugLog final : public StringOutputBase {
 public:
     static std::unique_ptr<DebugLog> Open(const char* path, bool guessable) {
@@ -387,7 +388,7 @@ private:
     char m_text[4096];
 };
 
-// "cur" names the log of this run, "log" that of the one before.
+// The path of a log. run: "cur" for this run, "log" for the previous one.
 std::string LogPath(const char* run) {
     const char* user = getenv("USER");
     if (!user) user = getenv("LOGNAME");
@@ -476,7 +477,7 @@ class DebugStringsService final : public RefcountedServiceObject_T<DebugStringsS
     const char* GetName() const override { return "DbgStrings"; }
     MgErr Initialize() override {
         uint8_t text[256];
-        for (int32_t i = 0; i < 4; i++) {  // those that the application does not have stay built in
+        for (int32_t i = 0; i < 4; i++) {  // texts that the application doesn't have stay built-in
             if (MGApp() && !MGApp()->GetAppString(84 + i, text, nullptr)) PToCStr(text, gDebugStrings[i]);
         }
         return kErrNone;
@@ -490,11 +491,11 @@ class DebugStringsService final : public RefcountedServiceObject_T<DebugStringsS
 }  // namespace
 
 void ReadDebugSwitches() {
-    DebugSwitches read = {0, 0, gDebugSwitches.unattended};  // the command line may have said so
+    DebugSwitches read = {0, 0, gDebugSwitches.unattended};  // the command line may have set it
     CfgGetDefault(FourCC("Bool"), "debugging", &read.debugging);
     CfgGetDefault(FourCC("Bool"), "debugkeys", &read.debugkeys);
     CfgGetDefault(FourCC("Bool"), "unattended", &read.unattended);
-    Write(&gDebugSwitches.debugging, read.debugging);  // threads of the last run may still have something to say
+    Write(&gDebugSwitches.debugging, read.debugging);  // threads of the last run may still have messages
     Write(&gDebugSwitches.debugkeys, read.debugkeys);
     Write(&gDebugSwitches.unattended, read.unattended);
 }

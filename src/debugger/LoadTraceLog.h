@@ -1,5 +1,5 @@
-// When each VI began to load, and came to an end, as a text file. Written while the setting dumpLoadLog is on. For the
-// thread that loads.
+// Writes a text file with the times at which each VI began and finished loading, while the setting dumpLoadLog is on.
+// For the thread that loads.
 #pragma once
 
 void LoadTraceLogPhase(const char* phase, const char* file);

@@ -19,7 +19,7 @@ static char gConstantHeader[1024];  // the lines that are the same in every head
 
 constexpr int kMostZoneChanges = 41;
 static struct {
-    int64_t from, offset;  // seconds
+    int64_t from, offset;  // from: a time; both in seconds
 } gZoneChanges[kMostZoneChanges];
 static int gZoneChangeCount;
 
@@ -61,7 +61,8 @@ static int64_t UTCOffset(time_t at) {
     localtime_r(&at, &local);
     return local.tm_gmtoff;
 }
-// Looking them up takes a lock, and the process may run for years.
+// Finds the future changes of the time zone's offset, since looking them up later would take a lock. The process may
+// run for years.
 static void FindZoneChanges(time_t now) {
     constexpr time_t kStep = 14 * 86400, kFarthest = 10 * 365 * time_t{86400};
     int count = 0;
@@ -114,13 +115,13 @@ void AppendLogTime(LogText& text, bool withMillis) {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     const int64_t seconds = now.tv_sec + LogUTCOffset(now.tv_sec);
-    // Years that begin in March have their leap day at the end, and 400 of them are one era.
+    // If years begin in March, the leap day is their last day, and each 400 years have the same length.
     const int64_t days = seconds / 86400 + 719468;
     const int64_t era = days / 146097;
     const int64_t dayOfEra = days % 146097;
     const int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
     const int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
-    const int64_t month = (5 * dayOfYear + 2) / 153;  // from March
+    const int64_t month = (5 * dayOfYear + 2) / 153;  // counted from March
     const int64_t parts[] = {month < 10 ? month + 3 : month - 9, dayOfYear - (153 * month + 2) / 5 + 1,
                              seconds / 3600 % 24, seconds / 60 % 60, seconds % 60};
     const char* const before[] = {"-", "-", " ", ":", ":"};
@@ -155,9 +156,10 @@ void AppendLogFrame(LogText& text, void* address) {
     text.Hex(known ? value - reinterpret_cast<uintptr_t>(info.dli_saddr) : 0, 1, true) << "\n";
 }
 
-// --- Files
+// --- Log files
 
-// Services that crash are started again, for months. Crash handlers call it, on stacks of a few kilobytes.
+// Renames a log that has become too large, since crashing services may be restarted for months. Crash handlers call
+// this, on stacks of a few kilobytes.
 static void SetAsideWhenLarge(const char* path) {
     constexpr off_t kMost = 4 << 20;
     char aside[512];
@@ -170,7 +172,7 @@ static void SetAsideWhenLarge(const char* path) {
 
 int OpenOwnLog(const char* path, bool append) {
     if (append) SetAsideWhenLarge(path);
-    // A pipe that somebody left there must not block.
+    // Non-blocking, in case there is a pipe with this name.
     const int file = WithHighNumber(
         open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0644), OwnFile::kLogs);
     if (file < 0) return -1;

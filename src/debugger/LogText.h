@@ -1,9 +1,9 @@
-// Text for logs that also a signal handler can write: no locks, no memory, no locale.
+// Makes text for logs without locks, memory allocation or locales, so that signal handlers can use it, too.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
-class LogText {  // what does not fit is cut; always terminated
+class LogText {  // text that doesn't fit is cut; always zero-terminated
 public:
     LogText(char* buffer, size_t size) : m_begin(buffer), m_next(buffer), m_last(buffer + size - 1) { *m_next = 0; }
     LogText(const LogText&) = delete;
@@ -11,8 +11,8 @@ public:
 
     LogText& operator<<(const char* text);
     LogText& operator<<(int64_t number);
-    LogText& Hex(uint64_t number, int digits = 1, bool upperCase = false);  // at least so many digits
-    LogText& Pointer(const void* address);                                  // as "%p" of the C library
+    LogText& Hex(uint64_t number, int digits = 1, bool upperCase = false);  // digits: the least number of them
+    LogText& Pointer(const void* address);                                  // like "%p" in the C library
 
     const char* Begin() const { return m_begin; }
     size_t Size() const { return static_cast<size_t>(m_next - m_begin); }
@@ -32,22 +32,24 @@ private:
     char m_buffer[size];
 };
 
-void PrepareLogText();  // learns what never changes: not in a signal handler
-void FollowLogZone();   // the user may have chosen another one: not in a signal handler, and one thread at a time
+void PrepareLogText();  // prepares the constant parts; not for signal handlers
+// Call it when the time zone may have changed; not for signal handlers, and only one thread at a time.
+void FollowLogZone();
 
-int64_t LogUTCOffset(int64_t seconds);               // of the local time, at a time since 1970 from the preparation on
-void AppendLogTime(LogText& text, bool withMillis);  // the local date and time
-// How each log and each entry of the failure log begins. Both texts may be null. The two halves are for who still has
-// to find out the end of the description.
+// The offset of the local time; seconds: since 1970, and not before the preparation.
+int64_t LogUTCOffset(int64_t seconds);
+void AppendLogTime(LogText& text, bool withMillis);  // appends the local date and time
+// The header of each log, and of each entry in the failure log. Both texts may be null. The two halves are for callers
+// that add to the description in between.
 void AppendLogHeader(LogText& text, const char* description, const char* revision);
 void AppendLogHeaderStart(LogText& text, const char* description);
 void AppendLogHeaderEnd(LogText& text, const char* revision);
 
-void AppendLogFrame(LogText& text, void* address);  // a line of a call stack; looking up its symbol may take a lock
+void AppendLogFrame(LogText& text, void* address);  // a line of a call stack; finding its symbol may take a lock
 
-// Opens a log whose name others can guess: links, and files that are not the user's own, are refused.
-// One that has grown to 4 MB gets ".old" behind its name, and is begun anew.
+// Opens a log whose name others can guess. Refuses links, and files that aren't the user's own. A log that has grown to
+// 4 MB is renamed, with ".old" at the end, and a new one begins.
 int OpenOwnLog(const char* path, bool append);
 
-// Writes all of it, whatever interrupts.
+// Writes the whole text, even if signals interrupt it.
 void WriteLogText(int file, const LogText& text);

@@ -113,7 +113,7 @@ void WriteVI(Report& to, const VirtualInstrument& vi, Sums* context) {
     for (const DataSpace* space = program ? program->space.get() : nullptr; space; space = space->NextParallel()) {
         Sums row;
         const VirtualInstrument* const its = space->Header()->vi;
-        const bool standsStill = its && its->GetExecState() < kVIRuns;  // nobody changes its values
+        const bool standsStill = its && its->GetExecState() < kVIRuns;  // then nobody changes its values meanwhile
         row.Add(*space, GetProgramMemory(*space, standsStill));
         context->Add(row);
         row.code = isFirst ? codeSize : 0;
@@ -160,7 +160,7 @@ std::string WriteDSStatsFile() {
     return report.Path();
 }
 
-static uint32_t CloneNumberOf(const LinkIdentity& caller) {  // 0 for one that is no clone
+static uint32_t CloneNumberOf(const LinkIdentity& caller) {  // 0 when the caller isn't a clone
     for (TestSetIterator vis(caller.GetContext()); const VirtualInstrument* const vi = vis.Next();)
         if (vi->IsClone() && vi->Identity() == caller) return vi->GetCloneNumber();
     return 0;

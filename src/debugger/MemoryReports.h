@@ -1,5 +1,5 @@
-// Text files that say what is in memory: for whoever looks for what takes it. They lie where logs do. For the UI
-// thread.
+// Writes text files about the contents of memory, for finding out what uses so much of it. They are in the folder of
+// logs. For the UI thread.
 #pragma once
 #include <cstdint>
 #include <iosfwd>  // names std::string
@@ -7,10 +7,11 @@
 class QXContext;
 class VirtualInstrument;
 
-// A table of the values of all programs, with tabs between its columns: a line for each instance of a program, and the
-// sums of each context. Appended to the file of the same second. The path; empty when there is no such file.
+// Writes a table with the memory of all programs' values, with tabs between its columns: a line for each instance of a
+// program, and sums for each context. It is appended to a file of the same second. Answers the file's path; empty after
+// a failure.
 std::string WriteDSStatsFile();
-// The programs of a context with what there is to say of their clones. number: of a debugged application, or 0. The
-// name of the file.
+// Writes a list of the programs in a context, with details of their clones. number: that of a debugged application, or
+// 0. Answers the name of the file.
 std::string WriteContextContentsFile(const QXContext& context, const char* situation, bool isRunTime, uint32_t number);
 const char* ReentrancyWord(const VirtualInstrument& vi);  // "non", "pre" or "pool"

@@ -1,4 +1,4 @@
-// Flat form, big-endian: 0 the 14 words | 56 i32 count of the call chain | 60 the pairs, 8 bytes each
+// The flat form, big-endian: 0 the 14 words | 56 i32 length of the call chain | 60 its pairs, 8 bytes each
 #include "debugger/PendingNode.h"
 
 #include <memory>
@@ -6,7 +6,7 @@
 #include "mgcore/BinData.h"
 
 static constexpr size_t kFixedSize = 60, kPairSize = 8;
-struct Array {  // the words one by one
+struct Array {  // the same words as an array
     uint32_t all[14];
 };
 static_assert(sizeof(PendingNode::Words) == sizeof(Array) && sizeof(Array) == kFixedSize - 4);

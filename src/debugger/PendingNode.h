@@ -1,5 +1,5 @@
-// A node that waits to run while its VI is stepped or its execution shown. The debugger's queue holds these, and they
-// travel between a debugging host and its target.
+// A node that waits to run while its VI is single-stepped or its execution is shown. The debugger's queue contains
+// these records, and they are sent between a debugging host and its target.
 #pragma once
 #include <atomic>
 #include <cstddef>
@@ -11,22 +11,22 @@
 class BinDataReader;
 class BinDataWriter;
 
-// What the compiled code says about a node. Only the named words are read.
+// The compiled code's description of a node. The unused words are never read.
 struct NodeDebugDesc {
     uint32_t unused[3];
     uint32_t code;
-    uint32_t flags;  // kNodeKind2, kNodeKind0, kNodeSingle, and the node's identifier in the other bits
-    uint32_t first;  // index of the first node
-    uint32_t end;    // behind the last one; 0 means first + 1
+    uint32_t flags;  // kNodeKind2, kNodeKind0 and kNodeSingle; the other bits are the node's identifier
+    uint32_t first;  // the index of the first node
+    uint32_t end;    // the index behind the last node; 0 means first + 1
 };
 static_assert(offsetof(NodeDebugDesc, code) == 12);
 
 enum : uint32_t {
     kNodeKind2 = 0x80000000,
-    kNodeKind0 = 0x40000000,  // counts before kNodeKind2
+    kNodeKind0 = 0x40000000,  // has priority over kNodeKind2
     kNodeSingle = 0x20000000,
     kNodeIdMask = 0x1FFFFFFF,
-    kNodeReport = 2,  // of debugFlags
+    kNodeReport = 2,  // a flag in debugFlags
 };
 
 // The order of the virtual functions is fixed.
@@ -45,7 +45,7 @@ public:
         uint32_t nodeKind;
         uint32_t kind2End;
         uint32_t singleEnd;
-        uint32_t callerId;  // 0 without a caller, as the next
+        uint32_t callerId;  // 0 when there is no caller, like the next one
         uint32_t callerNodeIdx;
     };
 
@@ -55,25 +55,26 @@ public:
     PendingNode(const PendingNode&) = delete;
     PendingNode& operator=(const PendingNode&) = delete;
 
-    virtual void AddRef() { m_references++; }  // a new one has no reference
-    virtual uint32_t Release();                // the last one deletes it
+    virtual void AddRef() { m_references++; }  // a new record has no references
+    virtual uint32_t Release();                // releasing the last reference deletes the record
 
     uint32_t FlatSize() const;
-    uint8_t* Flatten(uint8_t* buffer) const;  // returns the end of what it wrote
-    // A new record without a reference, or null for bytes that hold none. bytesRead may be null.
+    uint8_t* Flatten(uint8_t* buffer) const;  // answers the end of the written bytes
+    // Makes a new record without references. Null for invalid bytes. bytesRead may be null.
     static PendingNode* Unflatten(void* owner, const uint8_t* bytes, size_t size, int32_t* bytesRead);
     void ClearReportBit() { words.debugFlags &= ~kNodeReport; }
 
-    void* const owner;  // the creator's; does not travel
+    void* const owner;  // set by the creator; not part of the flat form
     Words words{};
-    std::vector<std::pair<uint32_t, uint32_t>> callChain;  // VI and node index; the immediate caller comes first
+    // VI and node index of each call; the immediate caller comes first.
+    std::vector<std::pair<uint32_t, uint32_t>> callChain;
 
 private:
     explicit PendingNode(void* o) : owner(o) {}
     std::atomic<uint32_t> m_references{0};
 };
 
-class PendingNodeRef {  // one of the references
+class PendingNodeRef {  // holds a reference
 public:
     PendingNodeRef(PendingNode* node = nullptr) : m_node(node) {
         if (node) node->AddRef();
@@ -97,8 +98,8 @@ private:
 };
 
 void WritePendingNode(BinDataWriter& out, const PendingNode& node);
-PendingNodeRef ReadPendingNode(BinDataReader& in);  // null for bytes that hold none
+PendingNodeRef ReadPendingNode(BinDataReader& in);  // null for invalid bytes
 
-// Puts a record with one reference into the variable and releases the one it held. Returns the bytes read; 0 when they
-// hold no record, and then the variable stays as it is.
+// Reads a record, and puts it into the variable with one reference. The old record is released. Answers the number of
+// bytes; 0 for invalid ones, and then the variable is unchanged.
 int32_t PendingNodeUnflattenInto(const uint8_t* bytes, size_t size, void* owner, PendingNode** variable);

@@ -40,7 +40,7 @@ bool StandsStill(const VirtualInstrument& vi) {
 std::shared_ptr<VIDebugger> GetVIDebugger(VirtualInstrument* vi) {
     if (!vi || !IsStandardLikeVI(vi->GetKind())) return nullptr;
     if (std::shared_ptr<VIDebugger> its = FindVIDebugger(vi)) return its;
-    std::shared_ptr<VIDebugger> made;  // another thread may be faster
+    std::shared_ptr<VIDebugger> made;  // deleted again if another thread was faster
     const MgErr err = TryMgErr([&] {
         made = std::make_shared<VIDebugger>(vi, ContextOfVI(vi), true);
         if (const DSHeader* const program = ProgramOf(vi)) made->state.SetNodeCount(program->nHiliteTableEntries);
@@ -52,7 +52,7 @@ std::shared_ptr<VIDebugger> GetVIDebugger(VirtualInstrument* vi) {
     return err ? nullptr : made;
 }
 void ForgetVIDebugger(const VirtualInstrument* vi) {
-    std::shared_ptr<VIDebugger> gone;  // without the lock
+    std::shared_ptr<VIDebugger> gone;  // destroyed after the lock is released
     AllDebuggers& all = All();
     const std::lock_guard hold(all.mutex);
     const auto found = all.of.find(vi);
@@ -173,11 +173,11 @@ void VIDebugger::TakeStop(VirtualInstrument* vi, uint64_t, uint64_t) {
         stop = std::move(debugger->m_stops.front());
         debugger->m_stops.erase(debugger->m_stops.begin());
     }
-    // An abort may have let it go on.
+    // The element may run again after an abort.
     DSHeader* const program = ProgramOf(vi);
     QE* const element = program ? QEFromIdx(program, stop.node->words.qeIndex) : nullptr;
     if (!element || NodeCheckOf(element) != kIsParked) return;
-    // What it stopped for may have gone meanwhile: then nobody would let it go on.
+    // Breakpoints may have been removed meanwhile. Then the element must not wait, since nobody would let it go on.
     PendingNode& node = *stop.node;
     const uint8_t now = Debuggee::GetNodeByte(program, static_cast<int32_t>(node.words.firstIdx), NodeByte::kFlags);
     if (!(now & kNodeIsShown)) node.ClearReportBit();

@@ -1,8 +1,8 @@
-// Charts on panels that others see.
+// What charts ask of the layer that shows panels on other machines.
 #pragma once
 
 class StdGraph;
 
-// A user or a program clears one: the others are told. True: its program is on another machine, which clears it, and
-// says so then.
+// Tells other machines that a user or a program clears the chart. True when the chart's program runs on another
+// machine, which clears the chart and reports it.
 bool ClearChartElsewhere(const StdGraph* chart);

@@ -1,5 +1,5 @@
-// Which point of the data is nearest to the mouse or to a value. Points at even distances are computed, others looked
-// at one after the other: of equally near ones the first wins.
+// Finds the data point that is nearest to the mouse or to a value. The index of points at even distances is computed;
+// other points are searched one by one, and the first of equally near ones wins.
 #include <algorithm>
 #include <cmath>
 
@@ -12,7 +12,7 @@
 
 namespace {
 
-// What is no number, like the quotient of a step that is none, is the first point.
+// Limits an index to the points that exist. NaN, the result of dividing 0 by a step of 0, becomes 0.
 int32_t PinIndex(double index, int32_t count, PointStatus* status) {
     *status = index >= 0 && index <= count - 1 ? kPointFound : kPointPinned;
     return index > 0 ? static_cast<int32_t>(std::min<double>(index, std::max(count - 1, 0))) : 0;
@@ -60,7 +60,7 @@ bool AnalogBaseType::IsInPlotArea(int32_t plot, int32_t plotArea) {
     return entry && entry->port == plotArea;
 }
 
-// A point that lies beyond the end of its plot is taken when there is no other.
+// Finds the nearest point of all plots. Plots that don't reach the wanted place count only when there are no others.
 AnalogBaseType::Hit AnalogBaseType::NearestAmongAll(const PixelSearch& search, int32_t* plot) {
     Hit best, pinned;
     int32_t pinnedPlot = kNoPlot;

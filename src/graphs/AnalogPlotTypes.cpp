@@ -1,5 +1,5 @@
-// How the data of each kind become series, and what is done with those: drawing, ranges, mapping. Searches stand in
-// AnalogPlotSearch.cpp.
+// Turns the data of each kind of plot into series, draws these, finds their ranges and maps them to pixels. Searches
+// are in AnalogPlotSearch.cpp.
 #include "graphs/AnalogPlotTypes.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ PlotSeries SteppedSeries(const PlotValue& record, const PlotArray& values) {  //
     series.dx = record.Element(1).Number();
     return series;
 }
-// Of an array of two dimensions.
+// Takes one row or one column of an array with two dimensions as the values of a series.
 PlotSeries RowSeries(PlotSeries series, const PlotArray& values, int32_t plot, bool isColumn) {
     const ptrdiff_t rowSize = static_cast<ptrdiff_t>(values.size) * values.sizes[1];
     series.count = isColumn ? values.sizes[0] : values.sizes[1];
@@ -45,7 +45,7 @@ PlotSeries NoPoints() {
     series.isEven = false;
     return series;
 }
-// Points are clusters, of which two elements are shown.
+// Makes a series from an array of clusters, of which two elements are x and y.
 PlotSeries PointSeries(const PlotArray& points, uint32_t yElement) {
     PlotSeries series = NoPoints();
     series.count = points.Count();
@@ -66,9 +66,9 @@ PlotSeries PairSeries(const PlotArray& x, const PlotArray& y) {
     series.count = std::min(x.Count(), y.Count());
     return series;
 }
-// The real and the imaginary part are x and y.
+// Makes a series whose x and y are the real and the imaginary parts of complex numbers.
 PlotSeries ComplexSeries(const PlotArray& numbers) {
-    constexpr int32_t kPartOf = 3;  // behind the codes of real numbers come those of complex ones
+    constexpr int32_t kPartOf = 3;  // the distance from the type code of a complex number to that of its parts
     PlotSeries series = NoPoints();
     const int32_t code = numbers.type->BasicNumericCode();
     if (!numbers.type->IsComplex() || code <= kPartOf) {
@@ -237,7 +237,7 @@ LStrHandle ChartPlotType::GetGTOTypeName(int32_t) {
     return nullptr;
 }
 
-// What they all do
+// All kinds of analog plots
 
 LStrHandle AnalogBaseType::GetGTOTypeName(int32_t) {
     return NewPlotText(m_manner.nameText, m_manner.nameFormat, m_elementNumber);
@@ -251,7 +251,7 @@ void AnalogBaseType::Render(int32_t plot) {
     DrawPlot(record);
 }
 
-// A line that goes up and down.
+// Draws a line that goes up and down.
 void AnalogBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
     PlotData* const record = PlotPrivateData(*this, plot);
     if (!record) return;
@@ -292,7 +292,7 @@ MgErr AnalogBaseType::MapToPixels() {
         const int32_t plot = m_firstPlot + i;
         PlotData* const record = PlotPrivateData(*this, plot);
         const Scale *const x = GetPlotScale(kXScalePart, plot), *const y = GetPlotScale(kYScalePart, plot);
-        if (!record) break;  // the others have none either
+        if (!record) break;  // the plots after this one have no record either
         if (!x || !y) {
             result |= SetPointCount(record, 0);
             continue;
@@ -308,11 +308,11 @@ MgErr AnalogBaseType::MapToPixels() {
     return result;
 }
 
-// With a logarithmic scale the first x above 0 is the least that counts.
+// The least x that a logarithmic scale can show: the first one above 0.
 static double LeastForLog(double minimum, double maximum, double dx) {
     if (!(dx > 0) || !(minimum <= 0)) return minimum;
     double least = minimum + (std::floor(-minimum / dx) + 1) * dx;
-    if (least <= 0) least += dx;  // rounded
+    if (least <= 0) least += dx;  // a rounding error can leave it at 0
     return least > 0 && least <= maximum ? least : minimum;
 }
 

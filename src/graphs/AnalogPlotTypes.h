@@ -13,14 +13,14 @@ struct PlotSeries {
     double XAt(int32_t index) const { return isEven ? x0 + index * dx : x.Value(index); }
 };
 
-// How the kinds of plots differ in what is asked of them.
+// How the kinds of analog plots differ from each other.
 struct PlotManner {
-    int32_t nameText;            // of the list of plots' names
-    const char* nameFormat;      // without that list
-    bool onlyVertical = false;   // distances in pixels
+    int32_t nameText;            // the number of the application's text for the plot's name; 0: none
+    const char* nameFormat;      // the plot's name when that text is missing
+    bool onlyVertical = false;   // searches compare only vertical distances, in pixels
     bool widensForLog = false;   // a logarithmic x scale begins with the first x above 0
     bool mayLackPoints = false;  // plots that were not mapped take part in searches, but aren't found
-    bool takesLastPlot = false;  // for one that it doesn't have
+    bool takesLastPlot = false;  // searches in a plot that isn't here use the last one
 };
 
 class AnalogBaseType : public GraphTypeObject {
@@ -42,11 +42,11 @@ protected:
         : GraphTypeObject(graph, data, firstPlot, dataKind, elementNumber), m_manner(manner) {}
 
     bool HasPoints() const;
-    virtual PlotSeries GetPlotData(int32_t plot) const = 0;  // counted from its first one
+    virtual PlotSeries GetPlotData(int32_t plot) const = 0;  // plot: counted from this object's first plot
     PlotValue Value() const { return {m_data.type, static_cast<const uint8_t*>(m_data.data)}; }
 
 private:
-    struct Hit {  // index -1: none
+    struct Hit {  // index -1: nothing was found
         int32_t index = -1;
         PointStatus status = kNoPlotData;
         double distance = 0;
@@ -89,7 +89,7 @@ private:
     PlotSeries GetPlotData(int32_t plot) const override;
 };
 
-// Charts draw their history, so that what a program adds to it is no plot.
+// The new value of a chart has no points here, since charts draw their history.
 class ChartPlotType final : public AnalogBaseType {
 public:
     ChartPlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);

@@ -69,7 +69,7 @@ void DeleteAllAnnotations(StdGraph* graph) {
     oUpdate(graph, 0);
 }
 
-// The dialog.
+// The dialog for a new annotation.
 
 namespace {
 
@@ -103,7 +103,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
 MgErr CreateAnnotationDialog(StdGraph* graph, Point where) {
     ObjectHeap* const dialog = LoadEngineDialog(9750, HandleEvent, nullptr);
     if (!dialog) return kErrNoMemory;
-    if (!ItemCount(graph->graphData->plots)) SetNumPlots(graph, 1);  // that of an intensity graph has no record yet
+    if (!ItemCount(graph->graphData->plots)) SetNumPlots(graph, 1);  // an intensity graph may have no plot record yet
     const GraphList<PlotData> plots = graph->graphData->plots;
     for (int32_t i = 0; i < ItemCount(plots); i++) {
         const LStrHandle name = (*plots)->items[i].plotName;

@@ -10,6 +10,6 @@ struct NewAnnotation {
     bool hasArrow = true, nameStays = false;
 };
 MgErr AddAnnotation(StdGraph* graph, const NewAnnotation& annotation);
-MgErr CreateAnnotationDialog(StdGraph* graph, Point where);  // asks the user what it is
+MgErr CreateAnnotationDialog(StdGraph* graph, Point where);  // asks the user for the annotation's name and looks
 void DeleteAnnotation(StdGraph* graph, int32_t annotation);
 void DeleteAllAnnotations(StdGraph* graph);

@@ -1,5 +1,5 @@
-// Plots and scales have legends that are arrays of clusters. Such an array has one element, which goes from cell to
-// cell. For the UI thread.
+// The legends of plots and scales are arrays of clusters. Such an array has a single element object, which is moved
+// from cell to cell. For the UI thread.
 #pragma once
 #include <algorithm>
 
@@ -9,13 +9,15 @@
 inline IndexArray* AsArrayLegend(BasicObject* part) {
     return ObjIsKindOf(part, kArrayClass) ? static_cast<IndexArray*>(part) : nullptr;
 }
-inline BasicObject* ElementOfLegendRow(const IndexArray& legend, int32_t element) {  // null when there is none
+// Null when the row has no such part.
+inline BasicObject* ElementOfLegendRow(const IndexArray& legend, int32_t element) {
     const DDO* const row = legend.Element();
     const ObjList* const elements =
         ObjIsKindOf(row, kClusterClass) ? static_cast<const StdCluster*>(row)->ddoList : nullptr;
     return elements && elements->count > element ? elements->At(element) : nullptr;
 }
-// With the element in the place of each row that can be seen: function(row). False ends it. count: of all rows.
+// Calls function(row) for each visible row, with the element object moved there. Ends when the function answers false.
+// count: the number of all rows.
 template <class Function>
 void ForEachArrayRow(IndexArray* legend, int32_t count, const Function& function) {
     const Point saved = legend->cell;

@@ -33,7 +33,7 @@ DSHeader* ProgramOf(const StdGraph* chart) {
     return ProgramOf(HeapGetVI(chart->heap));
 }
 
-// What an entry is, or an element of a row.
+// The type of a history's entry, or of the elements when entries are rows.
 struct EntryType {
     TDImpPtr element;  // a number, a cluster of numbers or a waveform
     int32_t kind;      // PlotDataKind
@@ -58,7 +58,8 @@ int32_t WordOf(const ChartHistoryRing& ring, int32_t index) {
 int32_t CapacityOf(const ChartHistoryRing& ring) {
     return WordOf(ring, 0);
 }
-// The bytes of an entry; 0 when its elements are not of the type, or the buffer holds less than its capacity says.
+// The size of an entry in bytes. 0 when the ring's elements have another type, or its buffer is too small for its
+// capacity.
 int64_t EntrySize(const StripChartRec& record, const ChartHistoryRing& ring, const EntryType& type) {
     if (record.elementSize < 1 || uint32_t(record.elementSize) != type.element.DataSize()) return 0;
     const int64_t size = int64_t{record.elementSize} * (type.hasRows ? WordOf(ring, 1) : 1);
@@ -67,7 +68,7 @@ int64_t EntrySize(const StripChartRec& record, const ChartHistoryRing& ring, con
     return record.dataOffset + size * capacity <= DSGetHandleSize(ring.buffer) ? size : 0;
 }
 
-// A row of waveforms, as an array of its own that borrows them.
+// Appends a row of waveforms, as an array that borrows them.
 MgErr AppendWaveformRow(const StripChartRec& record, const uint8_t* row, int32_t length, ChartHistoryRing* ring,
                         const TDImpPtr& element) {
     const size_t offset = element.AlignOffset(4), bytes = size_t(length) * size_t(record.elementSize);
@@ -82,14 +83,15 @@ MgErr AppendWaveformRow(const StripChartRec& record, const uint8_t* row, int32_t
     return SpectroAccum(record.elementSize, record.dataOffset, input, ring, {});
 }
 
-// The ring that is shown is like the other one, but empty.
+// Makes the ring that the panel reads: empty, but with the layout of the ring that the program fills.
 bool MakeShownRing(StripChartRec* record, const EntryType& type) {
     const ChartHistoryRing& added = record->added;
     ChartHistoryRing& shown = record->shown;
     const bool fits = CapacityOf(shown) == CapacityOf(added) && (!type.hasRows || WordOf(shown, 1) == WordOf(added, 1));
     if (fits && EntrySize(*record, shown, type)) return true;
     const bool hasWaveforms = IsWaveformKind(type.kind);
-    if (CapacityOf(shown) && hasWaveforms) return type.hasRows;  // the row comes with its new length
+    // The ring is replaced when a row with the new length comes.
+    if (CapacityOf(shown) && hasWaveforms) return type.hasRows;
     const size_t header = type.hasRows ? 8 : 4, bytes = type.hasRows && hasWaveforms
                                                             ? size_t(record->dataOffset)
                                                             : size_t(DSGetHandleSize(added.buffer));
@@ -101,7 +103,7 @@ bool MakeShownRing(StripChartRec* record, const EntryType& type) {
     return true;
 }
 
-// A program whose data say nothing of a chart's length gets the usual one.
+// Sets up the record of a program that doesn't know the chart's length: the chart gets the usual length.
 void SetUpRecordLocked(StripChartRec* record, const EntryType& type) {
     constexpr int32_t kUsualCapacity = 1024;
     ChartHistoryRing& added = record->added;
@@ -115,7 +117,7 @@ void SetUpRecordLocked(StripChartRec* record, const EntryType& type) {
     reinterpret_cast<int32_t*>(*added.buffer)[0] = kUsualCapacity;
 }
 
-// Whether there was anything.
+// Moves the new entries from the program's ring to the panel's. False when there are none.
 bool TakeAdded(StripChartRec* record, const EntryType& type) {
     if (!record->mutex) return false;
     const ThMutexScope hold(record->mutex);
@@ -125,7 +127,7 @@ bool TakeAdded(StripChartRec* record, const EntryType& type) {
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
     if (count < 1 || !size || !MakeShownRing(record, type)) return false;
     ChartHistoryRing& shown = record->shown;
-    const int32_t lost = std::max(added.total - count, 0);  // they were too many for the ring
+    const int32_t lost = std::max(added.total - count, 0);  // entries that the ring had no room for
     if (lost <= INT32_MAX - count - shown.total) shown.total += lost;
     const int32_t first = ((added.position - count) % capacity + capacity) % capacity;
     const auto append = [&](int32_t slot, int32_t entries) {
@@ -152,7 +154,7 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
     DSHeader* const program = ProgramOf(chart);
     if (!program || !program->isInitialised) return nullptr;
     if (chart->histDSOffset) return ChartRecordAt(program, chart->histDSOffset);
-    const auto item = uint32_t(std::max(chart->histTDOffset, 0));  // as the panel was saved
+    const auto item = uint32_t(std::max(chart->histTDOffset, 0));  // the type's number in the saved panel
     const uint32_t place =
         item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec), alignof(StripChartRec)) : 0;
     if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
@@ -179,10 +181,11 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     const int32_t capacity = CapacityOf(ring), count = size ? std::clamp(ring.total, 0, capacity) : 0;
     const int32_t length = type.hasRows ? WordOf(ring, 1) : 1;
     const bool isTable = out.type.NumDims() == 2;
-    const bool isTransposed = isTable && !IsWaveformKind(type.kind) && chart->graphData &&  // as it is written
+    // Programs may write the table with rows and columns exchanged.
+    const bool isTransposed = isTable && !IsWaveformKind(type.kind) && chart->graphData &&
                               chart->graphData->flags & GraphPrivateData::kTransposed;
     QXDataPtr array = out;
-    if (type.hasRows && !isTable) {  // an element for each row
+    if (type.hasRows && !isTable) {  // the array has an element for each row
         if (const MgErr err = array.SetArraySize(count)) return err;
     } else if (isTable) {
         if (const MgErr err = isTransposed ? array.SetArraySize2D(length, count) : array.SetArraySize2D(count, length))
@@ -219,14 +222,14 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     return kErrNone;
 }
 
-// The history of a chart of dynamic data has such a value for each row.
+// True when the chart shows dynamic data: then its history has a dynamic value for each row.
 static bool AreDynamicRows(const StdGraph* chart, const TDImpPtr& values) {
     const bool isArray = values.IsArray() && values.NumDims() == 1;
     const TDImpPtr& row = isArray ? GetEltTDRFromContainer(values) : values;
     return row.IsExpressDynamic() && ObjGetTDR(chart).IsExpressDynamic();
 }
 
-// What a program would append: a value, or each of an array.
+// Appends what a program writes: a value, or all values of an array.
 static MgErr AppendLocked(const StdGraph* chart, StripChartRec* record, const EntryType& type,
                           const QXDataPtr& values) {
     SetUpRecordLocked(record, type);
@@ -277,7 +280,8 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     if (!record || !record->mutex || !ChartTakesHistory(chart, values.type)) return kErrBadArg;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
-    if (!HasSameLayout(given, type.element) && !AreDynamicRows(chart, values.type)) {  // other numbers are converted
+    // Numbers of another type are converted.
+    if (!HasSameLayout(given, type.element) && !AreDynamicRows(chart, values.type)) {
         QXLocalValue converted(values.type.IsArray() ? MakeArrayTD(values.type.NumDims(), type.element) : type.element);
         const MgErr err = converted.CopyFrom(values);
         return err ? err : WriteChartHistory(chart, converted);
@@ -319,7 +323,7 @@ MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size) {
     ChartHistoryRing& added = record->added;
     if (uint32_t(record->elementSize) != type.element.DataSize()) return kErrBadArg;
     const auto present = [&] { return int64_t{record->shown.total} + added.total; };
-    if (present() + count > total)  // it was cleared there
+    if (present() + count > total)  // the chart has been cleared on the other machine
         for (ChartHistoryRing* const ring : {&record->shown, &added}) ring->total = ring->held = ring->position = 0;
     if (count && length) {
         const auto* const first = static_cast<const uint8_t*>(ArrayElts(points.type, array));
@@ -408,12 +412,12 @@ ChartHistory::ChartHistory(const StdGraph* chart) {
     if (std::any_of(m_plots.begin(), m_plots.end(), isOutside)) m_plots.clear();
 }
 
-int32_t ChartHistory::SlotOf(int64_t entry) const {  // the ring's position is the slot that comes next
+int32_t ChartHistory::SlotOf(int64_t entry) const {  // m_position is the slot for the next entry
     const int64_t back = m_end - entry;
     return int32_t(((m_position - back) % m_capacity + m_capacity) % m_capacity);
 }
 
-// Those of a run lie side by side.
+// Calls function(first, count) for runs of entries that are adjacent in memory.
 template <class Function>
 void ChartHistory::ForEachRun(int64_t first, int64_t end, const Function& function) const {
     while (first < end) {
@@ -470,7 +474,7 @@ ChartHistory::Span ChartHistory::XSpan() const {
     return span;
 }
 
-// Without a step that leads anywhere only its last sample counts.
+// Finds the samples between two values of x. Without a usable step only the waveform's last sample counts.
 void ChartHistory::WaveformView::Find(double from, double to, int32_t* first, int32_t* last) const {
     const int32_t end = count - 1;
     *first = step < 0 ? 0 : end;
@@ -508,7 +512,7 @@ void ChartHistory::Read(int32_t plot, double from, double to, double shift, Char
         });
         return;
     }
-    // One more at the front, so that the line begins outside.
+    // Includes one sample before the range, so that the line begins outside of it.
     WaveformView before = {};
     const int64_t begin = FirstBefore(plot, from);
     for (int64_t entry = begin - 1; entry >= First() && !before.count; entry--) before = Waveform(plot, entry);

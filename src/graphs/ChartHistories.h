@@ -14,26 +14,27 @@ class QxVariant;
 class StdGraph;
 struct StripChartRec;
 
-StripChartRec* FindChartRecord(const StdGraph* chart);  // null when its program has none
+StripChartRec* FindChartRecord(const StdGraph* chart);  // null when the chart's program has none
 void EmptyChartHistory(const StdGraph* chart);
-MgErr AddToChartHistory(const StdGraph* chart, const void* value);  // of the chart's type, as its program does
-// As an array of what was written, the oldest first. Of charts with rows it has two dimensions, or its elements are
-// dynamic data.
+MgErr AddToChartHistory(const StdGraph* chart, const void* value);  // value: of the chart's type
+// Gives the history as an array, the oldest entry first. The history of a chart with rows has two dimensions, or its
+// elements are dynamic data.
 MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out);
-bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values);    // of that type
-MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values);  // in the place of the present one
-MgErr CopyChartHistory(const StdGraph* from, const StdGraph* to);  // unless that one keeps values of another type
+// True when it can be a history of these values.
+bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values);
+MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values);  // replaces the present history
+MgErr CopyChartHistory(const StdGraph* from, const StdGraph* to);  // does nothing when the histories have other types
 
-// Of a chart whose program runs on another machine: points since the last reset, and as a flat array the last of them,
-// of which those that it doesn't have are added. What such a chart has lasts until it is dropped.
+// For a chart whose program runs on another machine. The bytes are the number of points since the last reset, and a
+// flat array of the last points: those that are missing here are added. The record lasts until it is dropped.
 MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size);
 void DropChartRecord(const StdGraph* chart);
 
-// The history of a chart whose program has none: when it is on its panel, and when it goes.
+// Makes and disposes the history of a chart whose program has none.
 MgErr MakeOwnChartRecord(StdGraph* chart);
 void DisposeOwnChartRecord(StdGraph* chart);
 
-struct ChartSamples {  // y is no number where the line breaks
+struct ChartSamples {  // y is NaN where the line breaks
     std::vector<double> x, y;
 
     void Add(double atX, double atY) {
@@ -44,30 +45,31 @@ struct ChartSamples {  // y is no number where the line breaks
 
 class ChartHistory {
 public:
-    explicit ChartHistory(const StdGraph* chart);  // with all that the program has added until now
+    explicit ChartHistory(const StdGraph* chart);  // takes over all that the program has added until now
 
     int32_t PlotCount() const { return int32_t(m_plots.size()); }  // 0: there is nothing to show
     bool IsTimed() const { return m_isTimed; }
     int64_t End() const { return m_end; }
-    int64_t First() const { return m_end > m_capacity ? m_end - m_capacity : 0; }  // the oldest that it still has
+    // The oldest entry that is still kept.
+    int64_t First() const { return m_end > m_capacity ? m_end - m_capacity : 0; }
     int32_t Capacity() const { return m_capacity; }
-    bool IsNew() const { return m_isNew; }  // something came since it was looked at
+    bool IsNew() const { return m_isNew; }  // entries have come since the last look
 
     struct Span {
-        double first, last;  // first > last: there is none
+        double first, last;  // first > last: there are no values
     };
-    Span XSpan() const;  // of all plots
-    // The samples from one place to another, and the next ones beyond; shifted so far to the right.
+    Span XSpan() const;  // the x values of all plots
+    // Reads the samples between two values of x, and the next sample on either side. shift is added to each x.
     void Read(int32_t plot, double from, double to, double shift, ChartSamples* out) const;
     void FindExtremes(int32_t plot, double from, double to, bool positiveOnly, double* least, double* most,
                       bool* found) const;
-    const QxVariant* LastAttributes(int32_t plot) const;  // of its last waveform; borrowed, or null
-    PlotArray Rows() const;                               // of an intensity chart: the whole ring
+    const QxVariant* LastAttributes(int32_t plot) const;  // of the plot's last waveform; borrowed, or null
+    PlotArray Rows() const;                               // the whole ring of an intensity chart
     int32_t SlotOf(int64_t entry) const;
 
 private:
     struct PlotPlace {
-        uint32_t offset;  // within an entry
+        uint32_t offset;  // bytes from the beginning of an entry
         int32_t typeCode;
     };
     struct WaveformView {
@@ -81,7 +83,7 @@ private:
     };
     const uint8_t* At(int64_t entry) const { return m_slots + SlotOf(entry) * m_stride; }
     WaveformView Waveform(int32_t plot, int64_t entry) const;
-    int64_t FirstBefore(int32_t plot, double x) const;  // the last waveform that begins there or earlier
+    int64_t FirstBefore(int32_t plot, double x) const;  // the last waveform that begins at x or earlier
     template <class Function>
     void ForEachRun(int64_t first, int64_t end, const Function& function) const;
 

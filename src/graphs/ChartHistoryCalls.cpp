@@ -1,4 +1,4 @@
-// What the histories of charts ask of panels.
+// What the histories of charts need from panels.
 #include "data/Above.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
@@ -14,8 +14,8 @@ StdGraph* AsChart(BasicObject* object) {
 
 }  // namespace
 
-// A program's thread calls this with the history locked. The panel's own ring follows from the values that come; so all
-// that is left is to draw the chart again.
+// Called by a program's thread, with the history locked. The panel brings its own ring up to date when it takes new
+// values, so only the chart must be drawn again.
 void DrawResetChart(BasicObject* chart) {
     if (!AsChart(chart)) return;
     const UserProc draw = [](uint64_t heapAddress, uint64_t uid, uint64_t, uint64_t) {

@@ -14,14 +14,14 @@
 
 namespace {
 
-// The samples of one plot that show between two values of the x scale, and the next ones beyond.
+// Reads the visible samples of a plot between two values of the x scale, and the next sample on either side.
 void ReadVisible(const StdGraph* chart, const ChartHistory& history, const XRange& range, int32_t plot, double from,
                  double to, ChartSamples* out) {
     history.Read(plot, std::max(from, range.lower), std::min(to, range.upper), 0, out);
     if (!IsSweep(chart)) return;
     const double newest = history.XSpan().last;
     if (newest < range.lower || newest >= range.upper || to <= newest) return;
-    // Behind the line are those of the sweep before.
+    // To the right of the newest value a sweep chart still shows the sweep before.
     ChartSamples before;
     history.Read(plot, std::max(from, newest) - range.Width(), std::min(to, range.upper) - range.Width(), range.Width(),
                  &before);
@@ -31,7 +31,7 @@ void ReadVisible(const StdGraph* chart, const ChartHistory& history, const XRang
         if (before.x[i] > newest) out->Add(before.x[i], before.y[i]);
 }
 
-// Of many samples in a column of pixels the first, the last and the extremes draw the same.
+// Thins out the samples that share a column of pixels: the first, the last and the extremes draw the same line.
 void ThinOut(const ScaleMap& map, ChartSamples* samples) {
     const size_t count = samples->x.size();
     if (count < 8 * size_t(std::abs(map.pixelEnd - map.pixelStart)) + 100) return;
@@ -41,7 +41,7 @@ void ThinOut(const ScaleMap& map, ChartSamples* samples) {
     size_t kept = 0;
     for (size_t first = 0, end; first < count; first = end) {
         size_t least = first, most = first;
-        const auto goesOn = [&](size_t i) {  // a gap is a run of its own
+        const auto goesOn = [&](size_t i) {  // a gap ends the run
             return i < count && columns[i] == columns[first] && !std::isnan(samples->y[i - 1] + samples->y[i]);
         };
         for (end = first + 1; goesOn(end); end++) {
@@ -71,7 +71,7 @@ MgErr MapPlots(StdGraph* chart, const ChartHistory& history, double from, double
     map.pixelStart += shift;
     map.pixelEnd += shift;
     MarkReferencedPlots(chart->graphData);
-    ChartSamples samples;  // its room serves all plots
+    ChartSamples samples;  // one buffer for all plots
     for (int32_t i = 0; i < ItemCount(chart->graphData->plots); i++) {
         PlotData* const plot = ItemAt(chart->graphData->plots, i);
         const Scale* const y = FindScale(chart, kYScalePart, plot->yScale);

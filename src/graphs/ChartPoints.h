@@ -5,7 +5,7 @@
 class ChartHistory;
 class StdGraph;
 
-// The points of all plots between two values of the x scale, moved so many pixels to the right.
+// Maps the samples of all plots between two values of the x scale to pixels, moved to the right by shift pixels.
 MgErr MapPlots(StdGraph* chart, const ChartHistory& history, double from, double to, int32_t shift);
-// Drawing doesn't keep the points of all plots in place: this brings them to where they show.
+// Maps the samples of all plots to where they show. Drawing a chart leaves their places out of date.
 void MapChart(StdGraph* chart);

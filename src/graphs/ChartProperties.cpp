@@ -1,5 +1,5 @@
-// What charts have beside the properties of all graphs: their history, how they go on when they are full, and the
-// colours of intensity charts and graphs.
+// The properties that only charts have: their history, how they go on when they are full, and the colours of intensity
+// charts and graphs.
 #include <algorithm>
 #include <cmath>
 
@@ -26,7 +26,7 @@ namespace {
 
 uint32_t UpdateModeProperty(StdGraph* chart, PropCall& call) {
     if (!call.IsRead()) {
-        const int32_t mode = std::clamp(call.TakeInt32(), -1, 3);  // those at the ends are no modes
+        const int32_t mode = std::clamp(call.TakeInt32(), -1, 3);  // -1 and 3 are refused, as all values beyond them
         return SetChartUpdateMode(chart, mode + 1, call.suppressDraw, call.useUpdate);
     }
     const int32_t first = IsIntensityType(chart->graphType) ? kIntensitySweepChart : kSweepChart;
@@ -45,7 +45,7 @@ uint32_t HistoryProperty(StdGraph* chart, PropCall& call) {
     if (value.data) {
         if (const MgErr err = WriteChartHistory(chart, value)) return call.Fail(err);
     }
-    // The newest one shows at the end of the range.
+    // Moves the range so that the newest value shows at its end.
     double first, last;
     Scale* const x = FindScale(chart, kXScalePart);
     if (x && GetChartXRange(chart, &first, &last) && last > x->map.UpperEnd())
@@ -60,7 +60,7 @@ uint32_t CurrentPlotProperty(StdGraph* chart, PropCall& call) {
     return IndexProperty(&chart->activePlot, ItemCount(chart->graphData->plots), call);
 }
 
-// A digital display for each plot.
+// True when the chart shows a digital display for each plot.
 uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
     QXDataPtr array = call.Value();
     if (!array.data) return 0;
@@ -87,7 +87,7 @@ uint32_t IsStacked(StdGraph* chart, PropCall& call) {
 
 }  // namespace
 
-// Of the scale that shows the colours.
+// A reference to the scale that shows the colours.
 
 static const char kNoZScale[] = "Intensity graph has no zscale";
 
@@ -95,7 +95,7 @@ uint32_t ZScaleRefProperty(StdGraph* graph, PropCall& call) {
     return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleRefClass, call);
 }
 
-// Whether the range is independent of the markers, and the table of colours counts.
+// True when the colours come from the table of colours, and the range doesn't depend on the markers.
 uint32_t UsesTableProperty(StdGraph* graph, PropCall& call) {
     Scale* const z = FindScale(graph, kZScalePart);
     if (!z) return FailWithoutData(kNoZScale, call);

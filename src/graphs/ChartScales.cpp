@@ -13,9 +13,9 @@ namespace {
 double PixelsPerValue(const ScaleMap& map) {
     return (double(map.pixelEnd) - map.pixelStart) / (map.maximum - map.minimum);
 }
-constexpr double kMostPixels = 1e15;  // beyond it they can't be told apart
+constexpr double kMostPixels = 1e15;  // doubles beyond it don't tell single pixels apart
 double FirstPixel(const ScaleMap& map, double by = 0) {
-    constexpr double kAlwaysUp = 1e-6;  // halves are rounded alike, however they were computed
+    constexpr double kAlwaysUp = 1e-6;  // so that halves are always rounded up, in spite of rounding errors
     return std::round((map.minimum + by) * PixelsPerValue(map) + kAlwaysUp);
 }
 
@@ -23,7 +23,7 @@ void ShiftRange(Scale* x, double by) {
     ScaleMap& map = x->map;
     map.minimum += by;
     map.maximum += by;
-    if (map.increment > 0) {  // the first marker of the range, whole increments away
+    if (map.increment > 0) {  // moves the first marker into the range by whole increments
         map.start += std::ceil((map.LowerEnd() - map.start) / map.increment) * map.increment;
         if (!std::isfinite(map.start)) map.start = map.LowerEnd();
     }
@@ -39,7 +39,7 @@ ChartMove SetRange(Scale* x, double lower, double upper) {
     return {changed};
 }
 
-// The range that the x scale gets when it fits, or when it is longer than the history can be.
+// True when the x scale is fitted to the values.
 bool XScaleFits(const StdGraph* chart) {
     return chart->objFlags & kGraphFitX && ScaleFitIsOn(chart, kXScalePart, 0);
 }
@@ -58,7 +58,7 @@ ChartMove FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double new
     if (!range.IsGood() || !std::isfinite(newest)) return {};
     if (!NearlyGreater(newest, range.upper) && !NearlyGreater(range.lower, newest)) return {};
     const double width = range.Width(), start = newest - width;
-    // Numbers begin at 0.
+    // Without any overlap the range is set anew. Entries are counted from 0, so it doesn't begin below.
     if (start > range.upper || newest < range.lower) {
         const double first = isTimed ? start : std::max(start, 0.0);
         return SetRange(x, first, first + width);
@@ -67,7 +67,7 @@ ChartMove FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double new
     if (!IsStrip(chart)) {
         const double by = std::ceil((newest - range.upper) / width) * width;
         ShiftRange(x, by);
-        return {true};  // the marks and their grid lines needn't come where they were
+        return {true};  // markers and grid lines may have other places now
     }
     const double by = newest - range.upper, old = FirstPixel(map), next = FirstPixel(map, by);
     if (map.mappingMode == kLogarithmicMapping || !(std::fabs(old) < kMostPixels && std::fabs(next) < kMostPixels))

@@ -1,5 +1,5 @@
-// How the scales of charts follow their values: the x scale so that the newest ones show, and others to what there is
-// when they fit. For the UI thread.
+// How the scales of charts follow the values: the x scale shows the newest ones, and the others are fitted to the
+// visible values. For the UI thread.
 #pragma once
 #include <cmath>
 
@@ -14,7 +14,7 @@ inline bool IsStrip(const StdGraph* chart) {
     return chart->graphType == kStripChart || chart->graphType == kIntensityStripChart;
 }
 
-// What the x scale shows, in ascending order.
+// The range of the x scale, in ascending order.
 struct XRange {
     explicit XRange(const Scale* x) : lower(x->map.LowerEnd()), upper(x->map.UpperEnd()) {}
     double Width() const { return upper - lower; }
@@ -23,23 +23,25 @@ struct XRange {
 };
 
 struct ChartMove {
-    bool isNewRange = false;  // nothing of the picture is where it was
-    int32_t pixels = 0;       // else it has moved to the left by so many
+    bool isNewRange = false;  // the whole picture must be drawn again
+    int32_t pixels = 0;       // otherwise: the picture has moved to the left by so many pixels
 };
 
-// The newest value shows when one has come, unless the user scrolls. fits: the range may also become that of all
+// Moves the range so that a new value shows, unless the user is scrolling. fits: the range may also be fitted to all
 // values.
 ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& history, const ChartHistory::Span& span,
                         bool fits, bool isNew);
-MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range);  // to what the x scale shows
-// A chart that has just been loaded or copied shows the newest entries, as far as there are any.
+// Fits them to the values in the range of the x scale.
+MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range);
+// Shows the newest entries of a chart that has just been loaded or copied.
 void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history);
-void FitChart(StdGraph* chart);  // the scales that fit, to all that it has kept
-bool GetChartXRange(const StdGraph* chart, double* first, double* last);  // of all that it has kept; false: nothing
+void FitChart(StdGraph* chart);  // fits scales to the whole history, if they are set to fit
+// The x values of the whole history; false when it is empty.
+bool GetChartXRange(const StdGraph* chart, double* first, double* last);
 
-// The picture of a strip chart moves by whole pixels, its range by whole values. So that samples stay where they were
-// drawn, everything is drawn where the range would begin on a pixel; that is less than a pixel away.
-class RangeOnPixels {  // as long as it lives
+// The picture of a strip chart moves by whole pixels, but its range by whole values. So that samples stay where they
+// were drawn, this class moves the range by less than a pixel, so that it begins on a pixel.
+class RangeOnPixels {  // the destructor moves the range back
 public:
     RangeOnPixels(const StdGraph* chart, Scale* x);
     ~RangeOnPixels();

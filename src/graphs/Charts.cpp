@@ -37,17 +37,17 @@
 #include "windows/ClipScope.h"
 #include "windows/Scrolling.h"
 
-// The pixmap of a strip chart is twice as wide as what shows, which begins at column `offset`. So scrolling draws only
-// what comes in; at the pixmap's end what remains is copied back to its beginning.
+// The pixmap of a strip chart is twice as wide as its visible part, which begins at column `offset`. So scrolling draws
+// only the new columns. At the end of the pixmap the visible part is copied back to the beginning.
 struct ChartPicture {
     bool isValid = false;
-    uint64_t look = 0;  // of all that it was drawn with, but the range of the x scale
+    uint64_t look = 0;  // a fingerprint of all settings that it was drawn with, but for the range of the x scale
     double minimum = 0, maximum = 0;
-    double newest = 0;  // the x of the last sample in it
-    int64_t end = 0;    // entries that were there
+    double newest = 0;  // the x of the last sample in the picture
+    int64_t end = 0;    // the number of entries when it was drawn
     uint32_t pixmap = 0;
     int32_t offset = 0;
-    bool isInPart = false;  // the window had only a part of it drawn while there were new entries
+    bool isInPart = false;  // an exposed part of the window was drawn while there were new entries
 };
 
 namespace {
@@ -115,7 +115,7 @@ double ValueAt(const ScaleMap& map, int32_t pixel) {
     return value;
 }
 
-// While it lives the plots have points of their own for a part of the picture.
+// While this object lives, the plots have other points: those for a part of the picture.
 class PartialPoints {
 public:
     explicit PartialPoints(GraphList<PlotData> plots) : m_plots(plots) {
@@ -144,7 +144,7 @@ private:
     std::vector<Kept> m_kept;
 };
 
-// How far the drawing of a sample reaches to its sides.
+// The number of pixels to either side that drawing a sample can change.
 int32_t ReachOfSamples(const StdGraph* chart, const ChartHistory& history, const ScaleMap& map) {
     int32_t reach = 2;
     for (int32_t i = 0; i < ItemCount(chart->graphData->plots); i++) {
@@ -153,14 +153,15 @@ int32_t ReachOfSamples(const StdGraph* chart, const ChartHistory& history, const
         reach = std::max(reach, plot.pointStyle ? 2 + 2 * std::max(width, 2) : 2 + width / 2);
         const bool hasSteps = HasSteps(plot.interp);
         if ((plot.fillStyle < kFillToPlot && plot.fillStyle & (kBars | kBarWidth)) || hasSteps) {
-            const double step = history.IsTimed() ? 0 : 1;  // bars are as wide as their distance
+            const double step = history.IsTimed() ? 0 : 1;  // bars are as wide as the distance between values
             reach = std::max(reach, 2 + std::abs(PixelAt(map, map.minimum + 2 * step) - map.pixelStart));
         }
     }
     return reach;
 }
 
-// A line where the next value of a sweep chart comes. Between its plot areas nothing would take it away again.
+// Draws a line where the next value of a sweep chart comes. It stays within the plot areas, since nothing would erase
+// it between them.
 void DrawSweepLine(const StdGraph* chart, const Scale* x, double at) {
     const int32_t h = PixelAt(x->map, at);
     const PenScope pen;
@@ -175,7 +176,7 @@ void DrawSweepLine(const StdGraph* chart, const Scale* x, double at) {
     });
 }
 
-struct Columns {  // of pixels, as they show
+struct Columns {  // columns of pixels on the screen
     int32_t left, right;
 };
 
@@ -202,7 +203,7 @@ public:
         if (m_pixmap && left < right)
             ShowGraphPixmap(m_chart, {m_inner.top, int16_t(left), m_inner.bottom, int16_t(right)}, m_picture.offset);
     }
-    void Scroll(int32_t pixels) {  // by less than its width
+    void Scroll(int32_t pixels) {  // pixels: less than the picture's width
         const int32_t old = m_picture.offset, next = old + pixels;
         m_picture.offset = next < 0 ? Width() : next > Width() ? 0 : next;
         if (m_picture.offset == next) return;
@@ -266,7 +267,7 @@ ChartPicture* PictureOf(StdGraph* chart) {
     return chart->picture;
 }
 
-bool HasPictures(const StdGraph* chart) {  // of the panel's author, behind or over the plots
+bool HasPictures(const StdGraph* chart) {  // pictures by the panel's author, behind or over the plots
     for (int32_t i = 0; i < ItemCount(chart->graphData->images); i++) {
         const PlotImages& images = (*chart->graphData->images)->items[i];
         if (images.plotPicBg || images.plotPicMg || images.plotPicFg) return true;
@@ -275,7 +276,8 @@ bool HasPictures(const StdGraph* chart) {  // of the panel's author, behind or o
 }
 
 bool PlotAreasNeedDraw(const StdGraph* chart, const Rect& inner) {
-    if (gPort.kind == kWindowImage && DDrawsPixels() && !WNeedsDraw(&inner)) return false;  // but a scale beside them
+    // Only a scale beside the plot areas is drawn.
+    if (gPort.kind == kWindowImage && DDrawsPixels() && !WNeedsDraw(&inner)) return false;
     bool any = false;
     chart->ForEachPart([&](BasicObject* part) {
         const bool isArea = part->IsKindOf(kPartClass) && static_cast<const Part*>(part)->partID == kContentPart;
@@ -284,7 +286,8 @@ bool PlotAreasNeedDraw(const StdGraph* chart, const Rect& inner) {
     return any;
 }
 
-// What the user draws out over the plots inverts them: it goes before some of them are painted, and comes back.
+// The rectangle that the user draws over the plots inverts their pixels. It is removed while some of them are painted,
+// and drawn again afterwards.
 class WithoutToolFeedback {
 public:
     explicit WithoutToolFeedback(const StdGraph* chart) : m_chart(DDrawsPixels() ? chart : nullptr) { Invert(); }
@@ -305,7 +308,7 @@ bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
     return WScrollRect(HeapGetWindow(chart->heap), r, 0, pixels);
 }
 
-// Plots are there, and have their attributes, as the newest values want them.
+// Brings the number of plots and their attributes up to date with the newest values.
 uint32_t PlotsFollow(StdGraph* chart, const ChartHistory& history) {
     const int32_t kept = std::max(PlotLegendRowCount(chart), GetPlotAreaBounds(chart));
     if (SetNumPlots(chart, history.PlotCount(), kept)) return kReplyFailed;
@@ -316,14 +319,15 @@ uint32_t PlotsFollow(StdGraph* chart, const ChartHistory& history) {
     return kReplyRedrawn;
 }
 
-// Whether new values can be drawn beside what shows.
+// True when new values can be added to the present picture.
 bool CanGoOn(const ChartPicture& picture, const StdGraph* chart, const ChartHistory& history, const ScaleMap& x) {
     return picture.isValid && !(chart->objFlags & kGraphRedrawAll) && DDrawsPixels() && !gBlinkingPlot &&
            history.End() >= picture.end && picture.pixmap == chart->cachedImage && !HasPictures(chart) &&
            x.minimum == picture.minimum && x.maximum == picture.maximum;
 }
 
-// Those of the values between shown and newest, and those that are empty as the picture has moved to the left.
+// Finds the columns to draw: those of the values between shown and newest, and those that became empty when the picture
+// moved to the left.
 Columns FindNewColumns(const StdGraph* chart, const ChartHistory& history, const ScaleMap& x, double shown,
                        double newest, int32_t moved, const Rect& inner) {
     int32_t from = PixelAt(x, shown), to = PixelAt(x, newest + (history.IsTimed() ? 0 : 1));
@@ -359,8 +363,9 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
 
     ChartPicture* const picture = PictureOf(chart);
     bool isWhole = !CanGoOn(*picture, chart, history, x->map);
-    const bool isNew = history.IsNew() || history.End() != picture->end;  // others may have taken them over
-    // Only a scale is drawn again; new values are drawn when they are displayed.
+    // Another caller may have taken over the new entries.
+    const bool isNew = history.IsNew() || history.End() != picture->end;
+    // A redrawn scale doesn't show new values: they are drawn when they are displayed.
     if (!isWhole && how.isRedrawn && !PlotAreasNeedDraw(chart, how.inner)) return 0;
     const ChartHistory::Span span = history.XSpan();
     ChartMove move;
@@ -377,7 +382,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     ChartPainter painter(chart, history, how.inner, picture, hasPixmap);
     isWhole |= move.isNewRange || look != picture->look || std::abs(move.pixels) >= painter.Width() ||
                span.last - picture->newest >= XRange(x).Width();
-    if (!hasPixmap) {  // the window is scrolled, and has lost what it wants to be drawn
+    if (!hasPixmap) {  // without a pixmap the window is scrolled; exposed parts of it are lost
         if (!isWhole && move.pixels) isWhole = !ScrollWindow(chart, how.inner, move.pixels);
         isWhole |= how.isRedrawn || picture->isInPart;
     }

@@ -1,25 +1,26 @@
-// Charts show the last of the values that their program has written: see ChartHistories.h. New ones are drawn beside
-// those that show already. On a strip chart these move to the left by whole pixels, together with the range of the x
-// scale; a scope chart begins again at its left end, and a sweep chart writes over what it showed before.
+// Charts show the last values that their program has written: see ChartHistories.h. New values are drawn beside those
+// on the screen. A strip chart moves these to the left by whole pixels, together with the range of the x scale; a scope
+// chart begins again at its left end, and a sweep chart writes over the old values.
 #pragma once
 #include "QXManager/Rectangles.h"
 #include "tdcore/QXDataPtr.h"
 
 class StdGraph;
 
-struct ChartPicture;  // what shows now; a chart's own
+struct ChartPicture;  // what a chart has drawn on the screen
 
 struct ChartDrawing {
-    Rect all, inner;  // the common rectangle of the plot areas, and without its frame
+    Rect all, inner;  // the rectangle around all plot areas, with and without its frame
     uint32_t areas;   // PlotAreaDrawing
-    bool isRedrawn;   // else there may be new values
+    bool isRedrawn;   // false: there may be new values
     bool mayFitScales;
 };
-uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // reply bits
-void ForgetChartPicture(StdGraph* chart);                      // all of it is drawn the next time
+uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // answers reply bits
+void ForgetChartPicture(StdGraph* chart);                      // the next drawing paints the whole chart
 void DisposeChartPicture(StdGraph* chart);
 bool ScrollsThroughPixmap(const StdGraph* chart);
-bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds);  // from those of the plot areas; false: there is no room
+// bounds: has the bounds of the plot areas at first. False when there is no room.
+bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds);
 
-QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot);  // of a chart's value, for its digital displays; null data:
-                                                           // none
+// The last value of a chart's plot, for its digital display. Without a value its data are null.
+QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot);

@@ -22,7 +22,7 @@ ChoiceMenu::ChoiceMenu(int32_t menuID) {
     NewListMenu(&m_menu, nullptr, menuID);
 }
 ChoiceMenu::~ChoiceMenu() {
-    DisposeMenu(m_menu);  // before those below it: it lets go of them
+    DisposeMenu(m_menu);  // before the menus below, which it still refers to
     for (const Pictures& pictures : m_pictures) DisposeMenu(pictures.menu);
 }
 
@@ -103,7 +103,8 @@ bool ChoiceMenu::Choose(int32_t menuID, int32_t item) {
 
 namespace {
 
-constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;  // as the question of the same menus
+// The event's number, the same as for the question before the menu opens.
+constexpr uint32_t kPlotMenuSelectionEvent = 0x4000004E;
 
 struct ColorPick {
     PickedColors colors;
@@ -151,7 +152,7 @@ bool ChoiceMenu::FindTag(const MenuChoice& choice, std::string* tag) const {
 
 bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made, const MenuPrograms& programs) {
     const ObjWatcher lives(object);
-    // Only one of the menus has colors.
+    // At most one of the menus has colors.
     const ChoiceMenu* colored = m_colorAction ? this : nullptr;
     for (const auto& below : m_menus)
         if (below->m_colorAction) colored = below.get();
@@ -174,7 +175,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
     }
     std::string tag;
     if (programs.again) FindTag(choice, &tag);
-    if (made && tag != made.tag) return false;  // something else is there now: a program has changed the graph
+    if (made && tag != made.tag) return false;  // a program has changed the graph, and the item is another one now
     choice.tag = tag;
     const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
                    event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;

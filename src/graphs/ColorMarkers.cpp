@@ -45,7 +45,7 @@ MgErr ScaleMarkerArrayResize(ScaleMap& map, int32_t count) {
         map.markers = reinterpret_cast<ScaleMarkerArrayHandle>(DSNewHClr(size));
         if (!map.markers) return kErrNoMemory;
     } else if (MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(map.markers), size)) {
-        if (count > (*map.markers)->count) return err;  // a smaller one keeps its room
+        if (count > (*map.markers)->count) return err;  // a shorter list may keep the larger memory
     }
     const int32_t old = (*map.markers)->count;
     if (count > old) std::memset((*map.markers)->markers + old, 0, size_t(count - old) * sizeof(ScaleMarker));
@@ -114,7 +114,7 @@ void FitColorMarkersToRange(Scale* scale) {
     ScaleMarker& last = all[markers->count - 1];
     const double first = all[0].value, span = last.value - first;
     if (first == lower && span == range) return;
-    if (!(span > 0)) {  // they have no distances to keep
+    if (!(span > 0)) {  // all markers have the same value, and no distances to keep
         for (int32_t i = 0; i < markers->count; i++) all[i].value = lower;
         if (markers->count > 1) last.value = lower + range;
         return;

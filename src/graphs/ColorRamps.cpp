@@ -17,12 +17,13 @@
 
 static uint32_t PaintedColorAt(const Scale* scale, double value) {
     uint32_t color = ColorOfScale(scale, value);
-    if (color >= kNoColor && scale->objFlags & Scale::kUsesColorTable) return 0xFFFFFF;  // it has none for that
+    // The table has no colour for this value.
+    if (color >= kNoColor && scale->objFlags & Scale::kUsesColorTable) return 0xFFFFFF;
     DResolveColor(&color);
     return color;
 }
 
-// Each line of pixels has one colour; lines that have the same one are painted together.
+// Paints the bar in lines of pixels. Adjacent lines of the same colour are painted together.
 static void DrawBar(const Scale* scale, const Cosmetic* ramp) {
     Rect area = ramp->bounds;
     DSelectNormPen(ramp->fgColor, 0);
@@ -56,7 +57,7 @@ static void DrawRing(const Scale* scale, const Cosmetic* ramp) {
                  outer = std::max(radiusOf(ends[0]), radiusOf(ends[1]));
     constexpr int32_t kMostDivisions = 4096;
     const int32_t divisions =
-        std::clamp(int32_t(outer * map.arcSpan), 1, kMostDivisions);  // one for each pixel outside
+        std::clamp(int32_t(outer * map.arcSpan), 1, kMostDivisions);  // one for each pixel of the outer edge
     const double step = map.arcSpan / divisions;
     const auto colorAt = [&](int32_t division) {
         const double part = (division + 0.5) / divisions;
@@ -75,7 +76,7 @@ static void DrawRing(const Scale* scale, const Cosmetic* ramp) {
         int32_t to = from + 1;
         while (to < divisions && colorAt(to) == color) to++;
         corners.clear();
-        const int32_t last = std::min(to + 1, divisions);  // under the next one, so that no gap shows
+        const int32_t last = std::min(to + 1, divisions);  // reaches below the next piece, so that no gap shows
         for (int32_t i = from; i <= last; i++) add(outer, map.arcStart - i * step);
         for (int32_t i = last; i >= from; i--) add(inner, map.arcStart - i * step);
         corners.push_back(corners[0]);

@@ -42,7 +42,7 @@ Tree* LegendOf(const StdGraph* graph) {
 std::string TagOfCursor(int32_t cursor) {
     return "CURSOR_" + std::to_string(cursor);
 }
-// The number behind a prefix; -1 when the tag is another one.
+// The number after the prefix; -1 when the tag begins otherwise.
 int32_t NumberIn(std::string_view tag, std::string_view prefix) {
     if (!tag.starts_with(prefix)) return -1;
     tag.remove_prefix(prefix.size());
@@ -123,7 +123,8 @@ private:
         return plots && plots->OwnsPlot(plot) ? TakeText(plots->GetPointValueString(position, plot, record))
                                               : std::string();
     }
-    // The cursor's own index is one of its plot. Others may have begun at another time, and have other steps.
+    // The position of x on another plot. The cursor's index holds only for its own plot: others may begin at another
+    // time, and have other steps.
     int32_t PositionOn(int32_t plot, double x) {
         GraphTypeObject* const plots = Plots();
         int32_t found = plot, position = -1;
@@ -173,7 +174,8 @@ void RebuildCursorLegend(StdGraph* graph) {
     for (int32_t i = 0; i < ItemCount(graph->graphData->cursors); i++)
         blocks.push_back(RowsOfCursor(graph, plots.get(), i).Make());
     SetLegendRows(legend, blocks);
-    for (int32_t item = 0; item < legend->Items().Count(); item++) {  // a cursor's plots have its font
+    // The rows of a cursor's plots have the cursor's font.
+    for (int32_t item = 0; item < legend->Items().Count(); item++) {
         const int32_t cursor = legend->Items().ParentOf(item);
         if (cursor >= 0) legend->Cells().looks.ShareFont({cursor, kNameColumn}, {item, kNameColumn});
     }
@@ -221,7 +223,7 @@ int32_t PlotOfLegendRow(const StdGraph* graph, int32_t row) {
     return NumberIn(legend->Items().At(item).tag, "CRSR_" + std::to_string(cursor) + "_PLOT_");
 }
 
-// Selecting.
+// The selected cursors.
 
 void ShowSelectedCursors(StdGraph* graph) {
     Tree* const legend = LegendOf(graph);
@@ -242,11 +244,11 @@ void SelectOnlyCursor(StdGraph* graph, int32_t cursor) {
     ShowSelectedCursors(graph);
 }
 
-// What the user does there.
+// What the user does in the legend.
 
 namespace {
 
-// A typed place moves the cursor along one axis, on its plot when it has one.
+// Moves the cursor along one axis to a typed value, and onto its plot if it has one.
 void MoveToTyped(StdGraph* graph, int32_t index, bool alongX, const std::string& typed) {
     CursorData* const cursor = ItemAt(MarksOf(graph, kCursorMarks), index);
     const MarkScales scales = ScalesOfMark(graph, *cursor);
@@ -284,7 +286,7 @@ void Rename(StdGraph* graph, int32_t index, const std::string& name) {
 
 }  // namespace
 
-// Names and values, but those of snapped cursors' own row.
+// True for names and values, except for those in the plot's row of a snapping cursor.
 static bool MayEditCell(const StdGraph* graph, Point where) {
     Tree* const legend = LegendOf(graph);
     CellIndex at;
@@ -305,7 +307,7 @@ static bool MayEditCell(const StdGraph* graph, Point where) {
 namespace {
 
 struct EditedCell {
-    std::string tag, text;  // of its row; no tag: none is being edited
+    std::string tag, text;  // tag: of the cell's row; empty when no cell is being edited
     int32_t column = 0;
 };
 EditedCell FindEditedCell(const Tree& legend) {
@@ -324,7 +326,7 @@ void TakeTypedText(StdGraph* graph, Tree* legend, const EditedCell& cell) {
     if (cell.column == kNameColumn && legend->Items().At(item).level == 0) Rename(graph, cursor, typed);
     if (cell.column == kXColumn || cell.column == kYColumn) MoveToTyped(graph, cursor, cell.column == kXColumn, typed);
 }
-void TakeSelection(StdGraph* graph, const Tree& legend) {  // and which cursors show their plots
+void TakeSelection(StdGraph* graph, const Tree& legend) {  // also notes which cursors show their plots
     const std::vector<std::string> selected = legend.SelectedTags();
     for (int32_t i = 0; i < ItemCount(graph->graphData->cursors); i++) {
         CursorData& cursor = (*graph->graphData->cursors)->items[i];
@@ -346,7 +348,7 @@ uint32_t OperateCursorLegend(StdGraph* graph, const ActionRecord& record, const 
     Tree* legend = LegendOf(graph);
     if (!legend) return operate();
     const ObjWatcher lives(graph);
-    legend->treeFlags |= Tree::kParentsSelectable;  // which a row is that has plots below it
+    legend->treeFlags |= Tree::kParentsSelectable;  // so that rows with plots below them can be selected, too
     const EditedCell cell = FindEditedCell(*legend);
     const bool isRefused = record.event.what == weMouseDown && legend->listboxFlags & BaseListbox::kEditsItems &&
                            !MayEditCell(graph, record.where);
@@ -369,7 +371,7 @@ void DrawCursorLegendSamples(StdGraph* graph, BasicObject* object) {
     const Grid* const grid = legend->GetGrid();
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
     if (!grid || !ItemCount(cursors)) return;
-    const int32_t column = ShowsZ(graph) ? kZColumn + 1 : kZColumn;  // behind the values
+    const int32_t column = ShowsZ(graph) ? kZColumn + 1 : kZColumn;  // the column after the values
     const int32_t rows = legend->Items().RowCount();
     for (int32_t row = legend->FirstInView(true); row < rows; row++) {
         Rect bounds, visible;
@@ -380,7 +382,7 @@ void DrawCursorLegendSamples(StdGraph* graph, BasicObject* object) {
     }
 }
 
-// Making and deleting.
+// Making and deleting cursors.
 
 void InitCursorRecord(StdGraph* graph, CursorData* cursor, int32_t index) {
     constexpr int32_t kCursorName = 1, kNameAbove = -20;
@@ -401,7 +403,7 @@ void InitCursorRecord(StdGraph* graph, CursorData* cursor, int32_t index) {
     SetMarkLabelPoint(graph, cursor, {cursor->loc32.v + kNameAbove, cursor->loc32.h});
 }
 
-// Some have rows for their plots below them, others stand alone.
+// True when some cursors have rows for plots below them, and others don't.
 static bool MixesCursors(const StdGraph* graph) {
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
     int32_t withRows = 0;
@@ -431,7 +433,7 @@ CursorData* AddGraphCursor(StdGraph* graph, NewCursor kind) {
     oUpdate(graph, 0);
     return cursor;
 }
-// Those of later cursors keep their looks, and get the numbers that these have now.
+// Removes the rows of a cursor. The rows of later cursors keep their looks, and get the new numbers of these cursors.
 static void RemoveRowsOfCursor(Tree* legend, int32_t cursor) {
     const TreeItems& items = legend->Items();
     const int32_t first = items.Find(TagOfCursor(cursor));

@@ -17,19 +17,20 @@ class GraphTypeObject;
 class StdGraph;
 
 void RebuildCursorLegend(StdGraph* graph);
-// After a cursor has moved. plots: those that the graph shows, or null.
+// Call it after a cursor has moved. plots: the graph's plots, or null.
 void UpdateCursorLegend(StdGraph* graph, int32_t cursor, GraphTypeObject* plots = nullptr);
-void UpdateCursorPlotName(StdGraph* graph, int32_t cursor);       // it is on another plot
-void CursorLegendPlotNameChanged(StdGraph* graph, int32_t plot);  // from -2 down: bus -2 - plot
+void UpdateCursorPlotName(StdGraph* graph, int32_t cursor);       // call it when the cursor is on another plot
+void CursorLegendPlotNameChanged(StdGraph* graph, int32_t plot);  // plot: -2 and below stand for bus -2 - plot
 int32_t FontOfCursorRow(const StdGraph* graph, int32_t cursor);   // -1 without a legend
 void SelectOnlyCursor(StdGraph* graph, int32_t cursor);
 void ShowSelectedCursors(StdGraph* graph);  // as their records say
-// Has the legend do what the user wants, and the cursors follow: he types a name or a place, selects a row, opens or
-// closes one. operate, here and in other legends: the legend's own part of it; reply bits.
+// Lets the user work in the legend, and has the cursors follow: he types a name or a place, selects a row, opens or
+// closes one. operate, here and in other legends, is the legend's own work. Answers reply bits.
 uint32_t OperateCursorLegend(StdGraph* graph, const ActionRecord& record, const std::function<uint32_t()>& operate);
-void DrawCursorLegendSamples(StdGraph* graph, BasicObject* legend);  // how each cursor looks
-int32_t CursorOfLegendRow(const StdGraph* graph, int32_t row);       // -1: none
-int32_t PlotOfLegendRow(const StdGraph* graph, int32_t row);         // of a cursor of several plots; -1: none
+void DrawCursorLegendSamples(StdGraph* graph, BasicObject* legend);  // draws what each cursor looks like
+int32_t CursorOfLegendRow(const StdGraph* graph, int32_t row);       // -1: the row belongs to no cursor
+// For a cursor of several plots; -1: the row isn't one of a plot.
+int32_t PlotOfLegendRow(const StdGraph* graph, int32_t row);
 
 // The kinds of cursors that the user can make.
 enum class NewCursor : int32_t { Free = 0, OnPlot = 1, OfSeveralPlots = 2 };

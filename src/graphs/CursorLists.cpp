@@ -20,7 +20,7 @@
 
 namespace {
 
-// What is in an element, by its place. Older clusters end with the position.
+// The elements of a cursor's cluster. Older clusters end with kPosition.
 enum Element : int32_t {
     kName,
     kColor,
@@ -268,7 +268,7 @@ void TakeElement(const StdGraph* graph, CursorData* mark, int32_t element, const
     }
 }
 
-// Onto its point, when it follows a plot; and into pixels.
+// Moves a mark that follows a plot to its point, and computes its pixels.
 void Settle(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, const CursorData& before, bool hasOffset) {
     if (mark->flags & CursorData::kSnaps && mark->plot >= 0) {
         MarkValue value = {mark->x, mark->y, mark->z};
@@ -296,7 +296,8 @@ void TakeMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, const Q
     Settle(graph, plots, mark, CursorData(*mark), count == kAllElements);
 }
 
-// The list doesn't say on which plot a cursor is that may be on any: it stays there when it comes back as it was.
+// True when the cursor stays on its plot. The list doesn't name the plot of a cursor that may be on any: an unchanged
+// cluster leaves it there.
 bool StaysOnItsPlot(const CursorData& mark, const QXDataPtr& cluster, MarkType type) {
     const bool isOnAny =
         mark.flags & (CursorData::kSnaps | CursorData::kOfSeveralPlots) && !(mark.flags & CursorData::kLocked);
@@ -316,7 +317,7 @@ MgErr CheckCursor(const StdGraph* graph, const QXDataPtr& cluster, MarkType type
         !isBelow(number(kMode), 4 - type))
         return kErrBadValue;
     if (int32_t(cluster.type.NumElts()) == kOldElements) return kErrNone;
-    const bool isImage = IsIntensityType(graph->graphType);  // there a plot is a row
+    const bool isImage = IsIntensityType(graph->graphType);  // the plots of an image are its rows
     const int32_t plots = graph->graphData ? ItemCount(graph->graphData->plots) : 0, plot = number(kPlot);
     int32_t x, y, z;
     CountScalesByKind(graph, &x, &y, &z);

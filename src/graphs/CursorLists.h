@@ -4,16 +4,16 @@
 #include "graphs/GraphMarks.h"
 #include "tdcore/QXDataPtr.h"
 
-// The value: an array of clusters with 15 or 16 elements, or of an older kind with 10, which only cursors have.
-// kErrBadArg: it is something else. kErrBadValue: one of its elements says what can't be. Then nothing has changed.
+// value: an array of clusters with 15 or 16 elements, or for cursors also with 10, as in older programs. kErrBadArg: it
+// has another type. kErrBadValue: an element has an impossible value. After an error nothing has changed.
 MgErr ReadCursors(const StdGraph* graph, QXDataPtr value, MarkType type);
 MgErr WriteCursors(StdGraph* graph, const QXDataPtr& value, MarkType type, bool draw = true);
 
-// An array of their numbers: those that are selected in the legend.
+// value: gets an array with the numbers of the cursors that are selected in the legend.
 MgErr GetActiveCursors(const StdGraph* graph, QXDataPtr value);
 MgErr SetActiveCursors(StdGraph* graph, const QXDataPtr& value);
 
-// One cursor as a cluster of 10, as the older lists have them.
+// Reads or writes one cursor, as a cluster with the 10 elements of older lists.
 MgErr ReadCursor(const StdGraph* graph, int32_t cursor, QXDataPtr cluster);
 MgErr CheckCursor(const StdGraph* graph, const QXDataPtr& cluster, MarkType type);
 MgErr WriteCursor(StdGraph* graph, int32_t cursor, const QXDataPtr& cluster);

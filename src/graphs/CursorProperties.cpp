@@ -176,7 +176,7 @@ public:
     }
 
 private:
-    bool Tell(MgErr err) {  // of a read
+    bool Tell(MgErr err) {  // answers a request that reads
         if (err) m_call.Fail(err);
         return true;
     }
@@ -199,7 +199,8 @@ private:
         m_hasY = y.has_value();
         return m_moves = m_searches = true;
     }
-    // One that snaps goes to the point of its plot that is nearest to what was asked for: at that x when only this was.
+    // Moves a snapping cursor to the point of its plot that is nearest to the wanted place. When only x or y was given,
+    // only that distance counts.
     void Settle() {
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         UpdateMarkPixels(m_graph, m_cursor);
@@ -228,12 +229,12 @@ private:
         MarkValue value = {m_cursor->x, m_cursor->y, m_cursor->z};
         const PointStatus status =
             index < 0 ? kNothingInReach : GetPlotPointValue(m_graph, plots.get(), plot, index, &value);
-        if (status != kPointFound && status != kPointPinned) {  // it stays on its plot
+        if (status != kPointFound && status != kPointPinned) {  // no point was found: the cursor stays on its plot
             TakeScalesOfPlot(m_graph, m_cursor);
             return UpdateMarkPixels(m_graph, m_cursor);
         }
         m_cursor->plot = plot;
-        TakeScalesOfPlot(m_graph, m_cursor);  // a free one may have had that plot's number, and other scales
+        TakeScalesOfPlot(m_graph, m_cursor);  // a free cursor may have had the plot's number, but other scales
         m_cursor->index = uint32_t(index);
         m_cursor->x = value.x;
         m_cursor->y = value.y;

@@ -39,7 +39,7 @@ void HideDisplaysWithoutPlot(StdGraph* chart) {
     oUpdate(chart, 0);
 }
 uint32_t ShowChartDisplays(StdGraph* chart, bool show) {
-    constexpr int32_t kMost = 100;  // more find no room beside a chart
+    constexpr int32_t kMost = 100;  // there is no room for more beside a chart
     const int32_t plots = std::min(PlotsOfChart(chart), kMost);
     bool isNew = false;
     for (int32_t i = 0;; i++) {

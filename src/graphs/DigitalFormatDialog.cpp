@@ -46,7 +46,7 @@ void ShowLimits(ObjectHeap* dialog) {
     if (word != NumberIn(dialog, kWordLength)) ShowNumber(dialog, kWordLength, word);
     const FixedPointLimits limits = LimitsOfFixedPoint(!IsUnsigned(dialog), word, NumberIn(dialog, kIntegerLength));
     const auto show = [&](int32_t item, double value) {
-        char text[32];  // whatever decimal point the host has
+        char text[32];  // to_chars writes a point, whatever the host's decimal sign is
         char* const end = std::to_chars(text, std::end(text), value, std::chars_format::general, 8).ptr;
         DlgSetCtrlValText(dialog, item, std::string(text, end));
     };

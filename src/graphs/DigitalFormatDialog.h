@@ -1,8 +1,8 @@
-// Asks the user how the values of a digital plot are fixed-point numbers. For the UI thread.
+// Asks the user for the fixed-point format of a digital plot's values. For the UI thread.
 #pragma once
 #include "graphs/GraphData.h"
 
-bool FixedPointFormatDialog(PlotData* plot);  // false: cancelled, and the plot is as it was
+bool FixedPointFormatDialog(PlotData* plot);  // false: cancelled, and the plot is unchanged
 struct FixedPointLimits {
     double minimum, maximum, delta;
 };

@@ -1,4 +1,4 @@
-// Digital plots don't lie at their values: each has a row, and the y scale counts those.
+// Digital plots don't lie at their values: each has a row, and the y scale counts the rows.
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int32_t kWholeSamples = 2;  // of a plot's alignment: the last sample has a width, too
+constexpr int32_t kWholeSamples = 2;  // an alignment of plots, in which the last sample has a width, too
 
 struct Nearest {
     int32_t plot = kNoPlot;
@@ -34,7 +34,7 @@ bool DigitalBaseType::IsInPlotArea(int32_t plot, int32_t plotArea) const {
     return entry && entry->port == plotArea;
 }
 
-// The bus that stands for the data element in the graph's list; kNoPlot without one.
+// The bus that stands for this data element in the graph's list of buses; kNoPlot without one.
 int32_t DigitalBaseType::ItsBus() const {
     const int32_t bus = GraphListsBuses(m_graph) ? NthBus(m_graphData, m_elementNumber) : -1;
     return bus < 0 ? kNoPlot : -2 - bus;
@@ -77,7 +77,7 @@ void DigitalBaseType::GetDataRange(PlotDataRange& range) {
     const double top = GraphListsBuses(m_graph) ? CountDigitalRows(scaleNumber) + 0.5
                        : range.found            ? count + range.maximum
                                                 : count + 0.5;
-    if (entry && entry->flags & ScaleAttrEntry::kLockedDigital) {  // all rows are shown
+    if (entry && entry->flags & ScaleAttrEntry::kLockedDigital) {  // a locked scale shows all rows
         range.maximum = top;
         if (range.found) return;
         range.minimum = 0.5;
@@ -105,7 +105,7 @@ PointStatus DigitalBaseType::FindNearestPoint(const PixelSearch& search, int32_t
     Nearest nearest;
     const auto add = [&](int32_t candidate, const Scale* scale) {
         const double row = RowOfDigitalPlot(candidate);
-        if (!scale || !row) return;  // it is in a bus that the user has closed
+        if (!scale || !row) return;  // the plot is in a bus that the user has closed
         int32_t pixel;
         ScaleMapValuesToPixels32(scale->map, kNumDouble, &row, 0, 1, &pixel, 0);
         nearest.Add(candidate, std::fabs(double(pixel) - search.point.v));
@@ -152,7 +152,7 @@ PointStatus DigitalBaseType::GetPointValue(int32_t plot, int32_t index, double* 
     *y = RowOfDigitalPlot(plot);
     *z = 0;
 
-    // Not the row's middle, but where its line is.
+    // The answer is the height of the plot's line, not the middle of its row.
     const int32_t sample = SampleAt(position);
     const int32_t* const member = bus ? ItemAt(bus->plotIndexes, 0) : nullptr;
     const Scale* const scale = !isBus || member ? GetPlotScale(kYScalePart, isBus ? *member : plot) : nullptr;

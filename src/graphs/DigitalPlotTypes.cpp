@@ -1,4 +1,4 @@
-// How the samples of digital data are found. Drawing is in DigitalTraces.cpp, searches in DigitalPlotSearch.cpp.
+// Finds the samples of digital data. DigitalTraces.cpp draws them, and DigitalPlotSearch.cpp searches them.
 #include "graphs/DigitalPlotTypes.h"
 
 #include <algorithm>
@@ -40,7 +40,7 @@ int64_t DigitalBaseType::LastPosition() const {
 int32_t DigitalBaseType::SampleAt(int64_t position) const {
     if (position < 0) return -1;
     if (!m_timeCount) return position < m_sampleCount ? static_cast<int32_t>(position) : -1;
-    int32_t low = 0, high = m_sampleCount;  // the last one that has begun
+    int32_t low = 0, high = m_sampleCount;  // finds the last sample that begins at or before the position
     while (low < high) {
         const int32_t middle = low + (high - low) / 2;
         if (TimeAt(middle) <= position)
@@ -57,7 +57,7 @@ int32_t DigitalBaseType::NextSampleAt(double position, int32_t after) const {
         if (!(position > low)) return low;
         return position < high ? static_cast<int32_t>(std::ceil(position)) : high;
     }
-    // What follows is mostly near.
+    // The wanted sample is mostly near, so the steps begin small.
     for (int64_t step = 1; low + step < high; step *= 2) {
         if (TimeAt(static_cast<int32_t>(low + step)) >= position)
             high = static_cast<int32_t>(low + step);
@@ -84,7 +84,7 @@ LStrHandle DigitalBaseType::GetGTOTypeName(int32_t) {
     return NewPlotText(kBusNameText, "Bus %d", m_elementNumber);
 }
 
-// The y scale that the plots from the given one on have, or will have when they get their records.
+// The y scale that digital plots have, from firstPlot on, or will have when they get their records.
 static const ScaleAttrEntry* ScaleOfLines(const StdGraph* graph, int32_t firstPlot) {
     const GraphPrivateData* const data = graph->graphData;
     const PlotData* const plot = data ? ItemAt(data->plots, firstPlot) : nullptr;
@@ -93,14 +93,14 @@ static const ScaleAttrEntry* ScaleOfLines(const StdGraph* graph, int32_t firstPl
     if (!entry || graph->graphType != kMixedSignalGraph) return entry;
     for (const auto flavor : {ScaleAttrEntry::kDigital, ScaleAttrEntry::kUndecided}) {
         if (entry->scaleFlavor == flavor) break;
-        for (int32_t i = 0; i < ItemCount(data->scales); i++) {  // the record is that of a curve before
+        for (int32_t i = 0; i < ItemCount(data->scales); i++) {  // the record is still that of an earlier analog plot
             const ScaleAttrEntry& scale = (*data->scales)->items[i];
             if (scale.partID == kYScalePart && scale.scaleFlavor == flavor) return &scale;
         }
     }
     return entry;
 }
-// Lines are shown apart when it says so.
+// True when all lines are shown as one bus. Otherwise the scale has the flag kLinesApart.
 static bool GraphShowsBus(const StdGraph* graph, int32_t firstPlot) {
     const ScaleAttrEntry* const entry = ScaleOfLines(graph, firstPlot);
     if (entry) return !(entry->flags & ScaleAttrEntry::kLinesApart);
@@ -137,7 +137,7 @@ const QxVariant* DigitalTableType::GetPlotAttributes(int32_t) {
     return variant;
 }
 
-// The first plot is the last line.
+// The first plot shows the last line.
 DigitalSamples DigitalTableType::GetPlotSamples(int32_t plot) const {
     DigitalSamples samples;
     samples.stride = m_samples.sizes[1];
@@ -180,7 +180,7 @@ DigitalSamples Digital60ClusterType::GetPlotSamples(int32_t plot) const {
     ValueRun row = m_mask.Run();
     row.first = row.At(int64_t{plot} * m_mask.sizes[1]);
     const int32_t count = std::min(m_mask.sizes[1], DigitalSamples::kMostPackedLines);
-    for (int32_t i = count; i-- > 0;) {  // the first one is the lowest bit
+    for (int32_t i = count; i-- > 0;) {  // the first line is the lowest bit
         const double line = row.Value(i);
         if (line < 0) continue;
         samples.bits[samples.lines++] = line < 8.0 * m_bytesPerSample ? static_cast<int32_t>(line) : -1;

@@ -4,19 +4,19 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/PlotValues.h"
 
-// The samples of one plot, where they lie.
+// The samples of one plot, which stay where they are in the data.
 struct DigitalSamples {
     static constexpr int32_t kMostPackedLines = 32;
 
     const uint8_t* first = nullptr;
     ptrdiff_t stride = 0;  // bytes from one sample to the next
     int32_t lines = 0;
-    bool isPacked = false;             // a line is a bit, else a byte with its DigitalState
-    int32_t bits[kMostPackedLines]{};  // of packed data: where the lines are in a sample; -1: it has no such bit
+    bool isPacked = false;             // a line is a bit; otherwise a byte with its DigitalState
+    int32_t bits[kMostPackedLines]{};  // for packed data: the bit of each line in a sample; -1: there is none
 
-    uint32_t ValueAt(int32_t sample) const;  // the first line is its highest bit; the last 32 lines count
+    uint32_t ValueAt(int32_t sample) const;  // the first line is the highest bit; only the last 32 lines count
     uint32_t AllHigh() const { return lines < 32 ? (1u << lines) - 1 : ~0u; }
-    // A byte for each line, in place or in the buffer.
+    // A byte for each line: in the data, or unpacked into the buffer.
     const uint8_t* StatesAt(int32_t sample, uint8_t (&buffer)[kMostPackedLines]) const;
 };
 
@@ -33,18 +33,18 @@ public:
     bool IsDigitalMember(int32_t) override { return true; }
     LStrHandle GetGTOTypeName(int32_t plot) override;
     LStrHandle GetPointValueString(int32_t position, int32_t plot, const PlotData& format) override;
-    LStrHandle TextOfSample(int32_t sample, int32_t plot, const PlotData& format) const;  // the same; -1: an empty text
+    // As GetPointValueString; sample -1 has an empty text.
+    LStrHandle TextOfSample(int32_t sample, int32_t plot, const PlotData& format) const;
 
     DigitalBaseType* DigitalPlots(int32_t plot) override { return OwnsPlot(plot) ? this : nullptr; }
 
-    virtual DigitalSamples GetPlotSamples(int32_t plot) const = 0;  // counted from its first one
+    virtual DigitalSamples GetPlotSamples(int32_t plot) const = 0;  // plot: counted from this object's first plot
 
     // Positions along x are numbers of samples, or time stamps when the data have those. -1: no sample is shown there.
     int32_t SampleAt(int64_t position) const;
     int64_t LastPosition() const;  // -1 without samples
     int64_t PositionOfSample(int32_t sample) const { return m_timeCount ? TimeAt(sample) : sample; }
-    // The first sample at or after the position, when that lies behind the one given; the number of samples without
-    // one.
+    // The first sample behind `after` that begins at the position or later. The number of samples when there is none.
     int32_t NextSampleAt(double position, int32_t after) const;
 
     int32_t SampleCount() const { return m_sampleCount; }
@@ -56,7 +56,7 @@ protected:
     using GraphTypeObject::GraphTypeObject;
 
     uint32_t TimeAt(int32_t index) const;
-    void TakeStep(const PlotValue& record);  // x0 and dx
+    void TakeStep(const PlotValue& record);  // reads x0 and dx
 
     PlotArray m_samples;
     const uint8_t* m_times = nullptr;
@@ -72,7 +72,7 @@ private:
     int32_t ItsBus() const;
 };
 
-// Digital data, and waveforms of them.
+// Plots of digital data, and of digital waveforms.
 class DigitalTableType final : public DigitalBaseType {
 public:
     DigitalTableType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
@@ -81,7 +81,7 @@ public:
     DigitalSamples GetPlotSamples(int32_t plot) const override;
 };
 
-// An older form: lines are bits. A mask names the lines of each plot.
+// Plots of an older form of digital data, whose lines are bits. A mask names the lines of each plot.
 class Digital60ClusterType final : public DigitalBaseType {
 public:
     Digital60ClusterType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
@@ -89,5 +89,5 @@ public:
 
 private:
     int32_t m_bytesPerSample = 0;
-    PlotArray m_mask;  // a row for each plot; without one a plot for each line
+    PlotArray m_mask;  // a row for each plot; without a mask each line is a plot
 };

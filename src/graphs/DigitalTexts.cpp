@@ -35,10 +35,10 @@ std::string FormatDigitalStates(const uint8_t* states, int32_t count, const Digi
     return text;
 }
 
-// Null, and a report, without memory.
+// Reports a lack of memory, and answers null.
 static LStrHandle NewText(const std::string& text) {
     AutoDSHandle<LStrHandle> made(
-        reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));  // an empty one has one, too
+        reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));  // an empty text has a handle, too
     const auto length = static_cast<int32_t>(text.size());
     if (made && (!length || !LStrFromPtr(made.Var(), length, reinterpret_cast<const uint8_t*>(text.data())))) {
         return made.Release();

@@ -12,16 +12,16 @@ class StdGraph;
 
 struct DigitalFormat {
     enum Code : int32_t { kNone = 0, kBinary = 1, kOctal = 2, kHex = 3, kDecimal = 4, kUnsigned = 5, kFixedPoint = 6 };
-    int32_t code = kNone;  // of a plot's mBits
+    int32_t code = kNone;  // from the plot's mBits
     DigitalFixedPoint fixedPoint;
 };
 DigitalFormat DigitalFormatOf(const PlotData& plot);
 
-// Cut into groups of as many lines as a digit has. Without a format: nothing.
+// The states as text, in groups of as many lines as a digit stands for. Without a format the text is empty.
 std::string FormatDigitalStates(const uint8_t* states, int32_t count, const DigitalFormat& format);
 
-// A state for each line of the bus, the first line last. None when the plots are others than those of the bus.
+// The states of the bus's lines, the first line last. Empty when the plots don't match those of the bus.
 std::vector<uint8_t> GetBusStates(const BusRecord& bus, GraphTypeObject& plots, int32_t sample);
-// The bus of the graph's list, at an index or a time stamp. The caller's; null when the graph lists no such bus.
+// The value of a bus as text, at a position along x. The caller owns the text. Null when the graph lists no such bus.
 LStrHandle GetDigitalBusStr(StdGraph* graph, int32_t position, int32_t bus, const PlotData& format,
                             GraphTypeObject& plots);

@@ -1,5 +1,5 @@
-// The work follows the width of the plot area, not the number of samples: behind each change, those that fall into the
-// same column of pixels are skipped.
+// The work grows with the width of the plot area, not with the number of samples: changes within the same column of
+// pixels are skipped.
 #include "graphs/DigitalTraces.h"
 
 #include <algorithm>
@@ -56,7 +56,7 @@ namespace {
 
 constexpr int32_t kSlant = 3;  // pixels from the foot of an edge to its top
 
-// Traces are drawn from left to right. Where time runs the other way, all of them is mirrored.
+// Draws the trace of a plot from left to right. Where time runs the other way, the whole trace is mirrored.
 class Trace {
 public:
     Trace(int32_t top, int32_t bottom, bool slanted, const PlotData& plot, const DigitalFormat& format, bool highlight)
@@ -75,11 +75,11 @@ public:
     Trace(const Trace&) = delete;
     Trace& operator=(const Trace&) = delete;
 
-    void Within(int32_t left, int32_t right) {  // texts stay between these places
+    void Within(int32_t left, int32_t right) {  // texts stay between left and right
         m_left = left;
         m_right = right;
     }
-    void Mirror(int32_t sum) {  // of a place and the one that it gets
+    void Mirror(int32_t sum) {  // sum: of any x and its mirrored x
         m_sum = sum;
         m_isMirrored = true;
     }
@@ -88,7 +88,7 @@ public:
         m_halfEdge = 0;
         m_level = level;
     }
-    // On to x, where the value ends. Of a value without text: no states.
+    // Draws the value up to x, where it ends. A value without text has no states.
     void DrawSegment(int32_t x, DigitalLevel level, const uint8_t* states, int32_t count, bool isLast) {
         const int32_t half = !isLast && x - m_x < 2 * m_slant ? 0 : m_slant / 2;
         if (m_highlight) SelectPen(ColorOf(level));
@@ -103,7 +103,7 @@ public:
 
 private:
     static bool IsBus(DigitalLevel level) { return level == DigitalLevel::Bus || level == DigitalLevel::Mixed; }
-    int32_t LineOf(DigitalLevel level) const {  // of a bus the upper one
+    int32_t LineOf(DigitalLevel level) const {  // the upper one for a bus
         if (IsLowLevel(level)) return m_bottom;
         return level == DigitalLevel::Floating || level == DigitalLevel::Unknown ? m_middle : m_top;
     }
@@ -120,7 +120,7 @@ private:
         DrawRun();
         SelectPlotPen(color, 0, IsDashed() ? kDashed : 0);
     }
-    uint32_t ColorOf(DigitalLevel level) const {  // known states stand out
+    uint32_t ColorOf(DigitalLevel level) const {  // low, high, unknown and bus levels are darker
         const bool isPlain = level == DigitalLevel::Floating || level >= DigitalLevel::Zero;
         uint32_t light, dark = m_color;
         if (!isPlain) DGetHilites(m_color, &light, &dark, 0.5, 0.5);
@@ -128,7 +128,7 @@ private:
     }
 
     int32_t Place(int32_t x) const { return m_isMirrored ? m_sum - x : x; }
-    // Where a line goes on from the end of the last one, both are drawn at once: a trace has thousands of them.
+    // Adjoining lines are collected and drawn at once, since a trace has thousands of them.
     void Line(int32_t fromX, int32_t fromY, int32_t toX, int32_t toY) {
         const Point32 from = {fromY, Place(fromX)};
         const bool goesOn = !m_run.empty() && m_run.back().h == from.h && m_run.back().v == from.v && !IsDashed();
@@ -160,7 +160,7 @@ private:
     }
     void DrawEdge(DigitalLevel level) {
         const int32_t from = LineOf(m_level), to = LineOf(level);
-        if (level != m_level && from == to && !IsBus(level) && !IsBus(m_level)) {  // another state on the same line
+        if (level != m_level && from == to && !IsBus(level) && !IsBus(m_level)) {  // another state at the same height
             return Line(m_x, to - 2, m_x, to + 2);
         }
         if (level == m_level && !IsBus(level)) return;
@@ -170,14 +170,14 @@ private:
             return Fill(m_x + m_halfEdge - 1, upper, m_x + m_halfEdge + 1, lower + 1);
         }
         const auto stroke = [&](int32_t fromY, int32_t toY) { Line(m_x - m_halfEdge, fromY, m_x + m_halfEdge, toY); };
-        if (IsBus(level) && IsBus(m_level)) {  // they cross
+        if (IsBus(level) && IsBus(m_level)) {  // the lines of the bus cross
             stroke(m_top, m_bottom);
             return stroke(m_bottom, m_top);
         }
         ForEachLine(m_level, [&](int32_t fromY) { ForEachLine(level, [&](int32_t toY) { stroke(fromY, toY); }); });
     }
     void DrawText(int32_t x, const uint8_t* states, int32_t count) const {
-        if (x - m_x <= 2 * m_digit.h) return;  // not even for one digit
+        if (x - m_x <= 2 * m_digit.h) return;  // no room even for one digit
         const auto [first, last] = std::minmax({Place(m_x), Place(x)});
         const int32_t left = std::max(first, m_left), right = std::min(last, m_right);
         const std::string text = FormatDigitalStates(states, count, m_format);
@@ -199,14 +199,14 @@ private:
     const PenScope m_pen;
     bool m_isMirrored = false;
     int32_t m_sum = 0, m_left = 0, m_right = 0;
-    int32_t m_x = 0, m_halfEdge = 0;  // where the last segment ended
+    int32_t m_x = 0, m_halfEdge = 0;  // where the last segment ended, and half the width of the edge there
     DigitalLevel m_level = DigitalLevel::Low;
-    std::vector<Point32> m_run;  // of lines that are still to be drawn
+    std::vector<Point32> m_run;  // adjoining lines that aren't drawn yet
 };
 
-// Where samples lie along the x scale, in the order of time from left to right.
+// The places of samples along the x scale, from left to right in the order of time.
 struct Columns {
-    double width = 0, first = 0;  // of a sample; the pixel of position 0
+    double width = 0, first = 0;  // the width of a sample; the pixel of position 0
     int32_t left = 0, right = 0;
     bool isMirrored = false;
 
@@ -229,7 +229,7 @@ struct Columns {
     double PositionAt(int32_t x) const { return (x - first) / width; }
 };
 
-// A sample after the given ones whose states are others than those of the reference; the end without one.
+// The next sample between from and end whose states differ from those of the reference; end when there is none.
 int32_t NextChange(const DigitalSamples& samples, int32_t reference, int32_t from, int32_t end) {
     if (samples.isPacked) {
         const uint32_t value = samples.ValueAt(reference);
@@ -244,7 +244,7 @@ int32_t NextChange(const DigitalSamples& samples, int32_t reference, int32_t fro
         for (; from < end && *at == state; at += samples.stride) from++;
         return from;
     }
-    // Samples that equal their neighbours are compared many at a time.
+    // The number of samples that are compared at once.
     constexpr int32_t kRun = 4096;
     const auto rowAt = [&](int32_t sample) { return samples.first + sample * samples.stride; };
     while (from < end && !std::memcmp(rowAt(from), states, size)) {
@@ -258,7 +258,7 @@ int32_t NextChange(const DigitalSamples& samples, int32_t reference, int32_t fro
     return from;
 }
 
-// States and changes of what is drawn: a plot's own, or those of a bus with plots here and there.
+// Draws the trace of a plot or a bus. The source knows the states, and where they change.
 template <class Source>
 void DrawTrace(Trace& trace, const Columns& columns, const DigitalBaseType& plots, int32_t slant,
                const Source& source) {
@@ -266,7 +266,7 @@ void DrawTrace(Trace& trace, const Columns& columns, const DigitalBaseType& plot
     if (columns.isMirrored) trace.Mirror(columns.left + columns.right);
     const auto xOf = [&](int32_t sample) { return columns.XOf(plots.PositionOfSample(sample)); };
     const int32_t count = plots.SampleCount();
-    // Begin with the last sample that lies before the area.
+    // Begins with the last sample before the area.
     int32_t shown = std::max(plots.NextSampleAt(columns.PositionAt(columns.left), -1) - 1, 0);
     const double firstX = xOf(shown);
     if (firstX >= columns.right + 1.0) return;
@@ -276,7 +276,7 @@ void DrawTrace(Trace& trace, const Columns& columns, const DigitalBaseType& plot
         const auto x = static_cast<int32_t>(std::min(xOf(next), double(columns.right)));
         source.Draw(trace, x, shown, false);
         shown = next;
-        // The last one in the column may last for long.
+        // The last change in a column of pixels must be drawn: its state may last for long.
         next = std::max(std::min(plots.NextSampleAt(columns.PositionAt(x + 1), next), end) - 1, next + 1);
     }
     const double last = end < count ? columns.right : std::min(xOf(count - 1) + columns.width, double(columns.right));
@@ -300,7 +300,7 @@ struct BusSource {
     const BusRecord& bus;
     GraphTypeObject& plots;
     std::vector<DigitalSamples> lines;
-    int32_t sampleCount = INT32_MAX;  // what all of them have
+    int32_t sampleCount = INT32_MAX;  // the number of samples that all plots of the bus have
 
     BusSource(const BusRecord& record, GraphTypeObject& all) : bus(record), plots(all) {
         for (int32_t i = 0; i < ItemCount(bus.plotIndexes); i++) {
@@ -309,7 +309,7 @@ struct BusSource {
             sampleCount = owner ? std::min(sampleCount, owner->SampleCount()) : 0;
             if (!sampleCount) return;
             lines.push_back(owner->GetPlotSamples(plot - owner->FirstPlot()));
-            lines.back().lines = std::min(lines.back().lines, 1);  // of each plot the first one
+            lines.back().lines = std::min(lines.back().lines, 1);  // only the first line of each plot counts
         }
     }
     std::vector<uint8_t> StatesOf(int32_t sample) const { return GetBusStates(bus, plots, sample); }
@@ -331,7 +331,7 @@ struct BusSource {
     }
 };
 
-// The highest and the lowest pixel of a row. False when it has no height.
+// Finds the highest and the lowest pixel of a row. False when the row has no height.
 bool PlaceRow(const ScaleMap& scale, int32_t row, int32_t* top, int32_t* bottom) {
     const double height = DigitalRowHeight(scale), value = row;
     if (!(height > 0)) return false;
@@ -386,7 +386,7 @@ void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots) {
     DrawTrace(trace, columns, *owner, look.edges ? kSlant : 0, BusSource(*record, all));
 }
 
-// A square wave.
+// Draws a square wave.
 void DigitalBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
     constexpr int32_t kStep = 8;
     if (!m_graphData || !m_graphData->plots) return;

@@ -1,5 +1,5 @@
-// Draws digital plots: a line at the top of the row while the line is high, at its bottom while it is low, and for a
-// bus both, which cross where its value changes, with the value between them.
+// Draws digital plots. A high line is drawn at the top of the row, a low one at its bottom. A bus has both lines, which
+// cross where its value changes, and its value is written between them.
 #pragma once
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/ScaleMap.h"
@@ -23,17 +23,17 @@ constexpr bool IsHighLevel(DigitalLevel level) {
 DigitalLevel ClassifyDigitalLevel(const uint8_t* states, int32_t count);
 DigitalLevel ClassifyDigitalLevel(const DigitalSamples& samples, int32_t sample);
 
-// What mBits of a plot say of its trace.
+// The part of a plot's mBits that describes its trace.
 struct DigitalLook {
     explicit DigitalLook(const PlotData& plot)
         : edges(plot.mBits >> 1 & 7), alignment(plot.mBits >> 4 & 7), trace(plot.mBits >> 7 & 7) {}
-    int32_t edges;      // 0: upright, others slanted, for buses
-    int32_t alignment;  // where a sample begins: 0 one sample earlier, 1 half of one, others at its x
-    int32_t trace;      // 1 low lines are thick, 2 high ones, 3 all, or dashed
+    int32_t edges;      // 0: upright edges; other values: slanted ones, for buses
+    int32_t alignment;  // where a sample begins: 0 one sample before its x, 1 half a sample before, others at its x
+    int32_t trace;      // thick lines: 1 the low ones, 2 the high ones, 3 all; with slanted edges 3 is dashed
 };
 
-double DigitalRowHeight(const ScaleMap& yScale);  // in pixels; 0 when there is none
-Point32 DigitSize();                              // of a digit in the font of values
+double DigitalRowHeight(const ScaleMap& yScale);  // in pixels; 0 when rows have no height
+Point32 DigitSize();                              // the size of a digit in the font of values
 
-// A bus of the graph's list, in its own row.
+// Draws a bus of the graph's list in its own row.
 void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots);

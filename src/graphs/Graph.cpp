@@ -139,7 +139,7 @@ MgErr StdGraph::CompleteCopy(BasicObject* source, int32_t mode) {
     return err ? err : imageErr;
 }
 
-// What the program of one panel has of a chart is nothing to another one.
+// The copy doesn't refer to the program's history of the chart, which belongs to the other panel.
 MgErr StdGraph::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     const MgErr err = DDO::CopyToHeap(to, offset, flags);
@@ -152,7 +152,7 @@ MgErr StdGraph::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     }
     return err;
 }
-// Its plots, cursors and legends, and what a chart has kept. Pictures and scales are its own.
+// Copies plots, cursors, legends, and the history of a chart. Pictures and scales aren't copied.
 MgErr StdGraph::CopyPrivateData(DDO* source) {
     constexpr uint32_t kImages = 6, kFirstOfScales = 14;
     if (!source->IsKindOf(kGraphClass)) return kErrNone;
@@ -169,7 +169,8 @@ MgErr StdGraph::CopyPrivateData(DDO* source) {
             return err;
     PinGraphRecords(this);
     UpdateScaleLayouts(this);
-    if (SyncGraphUnitLabels(this) & kReplyFailed) return kErrNoMemory;  // it may have another type than the source
+    // The data may have another type than those of the source.
+    if (SyncGraphUnitLabels(this) & kReplyFailed) return kErrNoMemory;
     return from->IsChart() && IsChart() ? CopyChartHistory(from, this) : MgErr{kErrNone};
 }
 uint32_t StdGraph::OffsetBy(Point offset) {
@@ -178,7 +179,7 @@ uint32_t StdGraph::OffsetBy(Point offset) {
     ReleaseGraphPixmap(this);
     return 0;
 }
-// The scales of a chart have the background of its frame.
+// The scales of a chart get the background colour of its frame.
 uint32_t StdGraph::SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) {
     constexpr uint32_t kBackground = 0x200;
     if (!IsChart() || partID != kFramePart || !(mask & kBackground))
@@ -199,7 +200,7 @@ uint32_t StdGraph::SetIndicator(bool indicator) {
     return DDO::SetIndicator(indicator);
 }
 
-// Of the legend tree of plot area i it is text i + 1. There is one for each plot area, and none for others.
+// The value of the legend tree beside a plot area: text i + 1 for plot area i. Null when there is no such plot area.
 static void* TreeLegendData(StdGraph* graph, int32_t plotArea) {
     constexpr uint32_t kTreeElement = 5;
     const int32_t areas = GetPlotAreaBounds(graph);
@@ -212,7 +213,8 @@ static void* TreeLegendData(StdGraph* graph, int32_t plotArea) {
     }
     return ItemAt(texts, plotArea + 1);
 }
-// The legends show lists of the graph's own. A panel out of a file may have given them values of another type.
+// The values of the graph's legends are lists in its own data. A legend in a damaged panel may have a value of another
+// type.
 void* StdGraph::DataPtr(BasicObject* object, int32_t mode) {
     if (!object) return owner ? owner->DataPtr(this, mode) : nullptr;
     if (!graphData || !object->IsKindOf(kPartClass)) return nullptr;

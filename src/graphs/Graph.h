@@ -5,27 +5,27 @@
 
 class StdGraph final : public DDO {
 public:
-    uint32_t histTD;        // of a chart: the type of its history, in the VI's types; 0 without one
-    uint32_t histDSOffset;  // the history in the VI's data space; 0 without one
+    uint32_t histTD;        // of a chart: the number of its history's type among the VI's types; 0: none
+    uint32_t histDSOffset;  // the place of the history in the VI's data space; 0: none
     int32_t histTDOffset;
-    uint32_t cachedImage;  // of what was drawn; 0 for none
+    uint32_t cachedImage;  // the pixmap with the drawn plots; 0: none
     int32_t pMapOfst;
     BasicObject* legendLbl;
     int32_t activePlot;
     int32_t textDivider;
     int32_t activeXScale;
     int32_t activeYScale;
-    int16_t graphCursor;  // the tool of its palette: 0 to 7
+    int16_t graphCursor;  // the active tool of its palette: 0 to 7
     int16_t graphType;    // GraphType
     uint32_t lastAutoScale;
     float autoScaleDelay;
     int32_t activeBus;
     GraphPrivateData* graphData;  // owned; null until it is needed. See EnsureGraphData
-    IntensityData* intensity;     // owned; of graphs that show an image
+    IntensityData* intensity;     // owned; only graphs that show an image have it
     int32_t tdOffset;
     int32_t colorTDO;
-    struct ChartPicture* picture;      // owned; of a chart that has been drawn. See graphs/Charts.h
-    struct StripChartRec* ownHistory;  // owned; of a chart, for when its program has none
+    struct ChartPicture* picture;      // owned; a chart's, once it has been drawn. See graphs/Charts.h
+    struct StripChartRec* ownHistory;  // owned; the history of a chart whose program has none
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -54,6 +54,6 @@ public:
     bool IsChart() const { return IsChartType(graphType); }
 };
 
-// Make the records when the graph lacks them, with their default values.
+// Makes missing records, with default values.
 MgErr EnsureGraphData(StdGraph* graph);
 MgErr EnsureIntensityData(StdGraph* graph);

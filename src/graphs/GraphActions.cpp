@@ -71,7 +71,7 @@ int32_t CursorOfTool(const StdGraph* graph, uint32_t modifiers) {
 
 namespace {
 
-// What the pointer is on decides how a mark can be moved.
+// The pointer's shape shows how the mark below it can be moved.
 int32_t CursorOverMarks(StdGraph* graph, Point where) {
     constexpr int32_t kFree = 51, kNothing = 52, kSideways = 46, kUpAndDown = 47;
     const MarkHit hit = HitGraphMarks(graph, where, false);
@@ -127,12 +127,13 @@ private:
     ActionRecord& m_record;
 };
 
-bool IsVisibleThere(const StdGraph* graph, Point where) {  // plot areas of mixed-signal graphs are scrolled
+// False for places that are scrolled out of a mixed-signal graph.
+bool IsVisibleThere(const StdGraph* graph, Point where) {
     const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
     return !viewport || DPtInRect(PackPoint(where), &viewport->bounds);
 }
 
-// Between a tree at the left and the plots.
+// True between the tree at the left and the plots.
 bool IsOnLegendEdge(const StdGraph* graph, const Part* hit, Point where) {
     constexpr int32_t kReach = 4;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
@@ -150,7 +151,7 @@ const Part* PartAt(const StdGraph* graph, int64_t index) {
     return ObjIsKindOf(part, kPartClass) ? static_cast<const Part*>(part) : nullptr;
 }
 
-// Plots and cursors have menus of their own in their legends.
+// Opens the menu of a plot or a cursor, when the click was on its row in a legend.
 uint32_t LegendMenuAction(StdGraph* graph, Part* legend, const ToolRecord& tool, DoitStep at, uint32_t action) {
     const auto open = [&](uint32_t step, int32_t index, uint32_t menuAction) {
         InitDoitRec(at, graph, FourCC("DDO "), kObjectItself, 0);
@@ -170,8 +171,8 @@ uint32_t LegendMenuAction(StdGraph* graph, Part* legend, const ToolRecord& tool,
     return open(kCursorRowStep, isOnCell ? rows->FromGrid(cell).row : -1, kCursorLegendMenuAction);
 }
 
-// A click on the sample of a plot opens its menu, or begins to move the plot to another plot area. Everything else the
-// tree does itself.
+// A click on a plot's sample opens the plot's menu, or begins to drag the plot to another plot area. The tree handles
+// all other clicks itself.
 uint32_t TreeLegendAction(StdGraph* graph, Part* tree, const ToolRecord& tool, DoitStep at, ActionRecord& record,
                           uint32_t action) {
     if ((tool.kind != kPopUpTool && tool.kind != kPressTool) || ObjIsDisabled(tree, true)) return action;
@@ -192,10 +193,10 @@ uint32_t TreeLegendAction(StdGraph* graph, Part* tree, const ToolRecord& tool, D
 
 uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const DoitStep behind = at.Peek();
-    if (behind) behind->object = nullptr;  // no part may be hit
+    if (behind) behind->object = nullptr;  // so that it is null when no part is hit
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (!action || !graphData || tool.kind == kHitTestTool) return action;
-    // Where nothing is to be done the path ends here, but the step behind still tells which part was hit.
+    // When there is nothing to do the path ends here, but its next step still tells which part was hit.
     BasicObject* const hit = behind ? behind->object : nullptr;
     if (!ObjIsKindOf(hit, kPartClass) || hit->owner != this || ObjIsDisabled(this, true)) return action;
     auto* const part = static_cast<Part*>(hit);
@@ -220,7 +221,7 @@ uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
 namespace {
 
 struct StepAction {
-    uint32_t step, action;  // any other action does nothing there
+    uint32_t step, action;  // other actions do nothing at this step
     uint32_t (*run)(StdGraph* graph, int32_t index, ActionRecord& record);
 };
 constexpr StepAction kStepActions[] = {
@@ -235,7 +236,8 @@ constexpr StepAction kStepActions[] = {
      [](StdGraph* graph, int32_t row, ActionRecord& record) { return ShowCursorMenu(graph, row, record.where); }},
 };
 
-// The name of a scale also stands in the legend, and one end of its range may have been typed.
+// Has a scale operated, then updates its name in the legend. Programs hear of a new range, since the user may have
+// typed one of its ends.
 uint32_t OperateScale(StdGraph* graph, const Part* scale, bool isEvent, const std::function<uint32_t()>& operate) {
     const ObjWatcher lives(graph);
     const int32_t kind = scale->partID, number = scale->partOrder;
@@ -280,7 +282,7 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             if (one.step == next->kind) return one.action == action ? one.run(this, index, record) : 0;
         if (IsMarkStep(next->kind)) {
             if (action == kTrackAction && PhaseOf(record) == TrackPhase::Begin) TakeFocusAfterClick();
-            if (!lives) return 0;  // who had the keys has told a program, which has closed the panel
+            if (!lives) return 0;  // a program that was told of the lost focus has closed the panel
             return DoitMark(this, GraphStep(next->kind), index, action, record);
         }
     }

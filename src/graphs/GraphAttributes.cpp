@@ -27,7 +27,8 @@ constexpr char kChannelName[] = "ZD_ChannelName", kLineNames[] = "ZD_LineNames",
                kIsRelativeTime[] = "ZD_ExpIsRelativeTime";
 constexpr int32_t kScaleNameTexts = 11122, kTimeText = 1, kFrequencyText = 5;
 
-bool ReadText(const QxVariant& attributes, const char* name, std::string* text) {  // false when it has none
+// False when there is no such attribute.
+bool ReadText(const QxVariant& attributes, const char* name, std::string* text) {
     LStrHandle value = nullptr;
     const bool found = !attributes.GetAttribute(name, &value, GetStringTDR());
     if (found) *text = value ? std::string(TextOf(value)) : std::string();
@@ -35,7 +36,7 @@ bool ReadText(const QxVariant& attributes, const char* name, std::string* text) 
     return found;
 }
 
-bool SetName(LStrHandle* name, const std::string& text) {  // whether it is another one
+bool SetName(LStrHandle* name, const std::string& text) {  // true when the name has changed
     if (*name ? TextOf(*name) == text : text.empty()) return false;
     return !LStrFromPtr(name, int32_t(text.size()), text.data());
 }
@@ -46,7 +47,7 @@ bool NamePlot(StdGraph* graph, int32_t plot, const std::string& text) {
     return true;
 }
 
-// The names of lines, the last one first: line 0 has the last name.
+// Splits a text with the names of lines, which ends with the name of line 0.
 std::vector<std::string> SplitLineNames(const std::string& text, size_t most) {
     std::vector<std::string> names;
     for (size_t end = text.size(); names.size() < most;) {
@@ -73,7 +74,7 @@ void NameScale(Scale* scale, const std::string& text) {
     oUpdate(scale, 0);
 }
 
-// Whether a conversion of the format is one of absolute time.
+// True when the format shows absolute time.
 bool ShowsAbsoluteTime(std::string_view format) {
     bool inBrackets = false, inConversion = false;
     for (const char c : format) {
@@ -122,7 +123,7 @@ private:
     }
     void NameLine(GraphTypeObject& plots, int32_t plot, const QxVariant* attributes) {
         const int32_t element = plots.GetPlotElementIndex(plot);
-        if (element != m_element) {  // plots of an element follow each other, the last line first
+        if (element != m_element) {  // the plots of an element follow each other, the last line first
             m_element = element;
             m_lines.clear();
             std::string text;
@@ -173,7 +174,7 @@ private:
 
     StdGraph* const m_graph;
     std::set<int32_t> m_scalesDone;
-    std::vector<std::string> m_lines;  // of the digital element that is being named
+    std::vector<std::string> m_lines;  // the names of the lines in the element m_element
     int32_t m_element = -1, m_first = 0;
     bool m_named = false, m_rescaled = false;
 };

@@ -1,4 +1,4 @@
-// What the attributes of waveforms say about the graph that shows them.
+// Applies the attributes of waveforms to the graph that shows them.
 #pragma once
 #include <cstdint>
 
@@ -6,8 +6,8 @@ class ChartHistory;
 class GraphTypeObject;
 class StdGraph;
 
-// Names of plots and of the x scale, and whether that shows relative time. True when a scale has another format: then
-// the graph is to be drawn whole. Nothing for a graph that ignores them.
+// Takes the names of plots and of the x scale, and whether the scale shows relative time. True when the format of a
+// scale has changed: then the whole graph must be drawn. Does nothing for a graph that ignores attributes.
 bool ApplyWaveformAttributes(StdGraph* graph, GraphTypeObject& plots);
-bool ApplyWaveformAttributes(StdGraph* chart, const ChartHistory& history);  // of the last ones
-bool WaveformHasChannelName(StdGraph* graph, int32_t plot);                  // of what the graph shows now
+bool ApplyWaveformAttributes(StdGraph* chart, const ChartHistory& history);  // uses the last waveforms in the history
+bool WaveformHasChannelName(StdGraph* graph, int32_t plot);                  // for the data that the graph shows now

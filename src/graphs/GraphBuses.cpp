@@ -70,7 +70,8 @@ MgErr UngroupBus(StdGraph* graph, int32_t bus) {
     const GraphList<BusRecord>& buses = graph->graphData->buses;
     if (!ItemAt(buses, bus)) return kErrBadArg;
     int32_t target = ItemCount(buses) - 1;
-    if (target == bus && !(*buses)->items[bus].isBus) return kErrNone;  // its plots are in no bus already
+    // The plots of the last record are in no bus already.
+    if (target == bus && !(*buses)->items[bus].isBus) return kErrNone;
     if ((*buses)->items[target].isBus) {
         if (MgErr err = InsertBusRecord(graph, INT32_MAX, false)) return err;
         target++;
@@ -92,7 +93,7 @@ MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups) {
     const GraphList<BusRecord>& buses = graph->graphData->buses;
     const int32_t old = ItemCount(buses);
     if (!buses && groups.empty()) return kErrNone;
-    std::vector<int32_t> order;  // which record comes next
+    std::vector<int32_t> order;  // the old indexes of the records, in their new order
     for (const BusGroup& group : groups) {
         if (group.record < 0) {
             if (MgErr err = InsertBusRecord(graph, INT32_MAX, group.isBus)) {
@@ -129,7 +130,7 @@ static void MakePlotArea(StdGraph* graph, int32_t yScale, bool isDigital) {
     ScaleAttrEntry* entry;
     FindPlotAttrEntry(graph, kYScalePart, yScale, &entry);
     if (!scale || !entry) return;
-    scale->objFlags = isDigital ? scale->objFlags & ~uint32_t{Scale::kAnyTicks}  // the names of lines have none
+    scale->objFlags = isDigital ? scale->objFlags & ~uint32_t{Scale::kAnyTicks}  // the names of lines have no ticks
                                 : scale->objFlags | Scale::kEndTicks | Scale::kInnerTicks;
     entry->scaleFlavor = isDigital ? ScaleAttrEntry::kDigital : ScaleAttrEntry::kAnalog;
     entry->gridMaxColor = isDigital ? kNoPlotColor : kGridColor;
@@ -143,8 +144,8 @@ void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale) {
 void MakeAnalogPlotArea(StdGraph* graph, int32_t yScale) {
     MakePlotArea(graph, yScale, false);
 }
-// The first y scale for such plots. Without one a free one becomes it; without that the first is for curves and the
-// second for lines.
+// The first y scale for digital or for analog plots. Without one an undecided scale is used, and otherwise the first
+// scale for curves and the second for lines.
 static int32_t YScaleFor(StdGraph* graph, bool isDigital) {
     const int16_t wanted = isDigital ? ScaleAttrEntry::kDigital : ScaleAttrEntry::kAnalog;
     const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
@@ -165,7 +166,7 @@ static int32_t YScaleFor(StdGraph* graph, bool isDigital) {
     return isDigital && FindScale(graph, kYScalePart, 1) ? 1 : 0;
 }
 
-// Groups. Several digital elements are a bus each; the lines of a single one are in none.
+// Groups. When there are several digital elements each gets a bus; the lines of a single element are in no bus.
 
 namespace {
 
@@ -203,7 +204,7 @@ bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
 
 }  // namespace
 
-// Names that the user hasn't chosen differ in nothing else.
+// A name without its digits: the names that the user hasn't changed differ only in those.
 static std::string WithoutNumbers(LStrHandle name) {
     std::string text(name ? TextOf(name) : std::string_view());
     std::erase_if(text, [](char c) { return c >= '0' && c <= '9'; });
@@ -213,7 +214,7 @@ MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
     if (!plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
     GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
-    struct Run {  // of plots of one element
+    struct Run {  // a run of plots from the same element
         int32_t element = -1, first = 0;
         void Add(int32_t plot, int32_t its) {
             if (its != element) *this = {its, plot};
@@ -266,14 +267,14 @@ void SyncLegendTrees(StdGraph* graph) {
             const bool isArea = !plot && !bus;
             row.tag = TagOfLegendRow(at);
             if (isArea && tree->Items().Count())
-                row.texts = {tree->Data().texts.At(0, 0)};  // the plot area keeps its name
+                row.texts = {tree->Data().texts.At(0, 0)};  // the row of the plot area keeps its name
             else
                 row.texts = {std::string(TextOf(plot ? plot->plotName : bus ? bus->pData.plotName : nullptr))};
             const int32_t item = tree->Items().Find(row.tag);
             row.isClosed = item >= 0 && tree->Items().At(item).flags & TreeItem::kClosed;
             rows.push_back(std::move(row));
         }
-        std::vector<std::vector<LegendRow>> blocks;  // a block begins at the top level
+        std::vector<std::vector<LegendRow>> blocks;  // a block begins with a row at the top level
         for (LegendRow& row : rows) {
             if (blocks.empty() || !row.level) blocks.emplace_back();
             blocks.back().push_back(std::move(row));
@@ -314,7 +315,7 @@ void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
 }
 
-// The y scale of digital plots names them: the first row has the highest number, and the last one 1.
+// The y scale of digital plots shows their names: the first row has the highest number, and the last row 1.
 bool StdGraph::HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const {
     ScaleAttrEntry* entry = nullptr;
     if (scale->partID == kYScalePart) FindPlotAttrEntry(this, kYScalePart, scale->partOrder, &entry);

@@ -1,5 +1,5 @@
-// Digital and mixed-signal graphs: how their plots are grouped into buses, and the trees that list them beside the plot
-// areas. See PlotBuses.h for the rows that follow from the groups. For the UI thread.
+// Digital and mixed-signal graphs group their plots into buses, and list them in trees beside the plot areas. See
+// PlotBuses.h for the rows that follow from the groups. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -9,26 +9,28 @@ class GraphTypeObject;
 class Scale;
 class StdGraph;
 
-// New data may have other groups: then plots, buses and trees follow. Plots of the same group keep their looks.
+// Brings buses and trees up to date when new data have other groups of plots. The plots of unchanged groups keep their
+// looks.
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots);
-void SyncLegendTrees(StdGraph* graph);  // as the records say
+void SyncLegendTrees(StdGraph* graph);  // as the bus records say
 
-MgErr InsertBusRecord(StdGraph* graph, int32_t position, bool isBus);  // without plots; beyond the end: appends
+// The new record has no plots; a position beyond the end appends it.
+MgErr InsertBusRecord(StdGraph* graph, int32_t position, bool isBus);
 MgErr AddBus(StdGraph* graph);
-MgErr UngroupBus(StdGraph* graph, int32_t bus);  // its plots come to those of no bus
+MgErr UngroupBus(StdGraph* graph, int32_t bus);  // its plots move to the group of plots without a bus
 void DisposeBusList(StdGraph* graph);
 struct BusGroup {
-    int32_t record;  // of the present list; -1: a new one
+    int32_t record;  // its index in the present list; -1: a new record
     bool isBus;
     std::vector<int32_t> plots;
 };
-MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups);  // the new list, in this order
-void UseBusList(StdGraph* graph, bool uses);  // rows for buses, too, which the user opens and closes
-void OpenUnlistedBuses(StdGraph* graph);      // without it all plots show
-void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more);  // of digital plots: so many have come
-void FitScaleToPlotNames(Scale* scale);  // a y scale of digital plots, which have come, gone or got other names
-void ScalesShowPlotNames(StdGraph* graph);  // all of them
+MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups);  // replaces the list, in this order
+void UseBusList(StdGraph* graph, bool uses);  // true: buses have rows, too, which the user can open and close
+void OpenUnlistedBuses(StdGraph* graph);      // shows all plots when the bus list isn't used
+void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more);  // moves the range by the number of added rows
+void FitScaleToPlotNames(Scale* scale);     // call it when digital plots have come, gone or got other names
+void ScalesShowPlotNames(StdGraph* graph);  // for all y scales
 
-// A plot area shows digital lines or curves, as its y scale says.
+// Has the plot area of a y scale show digital lines, or curves.
 void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale);
 void MakeAnalogPlotArea(StdGraph* graph, int32_t yScale);

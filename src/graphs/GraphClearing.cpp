@@ -33,7 +33,7 @@ MgErr EmptyElement(const TDImpPtr& record, void* data, uint32_t element) {
     return EmptyArray(GetEltTDR(record, element), static_cast<uint8_t*>(data) + record.EltOffset(element));
 }
 
-// What a graph shows as nothing, with as much of the value kept as says where new values would stand.
+// Empties the value of a graph. Some parts stay, such as the x where new values begin.
 MgErr EmptyValue(const TDImpPtr& type, void* data, int32_t kind) {
     switch (kind) {
         case kXYArrays:

@@ -14,14 +14,14 @@ struct GraphArray {
     T items[1];
 };
 template <class T>
-using GraphList = GraphArray<T>**;  // null for none
+using GraphList = GraphArray<T>**;  // null when the graph has no such list
 
 template <class T>
 int32_t ItemCount(GraphList<T> list) {
     return list && *list && (*list)->count > 0 ? (*list)->count : 0;
 }
 template <class T>
-T* ItemAt(GraphList<T> list, int64_t index) {  // null where there is none
+T* ItemAt(GraphList<T> list, int64_t index) {  // null when the index is outside of the list
     return index >= 0 && index < ItemCount(list) ? &(*list)->items[index] : nullptr;
 }
 
@@ -31,7 +31,7 @@ using MappedPoint = Point32;  // pixels of the panel; a value without a place ha
 
 struct PlotData {
     enum Flags : uint8_t { kSmooth = 0x1, kHidden = 0x2 };
-    enum PlotFlags : uint16_t { kReferenced = 0x1 };  // of plotFlags: another plot is filled to it
+    enum PlotFlags : uint16_t { kReferenced = 0x1 };  // flags in plotFlags: another plot is filled to this one
     enum DigitalBits : int32_t { kShowsValues = 0x1, kValueFormat = 0x3C00 };
 
     uint32_t color;
@@ -43,14 +43,14 @@ struct PlotData {
     int16_t width;  // 0 to 5
     uint16_t plotFlags;
     LStrHandle plotName;
-    int32_t cnt;  // points of mapped that are in use
+    int32_t cnt;  // the number of points in mapped that are in use
     GraphList<MappedPoint> mapped;
     uint32_t pointColor;
     uint32_t fillColor;
     uint16_t xScale;
     uint16_t yScale;
     int32_t mBits;     // DigitalBits
-    int32_t gtoIndex;  // the element of the value that the plot comes from; -1: none
+    int32_t gtoIndex;  // the element of the value that contains the plot; -1: none
     int16_t unused;
     int32_t fxpWordLen;
     int32_t fxpIntegerLen;
@@ -60,9 +60,9 @@ struct PlotData {
 };
 static_assert(sizeof(PlotData) == 88);
 
-struct CursorData {  // cursors and annotations
+struct CursorData {  // a cursor or an annotation
     enum Flags : uint32_t {
-        kShortVertical = 0x1,  // ticks beside the point; the next one: across the plot area
+        kShortVertical = 0x1,  // a tick beside the point; kFull...: a line across the plot area
         kFullVertical = 0x2,
         kVertical = 0x3,
         kShortHorizontal = 0x4,
@@ -70,19 +70,19 @@ struct CursorData {  // cursors and annotations
         kHorizontal = 0xC,
         kLines = 0xF,
         kShowsName = 0x10,
-        kSnaps = 0x20,     // to the points of plots
-        kHasArrow = 0x40,  // from the name to the point
+        kSnaps = 0x20,     // it snaps to the points of plots
+        kHasArrow = 0x40,  // an arrow from the name to the point
         kOfSeveralPlots = 0x80,
-        kKeepsX = 0x100,  // while its horizontal line is dragged, as the next one with the vertical
+        kKeepsX = 0x100,  // while the user drags its horizontal line; kKeepsY: the vertical one
         kKeepsY = 0x200,
         kNameIsDragged = 0x400,
-        kLocked = 0x800,  // to its plot
+        kLocked = 0x800,  // it stays on its plot
         kFixed = 0x1000,  // the user can't drag it
         kHidden = 0x2000,
-        kNameStays = 0x4000,  // where it is when the point moves
+        kNameStays = 0x4000,  // the name stays in its place when the point moves
         kIsAnnotation = 0x8000,
-        kWatchesAll = 0x10000,  // plots
-        kIsOpen = 0x20000,      // its row in the legend
+        kWatchesAll = 0x10000,  // it watches all plots
+        kIsOpen = 0x20000,      // its row in the legend is open
     };
     uint32_t flags;
     int32_t plot;  // -1: any, or none; from -2 down: bus -2 - plot
@@ -92,14 +92,14 @@ struct CursorData {  // cursors and annotations
     uint32_t color;
     LStrHandle name;
     double x, y, z;
-    uint32_t index;  // of the point under it
-    Point32 loc32;   // pixels
+    uint32_t index;  // the index of the data point under it
+    Point32 loc32;   // its place in pixels
     uint32_t font;
     uint32_t mode;
     Point txSize;
     Point32 txOffset32;
     uint8_t active;
-    int32_t port;  // plot area
+    int32_t port;  // the number of its plot area
     uint16_t xScale, yScale;
     GraphList<int32_t> watchPlots;
     double txOffsetX, txOffsetY;
@@ -131,25 +131,25 @@ struct ScaleLegendRow {
 };
 static_assert(sizeof(ScaleLegendRow) == 16);
 
-// x scales come first, then y, then z.
+// The graph's list of these has the x scales first, then the y and the z scales.
 struct ScaleAttrEntry {
     enum Flags : uint32_t { kFits = 0x1, kLocked = 0x2, kLinesApart = 0x4, kLockedDigital = 0x8 };
-    enum Flavor : int16_t { kUndecided = 0, kDigital = 1, kAnalog = 2 };  // of the plot area
+    enum Flavor : int16_t { kUndecided = 0, kDigital = 1, kAnalog = 2 };  // what a plot area shows
 
     int16_t partID;     // kXScalePart, kYScalePart, kZScalePart
     int16_t partOrder;  // the number of the scale
     uint32_t flags;
-    uint32_t gridMaxColor, gridMinColor;  // kNoPlotColor: no lines
+    uint32_t gridMaxColor, gridMinColor;  // kNoPlotColor: no grid lines
     int16_t gridMaxLineStyle, gridMinLineStyle;
     Rect scaleRect;
-    int16_t port;  // plot area of a y scale
+    int16_t port;  // the number of a y scale's plot area
     int16_t scaleFlavor;
 };
 static_assert(sizeof(ScaleAttrEntry) == 32);
 
 struct GraphPrivateData {
     enum Flags : uint32_t {
-        kTransposed = 0x1,  // of charts whose history has rows
+        kTransposed = 0x1,  // the rows and columns of the value are exchanged
         kShowsSpecialGrid = 0x10000000,
         kSpecialGridLabels = 0x20000000,
         kMark30 = 0x40000000,
@@ -160,7 +160,7 @@ struct GraphPrivateData {
     int32_t activeCursor;
     GraphList<CursorData> cursors;
     uint32_t flags;
-    GraphList<LStrHandle> tree;  // of plot area i the element i + 1
+    GraphList<LStrHandle> tree;  // element i + 1 is the value of the legend tree beside plot area i
     GraphList<PlotImages> images;
     GraphList<CursorData> annotations;
     int32_t activePort;
@@ -169,14 +169,14 @@ struct GraphPrivateData {
     GraphList<PlotLegendRow> plotLegend;
     int32_t minPlots;
     GraphList<BusRecord> buses;
-    GraphList<ScaleLegendRow> scaleLegend;  // as many rows as scales has
+    GraphList<ScaleLegendRow> scaleLegend;  // one row for each entry of scales
     GraphList<ScaleAttrEntry> scales;
 };
 static_assert(sizeof(GraphPrivateData) == 112);
 
 struct IntensityData {
     GraphList<uint32_t> colors;
-    UHandle bitmap;  // two dimensions, then the pixels
+    UHandle bitmap;  // the image: two dimensions, then the pixels
     Rect bounds;
 };
 static_assert(sizeof(IntensityData) == 24);
@@ -195,7 +195,7 @@ enum GraphType : int16_t {
     kIntensityScopeChart = 105,
     kIntensityStripChart = 106,
     kMixedSignalGraph = 200,
-    kFirstSpecialXYGraph = 300,  // XY graphs with grids of their own
+    kFirstSpecialXYGraph = 300,  // the XY graphs from here on have special grids
     kLastSpecialXYGraph = 303,
 };
 constexpr bool IsChartType(int32_t type) {
@@ -211,10 +211,10 @@ constexpr bool IsSpecialXYType(int32_t type) {
     return type >= kFirstSpecialXYGraph && type <= kLastSpecialXYGraph;
 }
 
-// Of a graph's objFlags.
+// Bits of a graph's objFlags.
 enum GraphFlags : uint32_t {
     kGraphOffScreen = 0x10000,
-    kGraphNewXRange = 0x20000,  // once: the next drawing clears it
+    kGraphNewXRange = 0x20000,  // set for one drawing, which clears it
     kGraphLegendFitsNames = 0x40000,
     kGraphStacked = 0x80000,
     kGraphRedrawAll = 0x100000,
@@ -223,12 +223,12 @@ enum GraphFlags : uint32_t {
     kGraphFitZ = 0x80000000,
     kGraphFitAll = kGraphFitX | kGraphFitY | kGraphFitZ,
     kGraphDisplayPending = 0x800000,
-    kGraphIsChart = 0x1000000,     // of charts
-    kGraphShowsBuses = 0x1000000,  // of digital and mixed-signal graphs
+    kGraphIsChart = 0x1000000,     // only for charts
+    kGraphShowsBuses = 0x1000000,  // only for digital and mixed-signal graphs
     kGraphFitScaleLabels = 0x2000000,
-    kGraphFreeMarks = 0x4000000,  // they may leave the plot area, and the scales follow
+    kGraphFreeMarks = 0x4000000,  // marks may leave the plot area, and the scales follow them
     kGraphHighlightStates = 0x8000000,
-    kGraphUsesAttributes = 0x10000000,  // of waveforms: names and the like
-    kGraphTreeLegend = 0x20000000,      // of digital graphs
+    kGraphUsesAttributes = 0x10000000,  // the names and other attributes of waveforms are used
+    kGraphTreeLegend = 0x20000000,      // a digital graph has trees in place of a plot legend
     kGraphIgnoresX0 = 0x40000000,
 };

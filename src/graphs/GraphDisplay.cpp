@@ -1,4 +1,4 @@
-// How graphs show themselves, and new values.
+// How graphs show themselves, and display new values.
 #include <algorithm>
 #include <utility>
 
@@ -32,7 +32,7 @@
 
 namespace {
 
-// Plots lie over all plot areas and what is behind them.
+// Plots are drawn over all plot areas and the parts behind these.
 const BasicObject* FrontmostPlotArea(const StdGraph* graph) {
     const BasicObject* area = nullptr;
     graph->ForEachPart([&](const BasicObject* part) {
@@ -100,8 +100,8 @@ bool IsArrayElement(const BasicObject* object) {
     while (object && !object->IsKindOf(kArrayClass) && !object->IsKindOf(kFPDCOClass)) object = object->owner;
     return object && object->IsKindOf(kArrayClass);
 }
-// One graph stands for all elements of an array: in each cell its scales fit the data there. That is how the cell is
-// drawn, and no reason to draw it again.
+// Fits the scales to the data in one cell of an array. A single graph object stands for all elements, and is fitted
+// again whenever a cell is drawn. So this must not cause another drawing.
 void FitInCell(StdGraph* graph, const void* data) {
     const WindHandle window = HeapGetWindow(HeapGetTop(graph->heap));
     graph->lastAutoScale = 0;

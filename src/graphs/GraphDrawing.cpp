@@ -37,13 +37,13 @@ namespace {
 
 struct PlotAreaLook {
     Rect all, inner;
-    uint32_t drawing = 0;  // kAreaIsTransparent, kAreaIsCovered
+    uint32_t drawing = 0;  // kAreaIsTransparent and kAreaIsCovered
 };
-// Saved panels tell what covers plot areas. Since then programs and users may have moved legends, scales and other
-// controls there.
+// True when other parts cover a plot area. Saved panels have a flag for this, but programs and users may have moved
+// legends, scales and other controls since.
 bool AreAreasCovered(StdGraph* graph, const Rect& inner) {
     bool isBehind = false, isCovered = false;
-    graph->ForEachPart([&](BasicObject* object) {  // from the front
+    graph->ForEachPart([&](BasicObject* object) {  // begins with the frontmost part
         if (isBehind || isCovered || !object->IsKindOf(kPartClass)) return;
         const auto* const part = static_cast<const Part*>(object);
         isBehind = part->partID == kContentPart;
@@ -55,7 +55,7 @@ bool AreAreasCovered(StdGraph* graph, const Rect& inner) {
     return isCovered || IsCovered(graph, inner);
 }
 PlotAreaLook LookAtPlotAreas(StdGraph* graph) {
-    constexpr uint32_t kIsCovered = 0x4;  // of objects
+    constexpr uint32_t kIsCovered = 0x4;  // a flag of objects
     PlotAreaLook look;
     const int32_t areas = GetPlotAreaBounds(graph, &look.all);
     graph->ForEachPart([&](BasicObject* object) {
@@ -80,7 +80,7 @@ bool WantsPixmap(const StdGraph* graph) {
            (GetSetting("drawGraphsOffScreen") || graph->objFlags & kGraphOffScreen);
 }
 
-// The scales that fit, out of those that were asked for.
+// Fits the scales of the given axes, if they are set to fit.
 MgErr FitScales(StdGraph* graph, GraphTypeObject& plots, uint32_t axes, bool* changed) {
     constexpr struct {
         uint32_t flag;
@@ -118,12 +118,12 @@ uint32_t InvalidateGraph(StdGraph* graph, const Rect& r) {
     return kReplyRedrawn;
 }
 
-// The number of plots is settled.
+// Call it after the number of plots has been brought up to date.
 void SetBlinkingPlot(const StdGraph* graph, int32_t blink) {
     gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(graph->graphData->plots, graph->activePlot) : nullptr;
 }
 
-// Their groups, and which of them have rows.
+// Brings the groups of digital plots up to date, and notes which plots have rows.
 MgErr SyncDigitalPlots(StdGraph* graph, GraphTypeObject& plots) {
     const bool hasRows = graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph;
     if (!hasRows || !plots.HasData()) return kErrNone;
@@ -149,7 +149,7 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     const bool hasData = plots->HasData();
     if (SyncDigitalPlots(graph, *plots)) return kReplyFailed;
 
-    // A page is drawn once.
+    // A printed page is drawn only once: there the drawing goes on with the new attributes.
     if (ApplyWaveformAttributes(graph, *plots) && DDrawsPixels()) return InvalidateGraph(graph, graph->bounds);
 
     const uint32_t wasPending = graph->objFlags & kGraphDisplayPending;
@@ -170,8 +170,8 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     return rescaled ? reply | kReplyRedrawn : reply;
 }
 
-// Pages have many more pixels than windows. While a graph is printed their number is limited, so that its plots stay
-// within what can be drawn.
+// Pages have many more pixels than windows. This class limits the number of pixels along the scales while a graph is
+// printed, so that the places of points stay within the range that can be drawn.
 class PrintScaleLimit {
 public:
     explicit PrintScaleLimit(const StdGraph* graph) {
@@ -199,7 +199,7 @@ public:
     PrintScaleLimit& operator=(const PrintScaleLimit&) = delete;
 
 private:
-    int32_t m_h = 0, m_v = 0;  // 0: it is as it was
+    int32_t m_h = 0, m_v = 0;  // the printer's resolution before; 0: it wasn't changed
 };
 
 }  // namespace
@@ -239,7 +239,8 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     }
     gBlinkingPlot = nullptr;
     SyncScaleAttrRects(graph);
-    if (!redraw && isOpen && ObjOrOwnerIsGreyed(graph, true)) oUpdate(graph, 0);  // it is paler, as nothing here knows
+    // The plots were drawn without the paler look of disabled graphs.
+    if (!redraw && isOpen && ObjOrOwnerIsGreyed(graph, true)) oUpdate(graph, 0);
     return reply;
 }
 
@@ -260,7 +261,7 @@ void FitGraphToData(StdGraph* graph, const void* value) {
 
 void ScalesFitAgain(StdGraph* graph) {
     graph->objFlags |= kGraphRedrawAll | kGraphDisplayPending;
-    graph->lastAutoScale = 0;  // who changes it doesn't wait
+    graph->lastAutoScale = 0;  // a user's or program's change is shown without delay
 }
 
 MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {

@@ -23,7 +23,7 @@
 
 namespace {
 
-// A number as a scale shows it. What would break the line becomes a space.
+// Writes numbers as a scale shows them. Characters that would break the line become spaces.
 class NumberWriter {
 public:
     explicit NumberWriter(const Scale* scale) : m_scale(scale) {}
@@ -43,7 +43,7 @@ private:
 bool IsWithin(const Scale& scale, double value) {
     return value >= scale.map.LowerEnd() && value <= scale.map.UpperEnd();
 }
-// The last point of a waveform often lies a rounding error behind the end.
+// Allows for rounding errors, since the last point of a waveform often lies slightly behind the end.
 bool IsNearlyWithin(const Scale& scale, double value) {
     constexpr double kRounding = 1e-13;
     const double upper = scale.map.UpperEnd();
@@ -58,7 +58,7 @@ class PlotColumns {
 public:
     explicit PlotColumns(const PlotScales& scales) : m_scales(scales), m_x(scales.x), m_y(scales.y) {}
     virtual ~PlotColumns() = default;
-    virtual bool AppendRow(std::string* out) = 0;  // false: there are no more
+    virtual bool AppendRow(std::string* out) = 0;  // false when there are no more rows
 
 protected:
     const PlotScales m_scales;
@@ -150,7 +150,8 @@ public:
         else
             m_plots = GraphTypeObjectForGraph(graph);
         m_count = m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0;
-        const int32_t records = ItemCount(graph->graphData->plots);  // fewer while nobody has drawn them
+        // There are fewer records until the new plots are drawn.
+        const int32_t records = ItemCount(graph->graphData->plots);
         if (m_count > records && SetNumPlots(graph, m_count)) m_count = records;
         TDImpPtr plotted = ObjGetTDR(graph);
         const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
@@ -211,7 +212,8 @@ private:
     std::string m_text;
 };
 
-// A line for each x from the first column on, with a value for each y. valueAt(column, row, z) is false behind the end.
+// Writes a line for each x, from the first column on, with a value for each y. valueAt(column, row, z) answers false
+// behind the end.
 template <class ValueAt>
 std::string CellsAsText(StdGraph* graph, int64_t firstColumn, const ValueAt& valueAt) {
     const Scale *const x = FindScale(graph, kXScalePart), *const y = FindScale(graph, kYScalePart);

@@ -1,5 +1,5 @@
-// What a graph shows, as text for other programs: two columns for each plot, its x and its y, with tabs between them.
-// Of an image its values. Only what lies within the scales. For the UI thread.
+// The visible data of a graph as text for other programs: for each plot two columns, its x and its y, with tabs between
+// them; for an image its values. Points outside the scales' ranges are left out. For the UI thread.
 #pragma once
 #include <string>
 

@@ -1,5 +1,5 @@
-// What each kind of graph has beside the properties of all graphs. Those of waveform graphs are the largest set, which
-// XY and digital graphs have, too. Mixed-signal and intensity graphs have much of it under numbers of their own.
+// The properties that each kind of graph has besides those of all graphs. Waveform graphs have the largest set, which
+// XY and digital graphs share. Mixed-signal and intensity graphs have many of the same properties under other numbers.
 #include <algorithm>
 #include <cmath>
 
@@ -31,7 +31,7 @@ namespace {
 
 constexpr uint32_t kMark27 = 0x8000000;
 
-// Flattened pictures of the current plot area: behind the grid, before it, and before the plots.
+// Flattened pictures in the current plot area: behind the grid, in front of it, and in front of the plots.
 uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     constexpr int32_t kGraphDataType = 452, kImagesElement = 6;
     constexpr LStrHandle PlotImages::*kPictures[] = {&PlotImages::plotPicBg, &PlotImages::plotPicMg,
@@ -79,7 +79,8 @@ uint32_t ActiveCursors(StdGraph* graph, PropCall& call) {
 uint32_t ActivePlot(StdGraph* graph, PropCall& call) {
     return IndexProperty(&graph->activePlot, ItemCount(graph->graphData->plots), call);
 }
-uint32_t ActiveCursor(StdGraph* graph, int32_t least, PropCall& call) {  // with 1, 0 is allowed without cursors, too
+// least 1: index 0 is allowed even when there are no cursors.
+uint32_t ActiveCursor(StdGraph* graph, int32_t least, PropCall& call) {
     GraphPrivateData& data = *graph->graphData;
     return IndexProperty(&data.activeCursor, std::max(ItemCount(data.cursors), least), call);
 }
@@ -92,7 +93,7 @@ uint32_t IgnoresX0(StdGraph* graph, PropCall& call) {
     return SetGraphIgnoresX0(graph, call.TakeBool());
 }
 
-// XY graphs: the kind of grid, and three marks of it.
+// For XY graphs: the kind of grid, and three of its settings.
 uint32_t GridMark(StdGraph* graph, uint32_t place, PropCall& call) {
     uint32_t& flags = graph->graphData->flags;
     const uint32_t flag = GraphPrivateData::kShowsSpecialGrid << place;
@@ -118,7 +119,7 @@ uint32_t ActiveBusProperty(StdGraph* graph, bool ignoresNegative, PropCall& call
     return IndexProperty(&graph->activeBus, CountBuses(graph->graphData->buses), call);
 }
 
-// Whether the plots of the active bus are listed, too. A digital y scale has a row for each one that is.
+// Opens or closes the active bus in the legend tree. A digital y scale has a row for each visible plot.
 uint32_t BusRowProperty(StdGraph* graph, bool trueIfOpen, PropCall& call) {
     const int32_t bus = NthBusRecord(graph->graphData->buses, graph->activeBus, false);
     const std::string tag = TagOfLegendRow({bus, -1});

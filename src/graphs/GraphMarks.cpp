@@ -45,11 +45,12 @@ void RemoveMark(StdGraph* graph, MarkType type, int32_t index) {
     const int32_t count = ItemCount(marks);
     if (index < 0 || index >= count) return;
     CursorData* const first = (*marks)->items;
-    std::rotate(first + index, first + index + 1, first + count);  // what it owns goes with the last one
+    // Moves it to the end, where ResizeMarks disposes what it owns.
+    std::rotate(first + index, first + index + 1, first + count);
     if (ResizeMarks(graph, type, count - 1)) DbgMsg(kDWarn) << "the list of marks keeps its size";
 }
 
-// Plots that a cursor watches.
+// The plots that a cursor watches.
 
 std::vector<int32_t> WatchedPlots(const StdGraph* graph, const CursorData& mark) {
     std::vector<int32_t> plots;
@@ -83,7 +84,7 @@ MgErr SetWatchedPlots(const StdGraph* graph, CursorData* mark, const int32_t* pl
     return kErrNone;
 }
 
-// Numbers of styles: each direction has none, ticks or a line.
+// Numbers of styles: in each direction a mark has nothing, ticks or a line.
 
 bool LinesOfStyle(uint32_t style, uint32_t* flags) {
     if (style > 8) return false;
@@ -103,7 +104,7 @@ uint32_t PointStyleOfGlyph(int16_t glyph) {
     return glyph > 3 ? uint32_t(glyph - 3) : 0;
 }
 
-// Scales.
+// The scales of marks.
 
 MarkScales ScalesOfMark(const StdGraph* graph, const CursorData& mark) {
     const auto find = [&](int32_t kind, int32_t number) {
@@ -145,7 +146,7 @@ void MatchYScaleToPlotArea(const StdGraph* graph, CursorData* mark) {
     if (first >= 0) mark->yScale = uint16_t(first);
 }
 
-// Names.
+// The names of marks.
 
 int32_t LabelFontOfCursor(const StdGraph* graph, int32_t cursor) {
     const int32_t font = cursor < 0 ? -1 : FontOfCursorRow(graph, cursor);

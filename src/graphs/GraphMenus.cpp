@@ -1,4 +1,4 @@
-// The shortcut menu of a graph: what it shows, and what the user can do with its data.
+// The shortcut menu of a graph: its visible parts, and what the user can do with its data.
 #include <algorithm>
 #include <iterator>
 
@@ -33,7 +33,7 @@ namespace {
 
 enum Item : int32_t {
     kUpdateModeItem = 105,
-    kFitXItem = 151,  // of one scale, as the next ones; the last two of each kind
+    kFitXItem = 151,  // for a single scale, as all items down to kZNameItem
     kFitYItem = 152,
     kFitZItem = 153,
     kLooseXItem = 203,
@@ -43,9 +43,9 @@ enum Item : int32_t {
     kYNameItem = 436,
     kZNameItem = 437,
     kPlaneItem = 1194,
-    kFirstGridItem = 1195,  // of each plane: its grid, and the texts there
+    kFirstGridItem = 1195,  // two items for each plane: its grid, and the texts there
     kCartesianGridItem = 1203,
-    kFirstPlaneItem = 1205,  // grids of XY graphs; the last one is the usual
+    kFirstPlaneItem = 1205,  // the planes of XY graphs; the last one is the usual plane
     kLastPlaneItem = 1209,
     kXScalesItem = 107,
     kYScalesItem = 108,
@@ -67,19 +67,20 @@ enum Item : int32_t {
     kExportItem = 1504,
     kDisplaysItem = 28,
     kFitsNamesItem = 615,
-    kLinesApartItem = 618,  // of a digital y scale
+    kLinesApartItem = 618,  // for a digital y scale
     kIgnoresX0Item = 454,
     kIgnoresAttributesItem = 536,
-    kLegendBarItem = 1181,  // of mixed-signal graphs, as the next
+    kLegendBarItem = 1181,  // for mixed-signal graphs, as the next item
     kViewportBarItem = 1182,
     kTreeLegendItem = 1402,
-    kPlainLegendItem = 1425,  // the text of the last one for a graph with a tree
+    kPlainLegendItem = 1425,  // another text for kTreeLegendItem, when the graph has a tree
     kBusListItem = 1405,
-    kStripItem = 1700,  // charts go on in one of three ways
+    kStripItem = 1700,  // the three update modes of charts
     kScopeItem,
     kSweepItem,
 };
-constexpr uint32_t kLocked = ScaleAttrEntry::kLocked | ScaleAttrEntry::kLockedDigital;  // to the data
+// The scale's range is locked to the data.
+constexpr uint32_t kLocked = ScaleAttrEntry::kLocked | ScaleAttrEntry::kLockedDigital;
 constexpr int32_t kUnitLabelParts[] = {kXUnitLabelPart, kYUnitLabelPart, kZUnitLabelPart};
 
 struct PartItem {
@@ -264,7 +265,7 @@ private:
         for (const int32_t item : {first, first + 1, int32_t{kCartesianGridItem}})
             Add(planes, item, true, m_graph->graphData->flags & FlagOfGridItem(item));
     }
-    // The menu has more to offer over a scale.
+    // The scale under the pointer, for which the menu has more items.
     Scale* ScaleThere() const {
         Scale* found = nullptr;
         m_graph->ForEachPart([&](BasicObject* part) {
@@ -274,7 +275,7 @@ private:
         });
         return found;
     }
-    bool ShowsLoggedData() const {  // what it shows then is no value of its own
+    bool ShowsLoggedData() const {  // then the visible data aren't the graph's own value
         const VirtualInstrument* const vi = HeapGetVI(m_graph->heap);
         return vi && vi->GetInstrState() & viShowsLoggedData;
     }
@@ -302,7 +303,7 @@ private:
         if (!isDigital) AddScaleMenuItems(scale, m_record);
         AddShortcutSeparator(m_record);
     }
-    // Elsewhere the scales can be fitted of which there is but one.
+    // Adds items for fitting the scales of which the graph has only one. Used when the pointer is not over a scale.
     void AddFitItems() const {
         for (const int32_t item : {kFitXItem, kFitYItem, kFitZItem}) {
             const Scale* const scale = FindScale(m_graph, KindToFit(item));
@@ -313,7 +314,7 @@ private:
         }
         AddShortcutSeparator(m_record);
     }
-    static int32_t KindToFit(int32_t item) {  // 0: another item
+    static int32_t KindToFit(int32_t item) {  // 0: not an item that fits a scale
         return item == kFitXItem ? kXScalePart : item == kFitYItem ? kYScalePart : item == kFitZItem ? kZScalePart : 0;
     }
     uint32_t DoWithScale(int32_t item) const {
@@ -388,7 +389,8 @@ private:
         constexpr int32_t kUpdateModeMenu = 88;
         BaseMenu* const modes = AddBelow(kUpdateModeItem, kUpdateModeMenu);
         const int32_t type = m_graph->graphType;
-        const int32_t now = kStripChart - (type > kStripChart ? type - 3 : type);  // 0 strip, 1 scope, 2 sweep
+        // The mode of the chart: 0 strip, 1 scope, 2 sweep.
+        const int32_t now = kStripChart - (type > kStripChart ? type - 3 : type);
         for (int32_t i = 0; i < 3; i++) Add(modes, kStripItem + i, true, i == now);
     }
 

@@ -1,5 +1,4 @@
-// What programs have graphs do: tell which value lies under a pixel and the other way round, and give their picture and
-// their data to other programs.
+// The methods of graphs: they convert between pixels and values, and export the picture or the data for other programs.
 #include <algorithm>
 
 #include "controls/ObjectImages.h"
@@ -22,7 +21,7 @@ bool IsPair(const QXDataPtr& value) {
     return value.data && value.type.IsCluster() && value.type.NumElts() == 2 && value.Element(0).type.IsNumeric() &&
            value.Element(1).type.IsNumeric();
 }
-// Null when the parameters name a scale that the graph lacks; without a name it is the first one.
+// The scale that the parameters name, or the first one when they don't. Null when the graph lacks it.
 Scale* ScaleOf(const StdGraph* graph, const MethodCall& call, int32_t parameter, int32_t kind) {
     const QXDataPtr number = ParameterOf(call, parameter);
     const int32_t wanted = number.data ? number.GetInt32() : 0;
@@ -37,7 +36,7 @@ void TellWhetherInside(const StdGraph* graph, const MethodCall& call, Point wher
         where.h > area.left && where.h < area.right - 1 && where.v > area.top && where.v < area.bottom - 1;
 }
 
-// Points have the coordinates of the outermost pane, as the positions of objects.
+// Reads a point. As positions of objects, points are relative to the outermost pane.
 Point PointOf(StdGraph* graph, const QXDataPtr& pair) {
     const auto number = [&pair](int32_t i) {
         return int16_t(std::clamp<int32_t>(pair.Element(i).GetInt32(), INT16_MIN, INT16_MAX));

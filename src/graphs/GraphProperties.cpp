@@ -68,7 +68,7 @@ uint32_t PartShowsProperty(StdGraph* graph, int32_t partID, PropCall& call) {
     return SetPartVisibleProperty(graph, partID, call.TakeBool());
 }
 
-// A reference to it, or what the rest of the path says of it.
+// Answers a reference to a part of the graph, or passes the rest of the property's path on to that part.
 static uint32_t SubObjectProperty(StdGraph* graph, int32_t classId, int32_t subType, int32_t index, PropCall& call) {
     return PropertyOfSubObject(graph, uint32_t(classId), call, subType, index);
 }
@@ -87,7 +87,8 @@ namespace {
 
 constexpr uint32_t kSizeChanged = 0x80000040;
 
-// Of a stacked chart that of its current plot; of a mixed-signal graph the one that the program has chosen.
+// The plot area to which properties apply. In a stacked chart it is that of the current plot; in a mixed-signal graph
+// programs choose it.
 int32_t CurrentPlotArea(const StdGraph* graph) {
     if (graph->graphType == kMixedSignalGraph) return std::max(graph->graphData->activePort, 0);
     const bool isStacked = graph->IsChart() && !IsIntensityType(graph->graphType) && graph->objFlags & kGraphStacked;
@@ -105,7 +106,7 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
         width = std::clamp(width, kLeast, kMost);
         height = std::clamp(height, kLeast, kMost);
         if (width == oldWidth && height == oldHeight) return 0;
-        oUpdate(graph, 0);  // also where those below it have been
+        oUpdate(graph, 0);  // the old places of the plot areas below are drawn again, too
         SizeStackedPlotArea(graph, CurrentPlotArea(graph), width, height);
         oUpdate(graph, 0);
         SetHeapDocMod(graph->heap, kSizeChanged);
@@ -122,7 +123,7 @@ uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) 
     return GivePair(call, which, area->bounds.left, area->bounds.top);
 }
 
-// { left, top, right, bottom }
+// The bounds of the plot area as { left, top, right, bottom }.
 uint32_t PlotAreaBoundsProperty(StdGraph* graph, PropCall& call) {
     constexpr int32_t kSmallest = 5;
     Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
@@ -235,7 +236,7 @@ int32_t PlotKindOf(const StdGraph* graph) {
     }
 }
 
-// Whether rows and columns of its data are exchanged.
+// True when the graph exchanges the rows and columns of its data.
 uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
     GraphPrivateData& data = *graph->graphData;
     const int16_t type = graph->graphType;
@@ -286,7 +287,8 @@ uint32_t PlotAreaColors(StdGraph* graph, PropPair which, PropCall& call) {
     const uint32_t reply = PartColorsProperty(graph, kContentPart, CurrentPlotArea(graph), which, call);
     if (!reply) return 0;
     graph->objFlags |= kGraphRedrawAll;
-    for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart})  // their samples have the same ground
+    // The plots' samples in the legends have the same background.
+    for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart})
         for (int32_t i = 0; Part* const part = FindPart(graph, legend, i); i++) oUpdate(part, 0);
     return reply;
 }
@@ -376,7 +378,7 @@ bool TakeNewestValue(StdGraph* graph) {
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (data && graph->objFlags & kGraphFitAll) FitGraphToData(graph, data);
     if (!lives) return false;
-    if (plots && plots->HasData() && HasMarksThatFollowData(graph)) {  // which look for their points by pixels
+    if (plots && plots->HasData() && HasMarksThatFollowData(graph)) {  // such marks search for their points by pixels
         plots->MapToPixels();
         RefreshMarks(graph, plots.get());
     }

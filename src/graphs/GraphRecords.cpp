@@ -1,5 +1,5 @@
-// A record is an object with its fields, by number or by name; a list is an array of them. Here they stand in the order
-// in which they lie in memory, where their types say how large they are.
+// Describes the stored records: a record is an object whose fields have numbers and names, and a list is an array of
+// them. The fields stand in the order in which they lie in memory; their sizes come from their types.
 #include "graphs/GraphRecords.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ struct RecordType;
 struct Field {
     SLTag tag;
     Form form;
-    const RecordType* record = nullptr;  // of a Record or a List of them; without one a list of numbers
+    const RecordType* record = nullptr;  // what a Record or List consists of; a List without it has numbers
 };
 struct RecordType {
     SLTag classes[2];
@@ -49,7 +49,7 @@ struct RecordLoader final : ISpecificObjectLoader {
     SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& tag) override {
         const auto same = [&](const Field& field) { return field.tag.id == tag.id; };
         auto found = std::find_if(record.fields.begin(), record.fields.end(), same);
-        if (found == record.fields.end()) --found;  // the other name of the last one
+        if (found == record.fields.end()) --found;  // another name for the last field
         const auto index = uint32_t(found - record.fields.begin());
         return LoadValue(reader, *found, GetEltTDR(type, index), to + type.EltOffset(index));
     }
@@ -329,7 +329,7 @@ void PinGraphRecords(StdGraph* graph) {
     pin(&data->activePlot, plots);
     pin(&data->activeCursor, ItemCount(data->cursors));
     pin(&data->activePort, areas);
-    constexpr int32_t kMostPlots = 1 << 16;  // each has a record
+    constexpr int32_t kMostPlots = 1 << 16;  // a limit on plots, since each one has a record
     data->minPlots = std::clamp(data->minPlots, 0, kMostPlots);
     pin(&graph->activePlot, plots);
     pin(&graph->activeXScale, xScales);

@@ -4,7 +4,7 @@
 
 class StdGraph;
 
-// One of the fields that hold a graph's records. kSLWrongContent for what the graph doesn't keep any more.
+// Reads one of the fields with a graph's records. kSLWrongContent for a field that graphs no longer have.
 SaveLoadErr LoadGraphRecords(StdGraph* graph, int32_t tag, LoadFormat& reader);
-// Numbers of scales, plots and plot areas that there aren't become 0, or none.
+// Corrects numbers of scales, plots and plot areas that don't exist: they become 0, or none.
 void PinGraphRecords(StdGraph* graph);

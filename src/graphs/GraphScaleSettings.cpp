@@ -27,7 +27,7 @@ enum FitMode : int32_t { kFitOff = 0, kFitOnce = 1, kFitAlways = 2 };
 
 struct FitOfScale {
     int32_t row;
-    ScaleAttrEntry* entry;  // null without one
+    ScaleAttrEntry* entry;  // null when the scale has none
     bool isAlways;
 };
 FitOfScale FindFit(const StdGraph* graph, const Scale* scale) {
@@ -45,7 +45,7 @@ uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
         if (!*err) *err = kErrBadValue;
         return 0;
     }
-    if (mode == kFitOnce) {  // and then as before
+    if (mode == kFitOnce) {  // fits the scale, and restores the old setting
         const uint32_t flags = graph->objFlags & kGraphFitAll, entryFlags = fit.entry->flags;
         const ScaleLegendRow* const before = ItemAt(graph->graphData->scaleLegend, fit.row);
         const uint8_t shownFit = before ? before->fitMirror : uint8_t{0};
@@ -56,14 +56,14 @@ uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
         graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | flags;
         return reply;
     }
-    // On again: its range may have been changed meanwhile.
+    // Fitting is switched on even if it is on already: the range may have changed meanwhile.
     if (mode == kFitOff && !fit.isAlways && !(fit.entry->flags & ScaleAttrEntry::kFits)) return 0;
     const ObjWatcher lives(graph);
     const uint32_t reply = SetScaleFit(graph, fit.row, mode == kFitAlways ? ScaleFit::LockOn : ScaleFit::LockOff);
     if (!lives || mode == kFitAlways || scale->partID != kYScalePart) return reply;
     const FitOfScale now = FindFit(graph, scale);
     if (!now.entry || now.entry->scaleFlavor != ScaleAttrEntry::kDigital) return reply;
-    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);  // its rows have their own height again
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);  // unlocked rows get their usual height again
     bool changed = false;
     if (plots) AutoscaleScale(scale, kYScalePart, *plots, &changed);
     if (!changed) return reply;
@@ -92,7 +92,7 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
 
 }  // namespace
 
-// Whether a program's value has a place for each of those settings.
+// True when a program's value has all elements for the setting.
 static bool HasPlaces(const TDImpPtr& type, int32_t which, uint32_t first = 0) {
     const auto has = [](const TDImpPtr& cluster, uint32_t count) {
         return cluster.IsCluster() && cluster.NumElts() >= count;
@@ -118,7 +118,7 @@ void GetGraphScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) 
 }
 
 bool AreGraphScaleSettingsSound(const QXDataPtr& value, int32_t firstElement) {
-    if (!HasPlaces(value.type, 0, uint32_t(firstElement))) return true;  // then it isn't written
+    if (!HasPlaces(value.type, 0, uint32_t(firstElement))) return true;  // such a value isn't stored
     const int32_t fit = value.Element(firstElement).GetInt32();
     return fit >= kFitOff && fit <= kFitAlways && AreScaleSettingsSound(value, firstElement + 2);
 }

@@ -87,7 +87,7 @@ void ScalesFitTogether::Next() {
 MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed) {
     if (scale->autoscalePadding != 0) {
         const double margin = (most - least) * scale->autoscalePadding;
-        // A logarithmic scale would lose its lower end, and find another one.
+        // A logarithmic scale can't begin at or below 0, so there the margin may have to go.
         if (scale->map.mappingMode != kLogarithmicMapping || least > margin) least -= margin;
         most += margin;
     }
@@ -118,9 +118,9 @@ MgErr SetScalePixelSpan(Scale* scale, const Rect& plotArea, bool vertical) {
     return kErrNone;
 }
 
-// Stacked plot areas have bars between them, and a tree beside each.
+// Moves the bars between stacked plot areas, and the tree beside each.
 static void PlaceBesidePlotAreas(StdGraph* graph) {
-    constexpr int32_t kBarHeight = 6;  // of the last one
+    constexpr int32_t kBarHeight = 6;  // the height of the bar below the last plot area
     graph->ForEachPart([&](BasicObject* part) {
         if (part->IsKindOf(kGraphSplitBarClass)) {
             auto* const bar = static_cast<GraphSplitBar*>(part);

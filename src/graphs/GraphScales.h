@@ -1,4 +1,4 @@
-// The scales of a graph as a set: their tables, their ranges out of the data, their places along the plot areas.
+// The set of a graph's scales: their records, their ranges from the data, their places along the plot areas.
 #pragma once
 #include "graphs/GraphData.h"
 
@@ -6,25 +6,27 @@ class GraphTypeObject;
 class Scale;  // graphs/Scale.h
 class StdGraph;
 
-int32_t SyncScaleTables(StdGraph* graph);  // a row for each scale; how many there are
-void DescribeNewScales(StdGraph* graph);   // of a graph that was saved without such rows
-// *changed stays as it is when the range does.
+int32_t SyncScaleTables(StdGraph* graph);  // makes a record for each scale; the number of scales
+void DescribeNewScales(StdGraph* graph);   // for a graph that was saved without such records
+// *changed becomes true when the range changes, and otherwise keeps its value.
 MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bool* changed);
-// Of scales that are fitted together none waits, before it shrinks, for one that has just got its range.
+// Fits several scales at the same time. A scale may have to wait before it shrinks, but not because another scale of
+// this set has just got its range.
 class ScalesFitTogether {
 public:
     explicit ScalesFitTogether(StdGraph* graph);
     ~ScalesFitTogether();
     ScalesFitTogether(const ScalesFitTogether&) = delete;
     ScalesFitTogether& operator=(const ScalesFitTogether&) = delete;
-    void Next();  // before each of them
+    void Next();  // call it before each scale
 
 private:
     StdGraph* const m_graph;
     const uint32_t m_before;
     uint32_t m_newest;
 };
-// With its margin and loose fit, its colours and an event for programs. options: ScaleRangeOptions.
+// Applies the scale's margin and loose fit, updates its colours, and raises an event for programs. options:
+// ScaleRangeOptions.
 MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed);
 MgErr SetScalePixelSpan(Scale* scale, const Rect& plotArea, bool vertical);
 MgErr PlaceGraphScales(StdGraph* graph);

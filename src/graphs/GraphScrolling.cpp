@@ -17,7 +17,7 @@
 
 namespace {
 
-// Along the scale, so that the same distance has the same length everywhere: for a logarithmic one the exponents.
+// A range along the scale in which equal distances have equal lengths: a logarithmic scale has its exponents here.
 struct Extent {
     double lower, upper;
     double Length() const { return upper - lower; }
@@ -27,7 +27,7 @@ struct BarOfScale {
     BarState at = {0, 1, 1};
     Extent shown = {0, 0};
     double pixelsPerUnit = 0;  // 0: there is nothing to scroll
-    int32_t step = 1;          // from marker to marker
+    int32_t step = 1;          // the distance between markers
 };
 
 bool IsLogarithmic(const Scale& scale) {
@@ -50,7 +50,7 @@ Extent ExtentOfData(StdGraph* graph, Scale* scale) {
     return range.found ? Along(*scale, range.minimum, range.maximum) : Extent{0, 0};
 }
 
-// The bar reaches over the data and what the scale shows beside them, in pixels.
+// The scroll bar covers the data and the visible range, in pixels.
 BarOfScale StateOfXBar(StdGraph* graph) {
     constexpr double kMost = 1e9;
     BarOfScale bar;
@@ -86,7 +86,7 @@ MgErr MoveXScale(StdGraph* graph, const BarOfScale& bar, int32_t wanted) {
     if (MgErr err = SetScaleRange(scale, kExactRange, lower, upper)) return err;
     GraphRedraw what;
     what.scaleKind = kXScalePart;
-    what.finish = false;  // new values of a chart don't take the range back meanwhile
+    what.finish = false;  // so that new values of a chart don't move the range back
     const MgErr err = RedrawGraph(graph, what);
     events.Raise();
     return err;
@@ -100,7 +100,7 @@ void DrawGraphBar(StdGraph* graph, const Part* bar) {
 }
 
 uint32_t TrackGraphBar(StdGraph* graph, int32_t id, ActionRecord& record) {
-    constexpr uint32_t kStepsFarther = 0x2;  // a modifier
+    constexpr uint32_t kStepsFarther = 0x2;  // a modifier key
     Part* const part = FindPart(graph, id);
     if (!part || PhaseOf(record) == TrackPhase::None) return 0;
     const BarOfScale bar = StateOfXBar(graph);

@@ -1,4 +1,4 @@
-// What happens to plot areas and scales when a graph, or a part of it, gets another size.
+// Arranges plot areas and scales when a graph, or a part of it, gets another size.
 #include <algorithm>
 #include <vector>
 
@@ -17,12 +17,13 @@
 
 namespace {
 
-Rect Moved(const Rect& r, const Rect& from, const Rect& to) {  // as the edges of another one have
+// Moves the edges of r as those of `from` have moved to `to`.
+Rect Moved(const Rect& r, const Rect& from, const Rect& to) {
     return {PinnedAdd16(r.top, to.top - from.top), PinnedAdd16(r.left, to.left - from.left),
             PinnedAdd16(r.bottom, to.bottom - from.bottom), PinnedAdd16(r.right, to.right - from.right)};
 }
 
-// Plot areas that lie one below the other share the change of the height; a scale stays beside its plot area.
+// Plot areas that lie one below the other share a change of the height. Scales stay beside their plot areas.
 struct StackedAreas {
     explicit StackedAreas(StdGraph* graph) : m_graph(graph) {
         const int32_t count = GetPlotAreaBounds(graph, &m_all);
@@ -80,7 +81,7 @@ private:
 
 }  // namespace
 
-// The frame, or the part that is asked for, changes first. Then the object is told, and the others follow it.
+// Changes the frame or the given part first. Then the object gets its new size, and the other parts follow.
 uint32_t StdGraph::Size(const Rect* r, int32_t changedPart) {
     const Part* const frame = FindPart(this, kFramePart);
     if (!frame) DbgMsg(kDWarnInternal) << "Frame Missing on Graph";
@@ -102,7 +103,7 @@ uint32_t StdGraph::Size(const Rect* r, int32_t changedPart) {
     return 0;
 }
 
-// Legends grow by whole rows, and plot areas stay in the graph.
+// Legends grow by whole rows, and plot areas stay within the graph.
 uint32_t StdGraph::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     constexpr int16_t kMargin = 2;
     const uint32_t reply = DDO::GrowLimits(options, grow, passUp);

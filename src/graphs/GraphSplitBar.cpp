@@ -1,4 +1,4 @@
-// The bar between two plot areas of a mixed-signal graph, which the user drags. The graph does what that means.
+// The bar between two plot areas of a mixed-signal graph. The user drags it, and the graph sizes the plot areas.
 #include "graphs/GraphSplitBar.h"
 #include "QXManager/Pens.h"
 #include "heapobjs/Cosmetic.h"

@@ -6,7 +6,7 @@
 constexpr int32_t kGraphSplitBarClass = 242;
 class GraphSplitBar final : public Part {
 public:
-    int16_t cRectAbove, cRectBelow;  // numbers of plot areas; -1: there is none
+    int16_t cRectAbove, cRectBelow;  // the numbers of the plot areas above and below; -1: none
 
     const HeapObjSaveTable& SaveTable() const override;
     void Draw(void* data, int32_t mode) override;

@@ -22,7 +22,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
 
-// The frame grows where the texts of a scale reach beyond it. Everything else stays where the user has put it.
+// Enlarges the frame when the texts of a scale reach beyond it. All other parts stay where the user has put them.
 static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
     constexpr int32_t kMargin = 4, kExtra = 5;
     Part *const frame = FindPart(graph, kFramePart), *const area = FindPart(graph, kContentPart);
@@ -50,7 +50,7 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
 }
 
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds) {
-    static bool isRunning;  // the layout has scales computed again
+    static bool isRunning;  // the layout updates scales, which would begin another layout
     if (!GetSetting("enableAutoScales") || !(graph->objFlags & kGraphFitScaleLabels) || isRunning) return 0;
     if (mode == 3 && !oldBounds) {
         DbgMsg(kDWarnInternal) << "Invalid parameter to AdjustGraphForScale";
@@ -108,7 +108,7 @@ MgErr GetScaleLooseFit(const Scale* scale, bool* on) {
     *on = scale && scale->objFlags & Scale::kLooseFit;
     return GraphOfScale(scale) ? MgErr{kErrNone} : kErrNoPart;
 }
-// One that fits the data anyhow, after a change of what it shows.
+// Fits a scale again after a change, if it is set to fit.
 static uint32_t FitScaleAgain(StdGraph* graph, int32_t scaleKind, int32_t number) {
     if (!ScaleFitIsOn(graph, scaleKind, number)) return 0;
     return SetScaleFit(graph, FindPlotAttrEntry(graph, scaleKind, number), ScaleFit::On) | kReplyRedrawn;
@@ -196,7 +196,7 @@ uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores) {
     return reply | kReplyRedrawn | kReplyLookChanged;
 }
 
-// Bit 0: the plot has a row among the digital ones. Bit 15: the waveform has no such line.
+// Updates two flags in mBits. Bit 0: the plot has a row among the digital plots. Bit 15: the waveform has no such line.
 void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
     constexpr int32_t kNoSuchLine = 0x8000;
     const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;
@@ -214,7 +214,7 @@ MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
     FindPlotAttrEntry(graph, kYScalePart, number, &scale);
     const bool isFree =
         graph->graphType == kMixedSignalGraph && scale && scale->scaleFlavor == ScaleAttrEntry::kUndecided;
-    bool isDigital = true;  // as all buses
+    bool isDigital = true;  // buses are always digital
     const auto move = [&](PlotData* record) {
         if (record) record->yScale = uint16_t(number);
         return record != nullptr;
@@ -231,7 +231,7 @@ MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
             move(ItemAt(graph->graphData->plots, (*bus->plotIndexes)->items[i]));
     }
     if (isFree) isDigital ? MakeDigitalPlotArea(graph, number) : MakeAnalogPlotArea(graph, number);
-    const MgErr err = RedrawGraph(graph);  // at once: marks look for its points by pixels
+    const MgErr err = RedrawGraph(graph);  // at once, since marks search for their points by pixels
     ScalesFitAgain(graph);
     oUpdate(graph, 0);
     return err;

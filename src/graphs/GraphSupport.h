@@ -1,4 +1,4 @@
-// How the parts of a graph make room for each other when a scale changes.
+// Has the parts of a graph make room for each other when a scale changes.
 #pragma once
 #include <string>
 
@@ -8,32 +8,36 @@ class GraphTypeObject;
 class Scale;  // graphs/Scale.h
 class StdGraph;
 
-// After a change of one scale: its neighbours and the plot areas make room. Mode 3 has the bounds that the scale had.
-// Nothing when the application or the graph wants no such layout. Reply bits.
+// Call it when a scale has changed: the parts beside it and the plot areas make room. Mode 3 needs the old bounds of
+// the scale. Does nothing when the application or the graph has this layout switched off. Answers reply bits.
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds);
-uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply = 0);  // for all scales that have other bounds than before
+uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply = 0);  // for all scales whose bounds have changed
 void GraphBoundsFromParts(StdGraph* graph);
-void SetScaleFormatString(Scale* scale, std::string_view format);  // its neighbours stay in place
+void SetScaleFormatString(Scale* scale, std::string_view format);  // the parts beside the scale stay in place
 
-// What menus and properties ask of a scale in its graph. kErrNoPart: it belongs to none.
+// Settings of a graph's scale for menus and properties. kErrNoPart: the scale belongs to no graph.
 MgErr GetScaleEntryFlag(const Scale* scale, uint32_t flags, bool* on);  // ScaleAttrEntry::Flags
-uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags);            // and draws the graph again. Reply bits
+// Also draws the graph again; answers reply bits.
+uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags);
 MgErr GetScaleLooseFit(const Scale* scale, bool* on);
 uint32_t ToggleScaleLooseFit(Scale* scale);
-bool CopyScaleName(StdGraph* graph, int32_t scaleKind, int32_t number);  // into the legend; whether it is another one
-std::string GetScaleMenuName(int32_t scaleKind, int32_t number);         // of a scale without a name
+// Copies it into the scale's row of the legend. True when it has changed.
+bool CopyScaleName(StdGraph* graph, int32_t scaleKind, int32_t number);
+std::string GetScaleMenuName(int32_t scaleKind, int32_t number);  // the name of a scale that has none of its own
 
-bool FitPlotLegend(StdGraph* graph);  // to the names of its plots, when it is to; whether it is another size
+bool FitPlotLegend(StdGraph* graph);  // fits it to the plots' names, if it is set to; true for a new size
 
-int32_t MenuIndexToInterp(int32_t item);  // from 1 on
+int32_t MenuIndexToInterp(int32_t item);  // items are counted from 1
 int32_t InterpToMenuIndex(int32_t interp);
 
-bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts);  // ofCharts: theirs, too
+bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts);  // ofCharts: true for charts of waveforms, too
 void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots);
-uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores);              // of waveforms: they begin at 0. Reply bits
-MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number);  // from -2 down: bus -2 - plot, with its plots
+// For waveforms: true lets them begin at 0; answers reply bits.
+uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores);
+// plot: from -2 down it stands for bus -2 - plot, with all plots in it.
+MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number);
 
-// Where the x scale's range lies within the data, in pixels, for the scroll bar of the plot area.
+// The part of the data that the x scale shows, in pixels, for the scroll bar of the plot area.
 struct ScrollExtent {
     int32_t position = 0, size = 0;
 };

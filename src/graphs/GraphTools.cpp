@@ -1,5 +1,5 @@
-// The tools of a graph's palette at work: panning and zooming with the mouse. There is one press of the mouse at a
-// time, so that one record serves all graphs.
+// The tools of a graph's palette: panning and zooming with the mouse. Only one mouse button is pressed at a time, so
+// that all graphs share a single record.
 #include <algorithm>
 
 #include "graphs/Graph.h"
@@ -32,14 +32,14 @@ enum class AxisLock { Free, Undecided, Horizontal, Vertical };
 struct {
     Point anchor, last;
     AxisLock lock;
-    bool shows;  // the rectangle, from the anchor to the last point
+    bool shows;  // a rectangle from anchor to last is visible
 } gTool;
 
 bool DrawsRectangle(const StdGraph* graph) {
     return graph->graphCursor >= kZoomToRectTool && graph->graphCursor <= kZoomYTool;
 }
 
-// Drawing it a second time removes it.
+// Draws the rectangle, or removes it when called again.
 void DrawRectangle(const StdGraph* graph) {
     const ClipScope visible(PlotsViewOf(graph));
     if (graph->graphCursor != kZoomXTool) return DrawZoomFeedback(gTool.anchor, gTool.anchor, gTool.last);
@@ -75,18 +75,19 @@ uint32_t Pan(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRe
         graph->objFlags &= ~uint32_t{kGraphNewXRange};
         return 0;
     }
-    const Point to = Contains(area.bounds, where) ? where : gTool.anchor;  // outside it is as it was
+    // Outside of the plot area the ranges return to where they were.
+    const Point to = Contains(area.bounds, where) ? where : gTool.anchor;
     int32_t dh = to.h - gTool.last.h, dv = to.v - gTool.last.v;
     if (gTool.lock == AxisLock::Undecided && (dh || dv)) gTool.lock = dh ? AxisLock::Horizontal : AxisLock::Vertical;
     if (gTool.lock == AxisLock::Horizontal) dv = 0;
     if (gTool.lock == AxisLock::Vertical) dh = 0;
     gTool.last = to;
     const MgErr err = ShiftGraphScales(graph, -dh, -dv, area.partOrder);
-    if (graph->IsChart()) graph->objFlags |= kGraphNewXRange;  // new values don't take the range back meanwhile
+    if (graph->IsChart()) graph->objFlags |= kGraphNewXRange;  // so that new values don't move the range back
     return err ? kReplyFailed : kReplyTrackOn;
 }
 
-// As long as the button is held.
+// Zooms at the pointer for as long as the button is held.
 uint32_t ZoomAtPoint(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRecord& record) {
     if (phase == TrackPhase::End) return 0;
     const bool begins = phase == TrackPhase::Begin;
@@ -104,7 +105,7 @@ void StretchOverArea(const StdGraph* graph, const Rect& area) {
         gTool.last.h = int16_t(area.right - 1);
     }
 }
-// Along the axis that a tool leaves alone, the pixels are those of its scale.
+// Zooms to the rectangle. Along an axis that the tool leaves alone, the range stays as it is.
 MgErr ZoomToRectangle(StdGraph* graph, const Part& area) {
     Point first = gTool.anchor, last = gTool.last;
     const auto useScale = [&](const Scale* scale, int16_t Point::*axis) {
@@ -127,7 +128,7 @@ MgErr ZoomToRectangle(StdGraph* graph, const Part& area) {
 }
 
 uint32_t DrawOutRectangle(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRecord& record) {
-    constexpr int32_t kReach = 16;  // further away the rectangle stays as it is
+    constexpr int32_t kReach = 16;  // when the pointer is farther outside, the rectangle stays as it is
     const Rect inner = InsetRect(area.bounds, 1);
     switch (phase) {
         case TrackPhase::Begin: {
@@ -206,7 +207,7 @@ void DrawToolFeedback(const StdGraph* graph) {
     if (gTool.shows && GetTrackedObj() == graph && DrawsRectangle(graph)) DrawRectangle(graph);
 }
 
-// Edges between parts follow the mouse. One is held at a time.
+// Dragging the edges between parts. Only one edge is held at a time.
 static Point gEdgeAt;
 
 template <class Move>
@@ -235,7 +236,7 @@ uint32_t PressPaletteButton(StdGraph* graph, int32_t id, ActionRecord& record) {
         return 0;
     }
     const ObjWatcher lives(graph);
-    SetTrackedObj(button);  // it looks pressed while its menu is open
+    SetTrackedObj(button);  // the button looks pressed while its menu is open
     oUpdate(button, 0);
     if (const WindHandle window = HeapGetWindow(graph->heap)) WUpdate(window);
     const uint32_t reply = lives ? ChooseZoomTool(graph, button) : 0;

@@ -30,7 +30,7 @@ static bool Compile(std::string_view text, CompiledUnit* unit) {
     return !CompileUnitText(&text, unit, false) && unit->scale != 0;
 }
 
-// The digital display of a chart's plot names the same unit.
+// Copies the unit to the digital display of the same chart plot.
 static void CopyUnitToDisplay(const StdGraph* graph, int32_t number, const std::string& text) {
     Part* const display = graph->IsChart() ? FindPart(graph, kValueDisplayPart, number) : nullptr;
     Part* const unit = display ? FindPart(display, kUnitLabelPart) : nullptr;
@@ -80,7 +80,7 @@ uint32_t SyncUnitLabel(StdGraph* graph, const TDImpPtr& number, int32_t partID, 
     }
     SetLabelText(label, text);
     if (partID == kYUnitLabelPart) CopyUnitToDisplay(graph, order, text);
-    return ChangeScaleUnit(graph, scale, 0, 1) | kReplyResized;  // the data's own unit
+    return ChangeScaleUnit(graph, scale, 0, 1) | kReplyResized;  // the data's unit, without a conversion
 }
 uint32_t SyncUnitLabels(StdGraph* graph, const TDImpPtr& number, int32_t partID) {
     uint32_t reply = 0;
@@ -92,9 +92,9 @@ uint32_t SyncUnitLabels(StdGraph* graph, const TDImpPtr& number, int32_t partID)
 namespace {
 
 struct PlottedNumbers {
-    TDImpPtr x, y, z;  // null: none
+    TDImpPtr x, y, z;  // null when the data have no such numbers
 };
-TDImpPtr Innermost(TDImpPtr type) {  // of arrays, and of clusters that wrap one
+TDImpPtr Innermost(TDImpPtr type) {  // the elements of arrays, and the content of clusters that only wrap a value
     for (;;) {
         if (type.IsArrayOrSubArray())
             type = GetEltTDRFromContainer(type);
@@ -154,7 +154,7 @@ uint32_t SyncGraphUnitLabels(StdGraph* graph) {
     if (type.IsExpressDynamic()) type = GetEltTDR(MeasureElementTD(type), 0);
     TDImpPtr plotted = type;
     const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
-    if (kind == kChartValues || kind == kChartClusters) {  // a number for each plot
+    if (kind == kChartValues || kind == kChartClusters) {  // a cluster has a number for each plot
         const TDImpPtr values = kind == kChartClusters ? GetEltTDRFromContainer(type) : type;
         const uint32_t count = graph->objFlags & kGraphStacked ? uint32_t(values.NumElts()) : 1;
         uint32_t reply = 0;

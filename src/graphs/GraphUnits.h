@@ -1,5 +1,5 @@
-// The labels beside a graph's scales that name their units. Data are in base units; a scale shows them in that of its
-// label, by its multiplier and offset. For the UI thread.
+// The unit labels beside a graph's scales. Data are in base units; a scale converts them to its label's unit by its
+// multiplier and offset. For the UI thread.
 #pragma once
 #include <functional>
 
@@ -11,13 +11,13 @@ class StdGraph;
 constexpr bool IsUnitLabel(int32_t partID) {
     return partID == kXUnitLabelPart || partID == kYUnitLabelPart || partID == kZUnitLabelPart;
 }
-// After the graph's data got another type: a label whose unit no longer fits names that of the data, and is blank when
-// they have none. Reply bits.
+// Call it when the graph's data have another type. A label whose unit no longer fits gets the unit of the data, or
+// becomes blank if they have none. Answers reply bits.
 uint32_t SyncGraphUnitLabels(StdGraph* graph);
 uint32_t SyncUnitLabels(StdGraph* graph, const TDImpPtr& number, int32_t partID);
 uint32_t SyncUnitLabel(StdGraph* graph, const TDImpPtr& number, int32_t partID, int32_t order);
 
-// Changes a label's text by operate, which answers reply bits, and its scale follows. A text that is no such unit
-// becomes what it was; a program that wrote it gets an error.
+// Lets operate change a label's text, and then updates the scale. operate answers reply bits. When the new text is no
+// suitable unit the old one comes back, and a program that wrote it gets an error.
 uint32_t OperateUnitLabel(StdGraph* graph, const Part* label, const std::function<uint32_t()>& operate,
                           PropCall* program);

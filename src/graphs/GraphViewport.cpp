@@ -16,9 +16,9 @@
 
 namespace {
 
-constexpr int32_t kMargin = 6;  // around the plot areas
+constexpr int32_t kMargin = 6;  // pixels around the plot areas
 
-// What lies in the viewport and moves with it.
+// Calls function(part) for each part that scrolls with the viewport.
 template <class Function>
 void ForEachScrolled(const StdGraph* graph, const Function& function) {
     graph->ForEachPart([&](BasicObject* object) {
@@ -129,11 +129,11 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
     oUpdate(graph, 0);
 }
 
-// The others below it move. What has no room any more has the graph grow, and what is left over makes it smaller.
+// Sizes a plot area and moves those below it. The graph grows when they need more room, and shrinks when room is left.
 void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area) return;
-    constexpr int32_t kFarthest = 30000;  // places beyond can't be told, and the parts there would not come back
+    constexpr int32_t kFarthest = 30000;  // coordinates end soon after it, and parts beyond couldn't be moved back
     const int32_t wider = std::min(width - RectWidth(&area->bounds), std::max(kFarthest - graph->bounds.right, 0)),
                   higher = std::min(height - RectHeight(&area->bounds), std::max(kFarthest - graph->bounds.bottom, 0));
     if (higher) MovePlotAreaEdge(graph, plotArea, higher);
@@ -143,7 +143,8 @@ void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32
     ScrollViewport(graph, StateOfViewport(graph).value);
 }
 
-// Plot areas fill at least the viewport: where nothing is hidden below, the area under the bar takes the room.
+// Moves a bar between plot areas. These always fill the viewport: when nothing is hidden below, the area under the bar
+// takes up the room.
 void MoveSplitBar(StdGraph* graph, const GraphSplitBar& bar, int32_t by) {
     Part* const above = FindPart(graph, kContentPart, bar.cRectAbove);
     Part* const below = bar.cRectBelow < 0 ? nullptr : FindPart(graph, kContentPart, bar.cRectBelow);
@@ -173,7 +174,7 @@ void DrawViewportBar(const StdGraph* graph, const Part* bar) {
     DrawSBar(&bar->bounds, at.value, at.visible, at.total, nullptr, nullptr, bar->partID == kLegendVerticalBarPart, 0);
 }
 uint32_t TrackViewportBar(StdGraph* graph, int32_t id, const ActionRecord& record) {
-    constexpr uint32_t kStepsFarther = 0x2;  // a modifier
+    constexpr uint32_t kStepsFarther = 0x2;  // a modifier key
     constexpr int32_t kStep = 4;
     Part* const bar = FindPart(graph, id);
     if (!bar || PhaseOf(record) == TrackPhase::None) return 0;
@@ -188,14 +189,15 @@ uint32_t TrackViewportBar(StdGraph* graph, int32_t id, const ActionRecord& recor
     return kReplyTrackOn;
 }
 
-// The plot areas make room for the viewport's bars, and take it back.
+// Shows or hides a scroll bar of the viewport. The plot areas make room for it, or take its room back.
 uint32_t ShowViewportBar(StdGraph* graph, int32_t id, bool show) {
     const Part* const bar = FindPart(graph, id);
     if (!bar || !ShowHidePart(graph, id, show)) return 0;
     const Part *const vertical = FindPart(graph, kLegendVerticalBarPart), *const across =
                                                                               FindPart(graph, kHorizontalBarPart);
     const bool hasBoth = vertical && across && !vertical->IsHidden() && !across->IsHidden();
-    if (FindPart(graph, kInnerFramePart)) ShowHidePart(graph, kInnerFramePart, hasBoth);  // the corner between them
+    // Shows or hides the corner between the two scroll bars.
+    if (FindPart(graph, kInnerFramePart)) ShowHidePart(graph, kInnerFramePart, hasBoth);
     if (id == kLegendVerticalBarPart) {
         const int32_t by = RectWidth(&bar->bounds) * (show ? -1 : 1);
         ForEachScrolled(graph, [&](Part* part) {
@@ -206,7 +208,7 @@ uint32_t ShowViewportBar(StdGraph* graph, int32_t id, bool show) {
         });
         SettlePlotAreas(graph);
     } else if (id == kHorizontalBarPart) {
-        ScrollViewport(graph, StateOfViewport(graph).value);  // what is beyond the end comes back
+        ScrollViewport(graph, StateOfViewport(graph).value);  // plot areas that were scrolled beyond the end come back
     }
     oUpdate(graph, 0);
     return kReplyResized;

@@ -21,7 +21,7 @@ namespace {
 struct PixelRange {
     int32_t start, end;
 };
-// The values at these pixels become the ends. Pixels that are too near to each other change nothing.
+// The values at the two pixels become the ends of the range. When these pixels are too close, nothing changes.
 MgErr UsePixels(Scale* scale, PixelRange pixels) {
     if (pixels.start == pixels.end) return kErrNone;
     double ends[2];
@@ -30,7 +30,7 @@ MgErr UsePixels(Scale* scale, PixelRange pixels) {
     return SetScaleRange(scale, kExactRange, std::min(ends[0], ends[1]), std::max(ends[0], ends[1]));
 }
 
-// Those whose range the user changes on this plot area: function(scale).
+// Calls function(scale) for the scales whose range the user changes on this plot area.
 template <class Function>
 MgErr ForEachScaleOf(const StdGraph* graph, int32_t scaleKind, int32_t plotArea, const Function& function) {
     Scale* scale;
@@ -61,7 +61,7 @@ uint32_t FitGraphScales(StdGraph* graph, bool byUser) {
         if ((*rows)->items[i].partID != kZScalePart) (*rows)->items[i].flags |= ScaleAttrEntry::kFits;
     }
     graph->objFlags |= kGraphFitX | kGraphFitY;
-    graph->lastAutoScale = 0;  // who asks for it doesn't wait
+    graph->lastAutoScale = 0;  // a user or program asks for it, and shouldn't wait
     const ObjWatcher lives(graph);
     ScaleRangeEvents events(graph);
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
@@ -139,7 +139,8 @@ void DrawZoomFeedback(Point anchor, Point oldCorner, Point newCorner) {
     PenState state = {};
     state.fore = 0xFFFFFF;
     state.mode = kInverts;
-    const int32_t pen = DNewPen(-1, kPenFore | kPenBack | kPenMode, &state);  // plots and grids share the others
+    // A pen of its own, since plots and grids share all others.
+    const int32_t pen = DNewPen(-1, kPenFore | kPenBack | kPenMode, &state);
     {
         const PenScope before;
         DSelectPen(pen, 0xFFFFFF, 0);
@@ -177,7 +178,7 @@ MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, ScaleSc
         return kErrNone;
     }
     const uint32_t now = MilliSecs(), interval = RepeatIntervalMs();
-    if (!state->active) {  // not at once
+    if (!state->active) {  // scrolling begins after a delay
         *state = {true, now + 4 * interval};
         return kErrNone;
     }

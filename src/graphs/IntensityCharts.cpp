@@ -15,8 +15,8 @@
 namespace {
 
 struct ColumnRun {
-    int64_t first, last;  // entries; first > last: none
-    double moved;         // how far to the right they show
+    int64_t first, last;  // numbers of entries; first > last: none
+    double moved;         // how far to the right of their own place they are drawn
 };
 int64_t Entry(double value) {
     constexpr double kFarthest = 1e15;
@@ -37,7 +37,8 @@ void ForEachVisibleRun(const StdGraph* chart, const ChartHistory& history, doubl
     };
     call(RunBetween(history, std::max(from, lower), std::min(to, upper), 0));
     const bool isSweep = chart->graphType == kIntensitySweepChart;
-    if (isSweep && end < upper && end >= lower)  // behind the line are those of the sweep before
+    // To the right of the newest value a sweep chart still shows the sweep before.
+    if (isSweep && end < upper && end >= lower)
         call(RunBetween(history, std::max(from, end + 1), std::min(to, upper), width));
 }
 
@@ -53,7 +54,7 @@ MgErr DrawRun(StdGraph* chart, const ChartHistory& history, const ColumnRun& run
                         int16_t(std::min<int32_t>(rows.pixelEnd, area.bottom)),
                         int16_t(std::min<int32_t>(columns.pixelEnd, area.right))};
     if (place.top >= place.bottom || place.left >= place.right) return kErrNone;
-    // From the numbers of entries to their slots, which may go on at the ring's beginning.
+    // The entries' slots in the ring. A run may continue at the ring's beginning.
     const int32_t slot = history.SlotOf(run.first), count = int32_t(run.last - run.first);
     const bool ascends = columns.first <= columns.last;
     columns.first = ascends ? slot : slot + count;

@@ -3,7 +3,8 @@
 #include "QXManager/Rectangles.h"
 #include "graphs/ChartHistories.h"
 
-// Those between two values of the x scale, moved so many pixels to the right, and the grid over them.
+// Draws the columns between two values of the x scale, moved to the right by shift pixels, and the grid over them.
 MgErr DrawIntensityColumns(StdGraph* chart, const ChartHistory& history, double from, double to, int32_t shift,
                            const Rect& clip);
-MgErr FitIntensityChart(StdGraph* chart, const ChartHistory& history);  // its y and z scales, those that fit
+// Fits the y and z scales, if they are set to fit.
+MgErr FitIntensityChart(StdGraph* chart, const ChartHistory& history);

@@ -10,9 +10,9 @@ class StdGraph;
 
 constexpr int32_t kIntensityColors = 256;
 
-MgErr BuildColorTable(StdGraph* graph);  // out of its z scale; 16 without memory, and then the old one stays
-// Programs may give it one: then the z scale's markers count no longer. Whether it is another one.
+MgErr BuildColorTable(StdGraph* graph);  // from the z scale; 16 without memory, and then the old table stays
+// Sets a program's own table. The markers of the z scale then no longer matter. True when the table has changed.
 bool SetColorTable(StdGraph* graph, const uint32_t* colors, int32_t count);
-// The markers count again when it is dropped, and the range ends with them.
+// Has the table or, if false, the markers determine the colours. In the second case the range ends with the markers.
 void UseOwnColorTable(StdGraph* graph, bool uses);
-const uint32_t* ColorTableOf(const StdGraph* graph);  // kIntensityColors of them; null without a table
+const uint32_t* ColorTableOf(const StdGraph* graph);  // kIntensityColors entries; null without a table

@@ -1,5 +1,5 @@
-// The array is read once, in the order in which it lies. So the image is made line by line along that order: these are
-// its columns, unless it is transposed.
+// The values are read once, in the order in which they lie in memory. So the image is built line by line in that order:
+// these lines are its columns, or its rows if it is transposed.
 #include "graphs/IntensityImages.h"
 
 #include <algorithm>
@@ -44,9 +44,9 @@ IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last) {
 
 namespace {
 
-// How cells share out the pixels of an axis.
+// How many cells share a pixel of an axis, or how many pixels a cell has.
 struct Runs {
-    bool combines;  // a count of cells for each pixel, else of pixels for each cell
+    bool combines;  // true: counts has the number of cells for each pixel; false: the number of pixels for each cell
     std::vector<int32_t> counts;
 
     Runs(const IntensityCells& cells, int32_t imageStart, int32_t imageEnd) {
@@ -79,7 +79,7 @@ public:
     ColorIndexes(const Scale& scale, int32_t typeCode) : m_low(scale.map.LowerEnd()), m_high(scale.map.UpperEnd()) {
         m_factor = 253 / (m_high - m_low);
         m_offset = 1 - m_low * m_factor;
-        if (typeCode < kNumSingle) {  // integers are compared with integers
+        if (typeCode < kNumSingle) {  // integers are compared without a conversion to double
             m_low = std::nearbyint(m_low);
             m_high = std::nearbyint(m_high);
         } else if (typeCode == kNumSingle) {
@@ -99,7 +99,7 @@ public:
             const auto above = std::upper_bound(m_markers.begin(), m_markers.end(), value);
             return static_cast<uint8_t>(std::min<ptrdiff_t>(above - m_markers.begin(), 255));
         }
-        const double index = value * m_factor + m_offset;  // 1 to 254
+        const double index = value * m_factor + m_offset;  // from 1 to 254 within the range
         return index > 0 ? static_cast<uint8_t>(std::nearbyint(std::min(index, 255.0))) : uint8_t{0};
     }
 
@@ -109,7 +109,7 @@ private:
     std::vector<double> m_markers;
 };
 
-// The cells of an axis as they lie in the array, whose end may be followed by its beginning.
+// The index of a cell in the array. A run of cells may continue at the array's beginning.
 int64_t CellAt(const IntensityCells& cells, int32_t number, int32_t extent) {
     const int64_t index = cells.first <= cells.last ? int64_t{cells.first} + number : int64_t{cells.first} - number;
     return (index % extent + extent) % extent;
@@ -130,7 +130,7 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const PlotArray& values, const 
     std::memcpy(**bitmap, sizes, sizeof sizes);
     uint8_t* const pixels = **bitmap + sizeof sizes;
 
-    // Inner cells lie side by side.
+    // Cells of the inner axis are adjacent in memory.
     const IntensityCells &inner = transposed ? x : y, &outer = transposed ? y : x;
     const Runs across(inner, transposed ? image.left : image.top, transposed ? image.right : image.bottom);
     const Runs along(outer, transposed ? image.top : image.left, transposed ? image.bottom : image.right);
@@ -150,7 +150,8 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const PlotArray& values, const 
         const bool areDoubles = run.typeCode == kNumDouble && run.stride == sizeof(double) &&
                                 reinterpret_cast<uintptr_t>(first) % alignof(double) == 0;
         if (areDoubles && ascends && begin + innerCount <= innerExtent) return reinterpret_cast<const double*>(first);
-        for (int32_t done = 0; done < innerCount;) {  // in one piece, but where it goes on at the other end
+        // A second piece is needed only where the cells continue at the array's beginning.
+        for (int32_t done = 0; done < innerCount;) {
             const int32_t from = (begin + done) % innerExtent, count = std::min(innerCount - done, innerExtent - from);
             run.Read(line + from, count, cells.data() + done);
             done += count;

@@ -42,7 +42,8 @@ MgErr IntensityPlotType::MapToPixels() {
     const Scale *const x = FindScale(m_graph, kXScalePart), *const y = FindScale(m_graph, kYScalePart),
                        *const z = FindScale(m_graph, kZScalePart);
     if (!HasData() || !x || !y || !z) {
-        if (m_graph->intensity) DSDisposeHandle(std::exchange(m_graph->intensity->bitmap, nullptr));  // of older data
+        // Disposes the image of older data.
+        if (m_graph->intensity) DSDisposeHandle(std::exchange(m_graph->intensity->bitmap, nullptr));
         return kErrNone;
     }
     if (EnsureIntensityData(m_graph)) return kErrNoMemory;
@@ -65,7 +66,7 @@ MgErr IntensityPlotType::MapToPixels() {
 
 void IntensityPlotType::Render(int32_t) {
     IntensityData* const record = m_graph->intensity;
-    const bool hasImage = record && record->bitmap;  // not where the scales show no cell
+    const bool hasImage = record && record->bitmap;  // false when the scales show no cell
     Rect area;
     GetPlotAreaBounds(m_graph, &area);
     DInsetRect(&area, 1, 1);
@@ -91,7 +92,7 @@ void IntensityPlotType::Render(int32_t) {
     DrawIntensityBitmap(ColorTableOf(m_graph), kIntensityColors, place, record->bitmap);
     DrawGraphGrids(m_graph, &area, kEveryPlotArea);
     if (KeepsImages()) return;
-    DSDisposeHandle(record->bitmap);  // the next drawing makes another one
+    DSDisposeHandle(record->bitmap);  // the next drawing makes a new one
     record->bitmap = nullptr;
 }
 

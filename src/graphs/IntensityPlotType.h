@@ -1,5 +1,5 @@
-// An array of two dimensions as an image. Its x is an index of the first dimension, its y one of the second; in
-// transposed graphs it is the other way round. Points are named by their y in place of a plot, and their x as the
+// Shows an array of two dimensions as an image. x is an index of the first dimension and y one of the second; in
+// transposed graphs it is the other way round. Points are named by their y in place of a plot, and by their x as the
 // index.
 #pragma once
 #include "graphs/IntensityImages.h"
@@ -29,6 +29,6 @@ private:
     PlotArray m_values;
 };
 
-// Only its colours have changed. False: it must be drawn again, since the image of its cells isn't kept. A setting has
-// it kept, which takes memory for as long as the panel is open.
+// Changes only the colours of the drawn image. False when the image of its cells isn't kept: then the graph must be
+// drawn again. A setting keeps it, which takes memory for as long as the panel is open.
 bool RecolorIntensityImage(StdGraph* graph);

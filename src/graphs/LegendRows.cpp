@@ -5,7 +5,7 @@
 
 #include "tables/Tree.h"
 
-// Many at once: each change of a tree's items on its own would take a walk through all of them.
+// Inserts many rows at once, since each single change of a tree's items would walk through all of them.
 static void InsertRows(Tree* legend, int32_t at, const std::vector<LegendRow>& rows) {
     ItemTexts& texts = legend->Data().texts;
     const auto count = int32_t(rows.size());

@@ -1,5 +1,5 @@
-// How cursors and annotations look. They lie over a picture of the plots: when one moves, pieces of that are copied
-// back and the marks are drawn again, but not the plots.
+// Draws cursors and annotations over a picture of the plots. When a mark moves, pieces of this picture are copied back
+// and the marks are drawn again, but not the plots.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr int32_t kGap = 3, kTickEnd = 5;  // from the point to where a line begins, and to where ticks end
+constexpr int32_t kGap = 3, kTickEnd = 5;  // pixels from the point to the beginning of a line, and to the end of a tick
 
 int16_t Pin16(int32_t value) {
     return int16_t(std::clamp(value, -kPixelLimit, kPixelLimit));
@@ -57,7 +57,7 @@ void DrawVertical(uint32_t flags, Point32 p, const Rect& area) {
     Line(p.h, p.v + kGap, p.h, full ? area.bottom - 1 : p.v + kTickEnd);
 }
 
-// From the point to the edge of the name, with a head at the point.
+// Draws an arrow from the edge of the name to the point.
 void DrawArrow(const CursorData& mark, const Rect& label) {
     constexpr double kHead = 15, kSpread = 0.3;
     const Point32 p = mark.loc32, centre = mark.txOffset32;
@@ -101,7 +101,7 @@ void DrawMark(StdGraph* graph, MarkType type, int32_t index) {
     if (mark.flags & CursorData::kHasArrow) DrawArrow(mark, MarkLabelRect(mark));
 }
 
-// A cursor of several plots is one upright line over all plot areas, which leaves out its points.
+// Draws a cursor of several plots: a vertical line over all plot areas, with gaps at its points.
 void DrawSeveral(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark) {
     struct PointOnPlot {
         int32_t plotArea;
@@ -224,7 +224,7 @@ void DrawMarkSample(const CursorData& mark, const Rect& r) {
     DrawVertical(mark.flags, centre, r);
 }
 
-// The first one of a list lies on top, and cursors over annotations.
+// The first mark of a list lies on top, and cursors lie over annotations.
 bool FixedMarksLieBehind() {
     return GetSetting("#200");
 }
@@ -249,7 +249,8 @@ void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots, MarkPass pass) {
     }
 }
 
-// Only what it covers: copying all of the plot area would take as long for a point as for a line across it.
+// Adds only the pixels that the mark covers: copying the whole plot area would take as long for a point as for a line
+// across it.
 void MarkRedraw::Add(const CursorData& mark) {
     if (!IsDrawn(mark)) return;
     m_isInPicture |= mark.flags & CursorData::kFixed && FixedMarksLieBehind();

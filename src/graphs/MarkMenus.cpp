@@ -102,7 +102,7 @@ std::string TagOfItem(int32_t appItem) {
     return PStrToStdString(tag);
 }
 
-// What the menus of both kinds of marks do with one.
+// The choices in the menus of both cursors and annotations.
 class MarkChoices {
 public:
     MarkChoices(StdGraph* graph, MarkType type, int32_t index) : m_graph(graph), m_type(type), m_index(index) {}
@@ -112,7 +112,7 @@ public:
         return (m_type == kAnnotationMarks ? "APP_SC_ANNOTATION_" : "APP_SC_CURSOR_") + (what + NameOf(name));
     }
     template <class Function>
-    void Change(const Function& change) const {  // and draws it again
+    void Change(const Function& change) const {  // changes the mark, and draws it again
         CursorData* const mark = Mark();
         if (!mark) return;
         MarkRedraw places(m_graph);
@@ -122,7 +122,8 @@ public:
         MeasureMarkLabel(m_graph, m_type, m_index);
         places.Add(*mark);
         if (m_type == kCursorMarks) UpdateCursorLegend(m_graph, m_index);
-        if (Part* const legend = FindPart(m_graph, kCursorLegendPart)) oUpdate(legend, 0);  // it has a sample
+        // The legend shows a sample of the mark.
+        if (Part* const legend = FindPart(m_graph, kCursorLegendPart)) oUpdate(legend, 0);
         places.Draw();
     }
     ChoiceMenu::Action Toggle(uint32_t flag) const {
@@ -180,15 +181,15 @@ public:
         }
     }
     template <class Function>
-    void ChangeAndPlace(const Function& change) const {  // on its plots again
+    void ChangeAndPlace(const Function& change) const {  // and places the mark on its plots again
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         Change([&](CursorData* mark) {
             change(mark);
             PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32);
-            UpdateMarkPixels(m_graph, mark);  // also when there is no point in that plot area
+            UpdateMarkPixels(m_graph, mark);  // also needed when that plot area has no point
         });
     }
-    // plot -1: any of the plot area.
+    // plot -1: any plot in the plot area.
     void SnapTo(int32_t plot, int32_t plotArea) const {
         ChangeAndPlace([&](CursorData* mark) {
             if (!(mark->flags & CursorData::kOfSeveralPlots)) mark->flags |= CursorData::kSnaps;
@@ -230,13 +231,13 @@ public:
         });
     }
 
-    // Of cursors only.
+    // For cursors only.
     void Watch(int32_t plot, bool on) const {
         ChangeAndPlace([&](CursorData* mark) {
             std::vector<int32_t> watched;
             for (int32_t i = 0; i < ItemCount(mark->watchPlots); i++) watched.push_back((*mark->watchPlots)->items[i]);
             std::erase(watched, plot);
-            // Programs may have written them in any order.
+            // Programs may have written the watched plots in any order.
             const auto next = std::find_if(watched.begin(), watched.end(), [plot](int32_t it) { return it > plot; });
             if (on) watched.insert(next, plot);
             SetWatchedPlots(m_graph, mark, watched.data(), int32_t(watched.size()));
@@ -259,7 +260,7 @@ public:
                           {!all && !isWatched});
         }
     }
-    void Centre() const {  // of what the scales show now
+    void Centre() const {  // moves the mark to the centre of the visible range
         ChangeAndPlace([&](CursorData* mark) {
             const MarkScales scales = ScalesOfMark(m_graph, *mark);
             const auto middle = [](const Scale* scale) {
@@ -270,9 +271,9 @@ public:
             UpdateMarkPixels(m_graph, mark);
         });
     }
-    void BringIntoView() const {  // the scales go there
+    void BringIntoView() const {  // moves the ranges of the scales to the mark
         const CursorData* const mark = Mark();
-        if (!mark) return;  // a program has taken it away while the menu was open
+        if (!mark) return;  // a program has deleted the mark while the menu was open
         const MarkScales scales = ScalesOfMark(m_graph, *mark);
         const auto show = [](Scale* scale, double shown) {
             const double value = ValueOnScale(scale, shown), low = scale->map.LowerEnd(), high = scale->map.UpperEnd();
@@ -290,7 +291,7 @@ public:
     }
 
 private:
-    // Of several plot areas, by the name that it has in its legend.
+    // The text for "all plots" of a plot area, with the name that the area has in its legend.
     std::string AllPlotsOf(int32_t plotArea) const {
         constexpr int32_t kLegendTexts = 10018, kAllText = 5;
         const Tree* const legend = TreeLegendOf(m_graph, plotArea);
@@ -304,7 +305,7 @@ private:
     const int32_t m_index;
 };
 
-// What shows of the legend itself.
+// Adds the items that show or hide parts of the cursor legend.
 void AddLegendItems(ChoiceMenu& menu, const StdGraph* graph) {
     constexpr int32_t kVisibleItemsItem = 191, kVisibleItemsMenu = 127, kVerticalBarItem = 165, kLevelBarItem = 166,
                       kHeadersItem = 168;

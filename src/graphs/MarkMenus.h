@@ -5,7 +5,7 @@
 
 class StdGraph;
 
-// Reply bits. made: see ChoiceMenu.h.
+// Answers reply bits. made: see ChoiceMenu.h.
 uint32_t ShowAnnotationMenu(StdGraph* graph, int32_t annotation, Point where, const MenuChoice& made = {});
-// Of a row of the legend; -1: beside all rows.
+// row: a row of the cursor legend; -1: beside all rows.
 uint32_t ShowCursorMenu(StdGraph* graph, int32_t row, Point where, const MenuChoice& made = {});

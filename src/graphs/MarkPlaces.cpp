@@ -1,4 +1,4 @@
-// Where marks are: in values, in pixels, and on the points of plots.
+// The places of marks: their values, their pixels, and the points of plots that they follow.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -20,7 +20,7 @@ namespace {
 
 constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
 
-int32_t PixelOf(const Scale* scale, double value) {  // gapMarker: it has none
+int32_t PixelOf(const Scale* scale, double value) {  // gapMarker when the value has no place
     int32_t pixel = gapMarker;
     if (scale) ScaleMapValuesToPixels32(scale->map, kNumDouble, &value, 0, 1, &pixel, sizeof pixel);
     return pixel;
@@ -61,8 +61,8 @@ double ValueOnScale(const Scale* scale, double shown) {
     return scale ? (shown - scale->map.offset) / scale->map.multiplier : shown;
 }
 
-// The distance of a name from its mark is kept in values, so that a panel can be stored while the graph has another
-// size.
+// The distance from a mark to its name is stored in values, so that it still fits when a panel is loaded with another
+// size of the graph.
 void SetMarkLabelPoint(const StdGraph* graph, CursorData* mark, Point32 centre) {
     const MarkScales scales = ScalesOfMark(graph, *mark);
     mark->txOffset32 = centre;
@@ -94,7 +94,8 @@ void UpdateMarkPixels(const StdGraph* graph, CursorData* mark) {
     if (!HasPlace(before)) return UpdateMarkLabelPoint(graph, mark);
     SetMarkLabelPoint(graph, mark, {now.v + (mark->txOffset32.v - before.v), now.h + (mark->txOffset32.h - before.h)});
 }
-static bool IsOnTexts(const StdGraph* graph, const CursorData& mark) {  // of a digital plot: its y says nothing
+// True on a digital plot that shows texts: there y has no meaning.
+static bool IsOnTexts(const StdGraph* graph, const CursorData& mark) {
     const PlotData* const plot =
         graph->graphData ? ItemAt(graph->graphData->plots, PlotOrFirstOfBus(graph, mark.plot)) : nullptr;
     return plot && plot->mBits & PlotData::kShowsValues;
@@ -107,7 +108,7 @@ void UpdateMarkValues(const StdGraph* graph, CursorData* mark) {
     if (std::isfinite(y) && !IsOnTexts(graph, *mark)) mark->y = y;
 }
 
-// Pixels end at kPixelLimit. A mark beyond it goes as far as one on it would.
+// Moves a value by some pixels. Pixels end at kPixelLimit: a value beyond it moves as far as one at the limit.
 static double Shifted(const Scale* scale, double shown, int32_t pixel, int32_t by) {
     const double next = ValueAt(scale, pixel + by);
     if (!scale || std::abs(pixel) != kPixelLimit) return ShownOnScale(scale, next);
@@ -143,14 +144,15 @@ void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, 
     }
 }
 
-// Points of plots.
+// The points of plots.
 
 PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const PixelSearch& search, int32_t* plot,
                                  int32_t* index) {
     const int32_t given = *plot, member = PlotOrFirstOfBus(graph, given);
     *plot = *index = -1;
     if (!plots || !plots->HasData()) return kNoPlotData;
-    if (IsIntensityGraph(graph)) return plots->FindNearestPoint(search, plot, index, nullptr);  // of no line plots
+    // An image has no line plots.
+    if (IsIntensityGraph(graph)) return plots->FindNearestPoint(search, plot, index, nullptr);
     if (plots->PlotCount() < 1) return kNoPlotData;
     if (ItemCount(graph->graphData->plots) < plots->PlotCount() &&
         SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))
@@ -162,18 +164,20 @@ PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const 
         return status == kPointFound || status == kPointPinned ? kNoPlotData : status;
     *plot = found;
     *index = point;
-    return status == kPointPinned ? kPointPinned : kPointFound;  // of several groups of plots the last one answers
+    // With several groups of plots this is the last group's status.
+    return status == kPointPinned ? kPointPinned : kPointFound;
 }
 PointStatus GetPlotPointValue(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, int32_t index,
                               MarkValue* value) {
-    const bool isImage = IsIntensityGraph(graph);  // there a plot is a row
+    const bool isImage = IsIntensityGraph(graph);  // the plots of an image are its rows
     if (plot < 0 && (isImage || PlotOrFirstOfBus(graph, plot) < 0)) return kNoPlotGiven;
     if (!plots || !plots->HasData() || (!isImage && plots->PlotCount() < 1)) return kNoPlotData;
     const bool isBeyond = !isImage && plot >= plots->PlotCount();
     if (isBeyond) plot = plots->PlotCount() - 1;
     MarkValue raw = *value;
     const PointStatus status = plots->GetPointValue(plot, index, &raw.x, &raw.y, &raw.z);
-    if (status != kPointFound && (isImage || status != kPointPinned)) return status;  // beside an image is no value
+    // Outside of an image there is no value.
+    if (status != kPointFound && (isImage || status != kPointPinned)) return status;
     const int32_t record = isImage ? 0 : PlotOrFirstOfBus(graph, plot);
     value->x = ShownOnScale(plots->GetPlotScale(kXScalePart, record), raw.x);
     value->y = ShownOnScale(plots->GetPlotScale(kYScalePart, record), raw.y);
@@ -224,7 +228,7 @@ PointStatus PlotValueAt(const StdGraph* graph, GraphTypeObject* plots, int32_t p
     if (record->mBits & PlotData::kShowsValues) return show(first.y);
     const auto isBetween = [&](double a, double b) { return (a < at && at < b) || (b < at && at < a); };
     PlotPoint before;
-    if (read(index - 1, &before) == kPointFound && isBetween(before.x, first.x)) {  // the nearest one lies behind x
+    if (read(index - 1, &before) == kPointFound && isBetween(before.x, first.x)) {  // the nearest point lies behind x
         second = first;
         first = before;
         index--;
@@ -251,12 +255,12 @@ PointStatus PlotValueAt(const StdGraph* graph, GraphTypeObject* plots, int32_t p
     }
 }
 
-// Placing marks on them.
+// Placing marks on points.
 
 namespace {
 
 struct FoundPoint {
-    int32_t plot = kNoPlot, index = -1;  // or a bus
+    int32_t plot = kNoPlot, index = -1;  // plot: also a bus
     explicit operator bool() const { return plot != kNoPlot && index >= 0; }
 };
 
@@ -279,7 +283,7 @@ public:
     }
 
 private:
-    FoundPoint TypedCell() const {  // of an image, if it has one there
+    FoundPoint TypedCell() const {  // the cell of an image at the typed values, if there is one
         const MarkScales scales = ScalesOfMark(m_graph, m_mark);
         const bool keepsRow = m_mark.flags & CursorData::kLocked && m_mark.plot >= 0;
         const double column = std::floor(ValueOnScale(scales.x, m_mark.x)),
@@ -299,7 +303,8 @@ private:
         if (status) *status = answer;
         return found;
     }
-    // The nearest point along x; one beyond the end of its plot only when there is no other.
+    // Finds the nearest point along x on the watched plots. Plots that don't reach x count only when there are no
+    // others.
     FoundPoint FindOnWatched() const {
         FoundPoint best[2];
         double distances[2] = {};
@@ -326,7 +331,7 @@ private:
 
 }  // namespace
 
-// The colour that an intensity graph has there.
+// Sets z to the value that an intensity graph shows at the mark.
 static void RefreshZ(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
     const MarkScales scales = ScalesOfMark(graph, *mark);
     const double column = std::floor(ValueOnScale(scales.x, mark->x)),
@@ -367,7 +372,7 @@ static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark
     PointStatus status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     const bool staysThere = status == kNothingInReach && (HasOnePlot(*plots) || mark->flags & CursorData::kLocked);
     if (status == kNoPlotData || staysThere) return;
-    if (status != kPointFound) {  // that point has gone: another one near to where the mark is
+    if (status != kPointFound) {  // the point has gone: looks for another one near the mark
         const bool onPlot = mark->plot != kNoPlot && (status == kPointPinned || mark->flags & CursorData::kLocked);
         if (onPlot) TakeScalesOfPlot(graph, mark);
         FoundPoint found;
@@ -397,7 +402,7 @@ void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
         }
         ResnapMark(graph, plots, mark);
         UpdateMarkPixels(graph, mark);
-        // Buses and cursors of several plots have new values there even when the cursor itself stays.
+        // The legend rows of buses and of cursors of several plots have new values, even when the cursor itself stays.
         if (type == kCursorMarks) UpdateCursorLegend(graph, i, plots);
     }
 }

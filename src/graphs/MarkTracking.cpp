@@ -24,7 +24,7 @@
 
 static constexpr uint32_t kHitFlags = CursorData::kKeepsX | CursorData::kKeepsY;
 
-// What is under the mouse.
+// Finding the mark under the mouse.
 
 static int32_t NameAt(const StdGraph* graph, MarkType type, Point where) {
     const GraphList<CursorData> marks = MarksOf(graph, type);
@@ -38,7 +38,7 @@ static int32_t NameAt(const StdGraph* graph, MarkType type, Point where) {
     return -1;
 }
 
-// Points can be missed by 5 pixels and lines by 4. A point counts more than any line.
+// The mouse may miss a point by 5 pixels and a line by 4. A point counts more than any line.
 static MarkHit MarkAt(const StdGraph* graph, MarkType type, Point where) {
     constexpr int32_t kNearPoint = 5, kNearLine = 4, kFarther = kNearPoint + 1;
     const bool isWaveform = graph->graphType == kWaveformGraph || graph->graphType == kTransposedWaveformGraph;
@@ -71,7 +71,7 @@ static MarkHit MarkAt(const StdGraph* graph, MarkType type, Point where) {
         const Part* const area = FindPart(graph, isMixed ? kViewportPart : kContentPart, isMixed ? 0 : mark.port);
         if (!area || !DPtInRect(PackPoint(where), &area->bounds)) continue;
         bestDistance = distance;
-        // A cursor of several plots always moves sideways only.
+        // A cursor of several plots only moves sideways.
         if (mark.flags & CursorData::kOfSeveralPlots) flags = CursorData::kKeepsY;
         best = {i, type == kCursorMarks ? kCursorStep : kAnnotationStep, flags};
     }
@@ -101,10 +101,10 @@ int32_t AnnotationAt(StdGraph* graph, Point where) {
     return named >= 0 ? named : MarkAt(graph, kAnnotationMarks, where).mark;
 }
 
-// Dragging. There is one press of the mouse at a time.
+// Dragging marks. Only one mouse button is pressed at a time.
 
 static struct {
-    Point32 offset;  // from the pointer to the mark, or to its name
+    Point32 offset;  // from the pointer to the dragged mark, or to its name
     ScaleScroll scroll;
 } gDrag;
 
@@ -124,7 +124,7 @@ static void TellOfCursor(StdGraph* graph, int32_t index, uint32_t type) {
                                  uint32_t(mark->plot), mark->index, mark->x, mark->y);
 }
 
-// Programs may forbid it to be grabbed. When they have agreed, the press comes once more.
+// Programs may forbid grabbing a cursor. When they agree, the press of the button comes once more.
 namespace {
 
 struct CursorOfGraph {
@@ -177,7 +177,7 @@ public:
           m_lives(graph) {}
 
     uint32_t Follow() {
-        if (!Mark()) return 0;  // a program has taken it away
+        if (!Mark()) return 0;  // a program has deleted the mark
         switch (PhaseOf(m_record)) {
             case TrackPhase::Begin:
                 if (m_type == kCursorMarks && !m_isName && AsksWhetherToGrab(m_graph, m_index, m_record)) {
@@ -204,7 +204,7 @@ public:
 private:
     CursorData* Mark() const { return ItemAt(MarksOf(m_graph, m_type), m_index); }
     template <class Change>
-    void Redraw(const Change& change) {  // where it was, and where it is then
+    void Redraw(const Change& change) {  // draws the mark's places before and after the change
         MarkRedraw places(m_graph);
         places.Add(*Mark());
         change();
@@ -226,7 +226,7 @@ private:
         for (int32_t i = 0; i < ItemCount(marks); i++)
             if (i != m_index) (*marks)->items[i].active = 0;
     }
-    void ForgetLines() const {  // that the mouse has hit
+    void ForgetLines() const {  // clears the flags for the lines that the mouse has hit
         CursorData* const mark = Mark();
         mark->flags &= ~(mark->flags & CursorData::kOfSeveralPlots ? uint32_t{CursorData::kKeepsX} : kHitFlags);
     }
@@ -272,7 +272,7 @@ private:
         if (mayLeave && GetSetting("#86") && !ScrollWith(*mark)) return;
         if (moved && m_type == kCursorMarks) TellOfCursor(m_graph, m_index, kCursorMoveEvent);
     }
-    bool Place(CursorData* mark, Point32 to) const {  // whether anything about it is new
+    bool Place(CursorData* mark, Point32 to) const {  // true when the mark has changed
         const CursorData before = *mark;
         const bool needsPlots = FollowsData(*mark) || IsIntensityType(m_graph->graphType);
         const AutoPlotTypes plots = needsPlots ? GraphTypeObjectForGraph(m_graph) : nullptr;
@@ -290,7 +290,7 @@ private:
         if (needsPlots) PlaceMarkAtPixel(m_graph, plots.get(), mark, to);
         return true;
     }
-    bool ScrollWith(const CursorData& mark) {  // the scales follow beyond the plot area
+    bool ScrollWith(const CursorData& mark) {  // scrolls the scales when the mouse is beyond the plot area
         AutoScrollOptions options;
         options.x = !(mark.flags & CursorData::kKeepsX);
         options.y = !(mark.flags & (CursorData::kOfSeveralPlots | CursorData::kKeepsY));
@@ -324,7 +324,7 @@ uint32_t DoitMark(StdGraph* graph, GraphStep step, int32_t index, uint32_t actio
     }
 }
 
-// Moving the selected ones by keys and buttons.
+// Moving selected cursors by keys and buttons.
 
 static bool HasSelectedCursor(const StdGraph* graph) {
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
@@ -379,7 +379,7 @@ bool NudgeSelectedCursors(StdGraph* graph, Point by) {
 }
 
 uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
-    constexpr uint32_t kFarther = 0x2;  // a modifier
+    constexpr uint32_t kFarther = 0x2;  // a modifier key
     if (PhaseOf(record) == TrackPhase::End) return 0;
     const CursorButtons pressed = graph->graphData->cursorButtons;
     const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;

@@ -1,6 +1,6 @@
-// Pixels are whole numbers, and to find those of a million points takes a while. So points are first compared where
-// they exactly lie: rounding moves them by less than a pixel, and only the few that may be nearer than the best so far
-// are mapped as plots are.
+// Finds the nearest point without mapping all points to pixels, which would be slow for millions. Points are first
+// compared at their exact places: rounding to pixels moves them by less than a pixel, so only the few that may be
+// nearer than the best so far are mapped.
 #include "graphs/NearestPoint.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ namespace {
 
 constexpr int32_t kRun = 512;
 
-struct Axis {  // pixels between a value and the one looked for
+struct Axis {  // converts a value to its distance in pixels from the wanted place
     double factor, offset;
 
     Axis(const ScaleMap& scale, int32_t pixel)
@@ -28,7 +28,8 @@ struct Axis {  // pixels between a value and the one looked for
     bool IsSound() const { return std::isfinite(factor) && std::isfinite(offset); }
 };
 
-// The first point from the given one on whose exact place is so near; count without one. Not numbers are never near.
+// The first point, beginning with `from`, whose squared distance isn't larger than the limit; count when there is none.
+// NaN is never near.
 int32_t SkipFarPoints(const ValueRun& x, const ValueRun& y, int32_t from, int32_t count, const Axis& h, const Axis& v,
                       double squared) {
     const uint8_t *atX = x.At(from), *atY = y.At(from);
@@ -51,7 +52,7 @@ NearestPixel FindNearestPixel(const ScaleMap& xScale, const ScaleMap& yScale, co
     const bool isPlain = metric != kVerticalDistance && metric != kHorizontalDistance && h.IsSound() && v.IsSound() &&
                          !xScale.mappingMode && !yScale.mappingMode && x.typeCode == kNumDouble &&
                          y.typeCode == kNumDouble;
-    // Pixels end at the limit: what lies beyond it may be nearer than it seems, but not nearer than this.
+    // Pixels end at kPixelLimit. A point beyond it may be nearer than its pixel, but not nearer than the limit itself.
     const double toLimit = kPixelLimit - std::max(std::abs(double(point.h)), std::abs(double(point.v)));
     NearestPixel best;
     int32_t pixelsX[kRun], pixelsY[kRun];

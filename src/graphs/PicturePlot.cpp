@@ -12,7 +12,7 @@ void PicturePlot::Render(int32_t) {
     const int32_t sides[] = {yScale->map.pixelEnd, xScale->map.pixelStart, yScale->map.pixelStart,
                              xScale->map.pixelEnd};
     for (const int32_t side : sides) {
-        if (side != static_cast<int16_t>(side)) return;  // no window reaches there
+        if (side != static_cast<int16_t>(side)) return;  // windows don't reach that far
     }
     const Rect place = {static_cast<int16_t>(sides[0]), static_cast<int16_t>(sides[1]), static_cast<int16_t>(sides[2]),
                         static_cast<int16_t>(sides[3])};

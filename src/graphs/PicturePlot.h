@@ -1,4 +1,4 @@
-// A picture in place of plots. It fills the rectangle between the ends of the scales.
+// A picture that is shown in place of plots. It fills the rectangle between the ends of the scales.
 #pragma once
 #include "graphs/PlotTypes.h"
 

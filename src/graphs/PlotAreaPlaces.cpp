@@ -73,7 +73,7 @@ void MoveLegendEdge(StdGraph* graph, int32_t by) {
     if (!by || !legend || !viewport || !area) return;
     if (by < 0 && RectWidth(&legend->bounds) + by <= kLeastLegend) return;
     if (by > 0 && RectWidth(&area->bounds) - by <= kLeastArea) return;
-    for (Part* const part : {FindPart(graph, kLegendFramePart), legend}) {  // it lies in that frame, if there is one
+    for (Part* const part : {FindPart(graph, kLegendFramePart), legend}) {  // some legends lie in a frame
         if (!part) continue;
         Rect r = part->bounds;
         r.right = PinnedAdd16(r.right, by);
@@ -124,7 +124,7 @@ void FitLegendTrees(StdGraph* graph, bool widen) {
             widest = std::max(widest, width + tree->Items().At(item).level * TreeCell::kStep + kSampleWidth);
         }
     }
-    CellLook column;  // as wide as all names need, so that they can be scrolled
+    CellLook column;  // wide enough for all names, which the user can scroll
     column.cells = {kEveryIndex, 0};
     column.attributes = kCellWidth;
     column.width = std::max(widest + 2, narrowest);

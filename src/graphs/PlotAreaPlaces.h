@@ -11,12 +11,13 @@
 
 class StdGraph;
 
-void SettlePlotAreas(StdGraph* graph);                       // they have moved: what belongs to them follows
-bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // in which the plot areas of a mixed-signal graph are
+// Call it when plot areas have moved: scales and legends follow.
+void SettlePlotAreas(StdGraph* graph);
+bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // the rectangle for the plot areas of a mixed-signal graph
 void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
 void LayoutMixedSignalLegend(StdGraph* graph);
 void FitLegendTrees(StdGraph* graph, bool widen);
 uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show);
-// Moves the edge between trees and plot areas, or that below a plot area.
+// Moves the edge between the trees and the plot areas, or the lower edge of a plot area.
 void MoveLegendEdge(StdGraph* graph, int32_t by);
 void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by);

@@ -38,14 +38,14 @@ uint32_t ColorOfArea(const StdGraph* graph, int32_t plotArea) {
     return area ? area->bgColor : kNoColor;
 }
 
-Rect InnerRect(const Part& area, int32_t shift) {  // of a pixmap that has more columns than the window
+Rect InnerRect(const Part& area, int32_t shift) {  // shift: for a pixmap that has more columns than the window
     Rect r = InsetRect(area.bounds, 1);
     r.left = PinnedAdd16(r.left, shift);
     r.right = PinnedAdd16(r.right, shift);
     return r;
 }
 
-// From the back. Drawing makes no parts and takes none away.
+// Calls function(area) for the visible plot areas, from back to front. It must not make or remove parts.
 template <class Function>
 void ForEachPlotArea(const StdGraph* graph, const Function& function) {
     graph->ForEachPartFromBack([&](BasicObject* object) {
@@ -60,7 +60,7 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
     Rect place = InnerRect(area, offset);
     if (clip && !DSectRect(&place, clip, &place)) return;
     const ClipScope clipped(place);
-    Rect seen;  // plot areas may be far larger than their window
+    Rect seen;  // the visible part: plot areas may be far larger than their window
     DGetClip(&seen);
     if (!DSectRect(&seen, &place, &seen)) return;
     const Rect whole = InsetRect(area.bounds, 1);
@@ -80,7 +80,7 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
         const PenScope pen;
         SelectPlotPen(color, 0, isMajor ? entry.gridMaxLineStyle : entry.gridMinLineStyle);
         const uint32_t ticks = kWithEndTicks | (isMajor ? kWithInnerTicks : kWithMinorTicks);
-        int32_t last = INT32_MIN;  // very close ones share a line
+        int32_t last = INT32_MIN;  // grid lines on the same pixel are drawn once
         ForEachMarker(scale, kOnlyValues | ticks, [&](const ScaleMarkerRecord& marker) {
             if (marker.position != last) DrawGridLineAtMarker(scale, marker, whole, seen, offset);
             last = marker.position;
@@ -89,7 +89,7 @@ void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rec
     }
 }
 
-// Of XY graphs that show one.
+// Draws the special grid of an XY graph, if it shows one.
 void DrawSpecialGridOf(const StdGraph* graph, const Part& area) {
     const uint32_t flags = graph->graphData->flags;
     if (!IsSpecialXYType(graph->graphType) || !(flags & GraphPrivateData::kShowsSpecialGrid)) return;
@@ -117,7 +117,7 @@ void DrawBusesOf(StdGraph* graph, const Part& area, GraphTypeObject& plots) {
     }
 }
 
-// Of one plot area: behind everything else, its own plots from the last to the first.
+// Draws the plots of one plot area, from the last to the first.
 void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int32_t shift = 0) {
     const ClipScope clipped(InnerRect(area, shift));
     const GraphPrivateData* const data = graph->graphData;
@@ -134,7 +134,8 @@ void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int3
     }
 }
 void DrawAllPlots(StdGraph* graph, GraphTypeObject* types) {
-    const bool isImage = types && IsIntensityType(graph->graphType);  // of all of it, whatever plots were saved with it
+    // An image covers the whole area, whatever plots were saved with the graph.
+    const bool isImage = types && IsIntensityType(graph->graphType);
     if (isImage || !ItemCount(graph->graphData->plots)) {
         Rect all;
         GetPlotAreaBounds(graph, &all);
@@ -170,7 +171,7 @@ void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t
     }
 }
 
-// The pictures are recorded drawing, whose origin is the upper left corner of the plot area.
+// Draws a recorded picture. Its origin is the upper left corner of the plot area.
 static void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area || !picture || (*picture)->cnt <= 0) return;

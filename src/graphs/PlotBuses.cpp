@@ -76,7 +76,7 @@ MgErr MovePlotToBus(StdGraph* graph, int32_t plot, int32_t bus, int32_t position
         DbgMsg(kDWarn) << "Error: couldn't find plotIdx in busOrg";
         return kErrBadArg;
     }
-    if (!ItemAt(BusesOf(graph), bus)) return InsertPlotIntoBus(graph, plot, bus, position);  // reports it
+    if (!ItemAt(BusesOf(graph), bus)) return InsertPlotIntoBus(graph, plot, bus, position);  // reports the error
     if (MgErr err = RemovePlotFromBus(graph, oldBus, oldPosition)) return err;
     const MgErr err = InsertPlotIntoBus(graph, plot, bus, position);
     oUpdate(graph, 0);
@@ -111,7 +111,7 @@ bool IsDigitalPlotArea(const StdGraph* graph, int32_t plotArea) {
     return row >= 0 && (*graph->graphData->scales)->items[row].scaleFlavor == ScaleAttrEntry::kDigital;
 }
 
-// Rows.
+// The rows of the trees.
 
 std::string TagOfLegendRow(const BusRow& row) {
     return row.plot >= 0  ? "PLOT_" + std::to_string(row.plot)
@@ -143,7 +143,8 @@ std::vector<BusRow> RowsOfPlotArea(const StdGraph* graph, int32_t plotArea, bool
         const BusRecord& bus = (*buses)->items[i];
         const GraphList<int32_t> members = bus.plotIndexes;
         const int32_t count = ItemCount(members);
-        // A bus is where its first plot is; its plots are listed with it, wherever they are.
+        // A bus is listed beside the plot area of its first plot. Its other plots are listed with it, wherever they are
+        // drawn.
         const bool isBusHere = bus.isBus && (!isMixed || PlotAreaOfPlot(graph, bus.pData) == plotArea ||
                                              (count && isHere((*members)->items[0])));
         if (isBusHere) rows.push_back({i, -1});

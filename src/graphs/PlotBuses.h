@@ -1,5 +1,5 @@
-// Digital graphs and mixed-signal graphs group their plots into buses, which the trees of their plot areas list: a row
-// for a bus, then one for each of its plots.
+// Digital and mixed-signal graphs group their plots into buses. The tree beside a plot area has a row for each bus,
+// followed by rows for its plots.
 #pragma once
 #include <string>
 #include <vector>
@@ -8,27 +8,30 @@
 
 class StdGraph;
 
-MgErr InsertPlotIntoBus(StdGraph* graph, int32_t plot, int32_t bus, int32_t position);  // beyond the end: appends
+// A position beyond the end appends the plot.
+MgErr InsertPlotIntoBus(StdGraph* graph, int32_t plot, int32_t bus, int32_t position);
 MgErr RemovePlotFromBus(StdGraph* graph, int32_t bus, int32_t position);
-MgErr MovePlotToBus(StdGraph* graph, int32_t plot, int32_t bus, int32_t position);  // and draws the graph again
+MgErr MovePlotToBus(StdGraph* graph, int32_t plot, int32_t bus, int32_t position);  // also draws the graph again
 bool FindPlotInBusOrg(GraphList<BusRecord> buses, int32_t plot, int32_t* bus, int32_t* position);
 int32_t CountBuses(GraphList<BusRecord> buses);
-int32_t NthBusRecord(GraphList<BusRecord> buses, int32_t n, bool withSingles);  // of loose plots, too; -1: none
+// withSingles: also counts records of a single plot that is in no bus. -1: there is none.
+int32_t NthBusRecord(GraphList<BusRecord> buses, int32_t n, bool withSingles);
 
-int32_t FindYScaleEntry(const StdGraph* graph, int32_t plotArea);  // the row of its first y scale; -1: none
+// The index of its first y scale in the graph's list; -1: none.
+int32_t FindYScaleEntry(const StdGraph* graph, int32_t plotArea);
 bool IsDigitalPlotArea(const StdGraph* graph, int32_t plotArea);
 
-// Rows of the tree of a plot area, from 0 on.
+// A row in the tree of a plot area. Rows are counted from 0.
 struct BusRow {
-    int32_t bus = -1, plot = -1;  // plot -1: the row of a bus, or without a bus that of the plot area
+    int32_t bus = -1, plot = -1;  // plot -1: the bus's own row; both -1: the row of the plot area
 };
-std::string TagOfLegendRow(const BusRow& row);  // by which its tree knows it
+std::string TagOfLegendRow(const BusRow& row);  // the tag that the row has in its tree
 std::vector<BusRow> RowsOfPlotArea(const StdGraph* graph, int32_t plotArea, bool visibleOnly);
-bool IsRowShown(const StdGraph* graph, const BusRow& row);  // no bus and no plot area around it is closed
+bool IsRowShown(const StdGraph* graph, const BusRow& row);  // true unless its bus or its plot area is closed
 int32_t PlotAreaOfBus(const StdGraph* graph, const BusRecord& bus);
-int32_t RowOfBus(const StdGraph* graph, int32_t bus, bool visibleOnly);  // -1: it has none
+int32_t RowOfBus(const StdGraph* graph, int32_t bus, bool visibleOnly);  // -1: the bus has no row
 int32_t RowOfPlot(const StdGraph* graph, int32_t plot, bool visibleOnly);
 BusRow PlotAtRow(const StdGraph* graph, int32_t plotArea, int32_t row, bool visibleOnly);
 MgErr SetPlotOrBusName(StdGraph* graph, int32_t plotArea, int32_t row, const LStr& name);
 
-void ClampPlotScaleIndices(StdGraph* graph);  // to the scales that there are
+void ClampPlotScaleIndices(StdGraph* graph);  // corrects the numbers of scales that don't exist

@@ -20,8 +20,8 @@ int32_t RunLengthToGap(const Point32* points, int32_t count) {
     return int32_t(std::find_if(points, points + std::max(count, 0), IsGap) - points);
 }
 
-// Steps lie in the middle between two points. Where the line turns back on itself they would cross it: there it goes
-// along the other axis first.
+// Appends a line with steps in the middle between two points. Where the line turns back, such steps would cross it:
+// there it first goes along the other axis.
 template <int32_t Point32::*along, int32_t Point32::*across>
 static void AppendMiddleSteps(std::vector<Point32>* out, const Point32* points, int32_t count) {
     for (int32_t i = 1; i < count; i++) {
@@ -90,7 +90,7 @@ void SelectPlotPen(uint32_t color, int32_t width, int32_t style) {
     state.fore = color;
     state.width = int16_t(std::clamp(width, 0, INT16_MAX));
     constexpr int32_t kLastStyle = 4;
-    state.style = style >= 0 && style <= kLastStyle ? uint32_t(style) : 0;  // panels may be damaged
+    state.style = style >= 0 && style <= kLastStyle ? uint32_t(style) : 0;  // a damaged panel may have another value
     state.fillRule = 1;
     std::fill(std::begin(state.pattern), std::end(state.pattern), uint8_t{0xFF});
     DSetPenState(gPlotPen, kPenFore | kPenWidth | kPenStyle | kPenFillRule | kPenPattern, &state);
@@ -99,7 +99,7 @@ void SelectPlotPen(uint32_t color, int32_t width, int32_t style) {
 
 namespace {
 
-// How much finer the target is than the screen, both ways.
+// How many times finer than the screen the target's pixels are, in both directions.
 struct Fineness {
     Fineness() {
         int32_t v, h, oldV, oldH;
@@ -112,11 +112,11 @@ struct Fineness {
     int32_t larger = 1, horizontal = 1, vertical = 1;
 };
 
-// Cuts off what lies outside; false when nothing is left.
+// Cuts off the part of a line outside of the rectangle. False when nothing is left.
 bool ClipSegment(const Rect32& r, Point32* from, Point32* to) {
     const double h = from->h, v = from->v, dh = double(to->h) - h, dv = double(to->v) - v;
     double begin = 0, end = 1;
-    const auto cut = [&](double distance, double step) {  // inside while distance + t * step >= 0
+    const auto cut = [&](double distance, double step) {  // a point is inside while distance + t * step >= 0
         if (step == 0) return distance >= 0;
         const double t = -distance / step;
         step > 0 ? begin = std::max(begin, t) : end = std::min(end, t);
@@ -128,8 +128,8 @@ bool ClipSegment(const Rect32& r, Point32* from, Point32* to) {
     return true;
 }
 
-// Dashes and smooth edges are drawn one by one, also where nothing shows: for noise that has been zoomed into that
-// takes minutes. So only what lies near the plot area is drawn.
+// Draws only the part of a line near the plot area. Dashes and smooth edges are drawn one by one, even outside of the
+// window: with noise that has been zoomed into, this would take minutes.
 void DrawNearArea(const Point32* points, int32_t last, bool smooth) {
     constexpr int32_t kNear = 100;
     const Rect& clip = gPort.clip;
@@ -163,7 +163,7 @@ void DrawRun(const Point32* points, int32_t last, LineManner manner) {
     manner == kPlainLine ? DPolyLine32(points, last) : DrawNearArea(points, last, manner == kSmoothLine);
 }
 
-// In pieces, which share a point: a call into the drawing manager stays bounded.
+// Draws a line in pieces that share a point, so that no single call into the drawing manager takes long.
 void DrawLine(const Point32* points, int32_t count, uint8_t interp, LineManner manner) {
     constexpr int32_t kPiece = 8000;
     std::vector<Point32> line;
@@ -218,7 +218,7 @@ void PaintBox(const Rect& r) {
     DPaintRect(&r);
 }
 
-// By pointStyle, from 4 on.
+// The markers of a pointStyle, from 4 on.
 constexpr int16_t kFirstMarker = 4;
 constexpr std::array<void (*)(const Marker&), 16> kMarkers = {
     [](const Marker& m) { FrameOval(m.Box()); },
@@ -254,7 +254,7 @@ void DrawMarkers(const PlotData& plot, uint32_t color, const Point32* points, in
         DbgMsg(kDWarn) << "unknown point style";
         return;
     }
-    constexpr int32_t kOutlines[] = {0, 1, 1, 1, 2, 2};  // by the width of the line
+    constexpr int32_t kOutlines[] = {0, 1, 1, 1, 2, 2};  // the width of the outline, by the width of the plot's line
     SelectPlotPen(color, kOutlines[std::clamp<int32_t>(plot.width, 0, 5)], 0);
     const int32_t finer = Fineness().larger;
     Marker marker = {{}, std::clamp<int32_t>(plot.width, 2, 5) * finer, finer};
@@ -290,7 +290,8 @@ void DrawPlot(PlotData* plot, GraphList<MappedPoint> points) {
     const Point32* const first = (*points)->items;
     if (plot->interp != kPointsOnly && color != kNoColor) {
         const Fineness finer;
-        const bool widens = DIsOutputModeActive() && !DrawingToPrinter();  // which does it itself
+        // When printing, the drawing manager widens lines itself.
+        const bool widens = DIsOutputModeActive() && !DrawingToPrinter();
         if (widens && finer.horizontal != finer.vertical)
             DbgMsg(kDWarnInternal) << "Warning: scaling factors do not match in export";
         SelectPlotPen(color, std::clamp<int32_t>(plot->width, 0, 5) * (widens ? finer.vertical : 1), plot->lineStyle);

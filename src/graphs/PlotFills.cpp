@@ -1,4 +1,4 @@
-// What lies between a plot and a base line or another plot, and plots that are bars.
+// Draws the fill between a plot and a base line or another plot, and plots that are bars.
 #include <algorithm>
 #include <cstdlib>
 #include <vector>
@@ -21,7 +21,7 @@
 namespace {
 
 constexpr int32_t kGeneralShape = 1, kConvex = 0;
-constexpr int32_t kPiece = 5000;  // points of a plot in one polygon; neighbours share one
+constexpr int32_t kPiece = 5000;  // the most points of a plot in one polygon; adjacent polygons share a point
 
 int32_t Pinned(int32_t pixel) {
     return std::clamp(pixel, -kPixelLimit, kPixelLimit);
@@ -31,7 +31,7 @@ void FillPolygon(const std::vector<Point32>& corners, int32_t shape) {
     if (corners.size() > 2) DPaintPoly32(corners.data(), int32_t(corners.size()) - 1, shape);
 }
 
-// Each run of points between gaps, in pieces: function(first, count).
+// Calls function(first, count) for pieces of each run of points between gaps.
 template <class Function>
 void ForEachPiece(const Point32* points, int32_t count, const Function& function) {
     for (int32_t i = 0; i < count;) {
@@ -59,7 +59,7 @@ void FillToBase(const Point32* points, int32_t count, int32_t base, uint8_t inte
         polygon.push_back({base, first[n - 1].h});
         FillPolygon(polygon, shape);
     };
-    // A line that turns back would cut holes into one polygon: then each segment is one.
+    // A line that turns back would leave holes in a single polygon, so each segment gets its own.
     ForEachPiece(points, count, [&](const Point32* first, int32_t n) {
         if (!mayTurnBack || interp > kHorizontalFirst) return fill(first, n, kGeneralShape);
         for (int32_t i = 1; i < n; i++) fill(first + i - 1, 2, kConvex);
@@ -80,7 +80,7 @@ void FillBetween(const Point32* a, int32_t aCount, uint8_t aInterp, const Point3
         }
         i += run + 1;
     }
-    // What is left of the longer one reaches to the last point of the other.
+    // The rest of the longer plot is filled to the last point of the shorter one.
     const bool aIsLonger = aCount > bCount;
     const Point32 *const longer = aIsLonger ? a : b, anchor = (aIsLonger ? b : a)[common - 1];
     const int32_t longerCount = std::max(aCount, bCount);
@@ -93,7 +93,7 @@ void FillBetween(const Point32* a, int32_t aCount, uint8_t aInterp, const Point3
     }
 }
 
-// Bars stand on the base line. Along is the axis on which they lie side by side.
+// Draws bars, which stand on the base line. "Along" is the axis on which they lie side by side.
 class Bars {
 public:
     Bars(uint16_t fillStyle, int32_t base)
@@ -106,7 +106,8 @@ public:
         const auto isAlone = [&](int32_t at) {
             return (at == 0 || IsGap(points[at - 1])) && (at + 1 == count || IsGap(points[at + 1]));
         };
-        if (m_isVertical && i + 1 < count && !IsGap(points[i + 1])) {  // the first one ends in the middle, too
+        // The first bar ends in the middle between two points, too.
+        if (m_isVertical && i + 1 < count && !IsGap(points[i + 1])) {
             const int32_t at = Along(points[i]), half = (Along(points[i + 1]) - at) / 2;
             m_hasLast = true;
             m_lastLow = at + half;
@@ -174,9 +175,9 @@ private:
     int32_t m_lastLow = 0, m_lastHigh = 0;
 };
 
-// The pixel on which fills and bars stand. False: the graph has no scale for it.
+// Finds the pixel on which fills and bars stand. False when the graph has no scale for it.
 bool FindBase(const PlotData& plot, const Rect* area, StdGraph* graph, int32_t plotIndex, int32_t* base) {
-    const bool isLevel = (plot.fillStyle & kBars) == kHorizontalBars;  // the bars; their base line stands upright
+    const bool isLevel = (plot.fillStyle & kBars) == kHorizontalBars;  // horizontal bars stand on a vertical base line
     const uint32_t which = plot.fillStyle & kFillBase;
     if (area) {
         const int32_t low = isLevel ? area->left : area->bottom, high = isLevel ? area->right : area->top;
@@ -270,7 +271,7 @@ void DrawPlotsShifted(GraphList<PlotData> plots, int32_t shift, int32_t plotInde
     }
 }
 
-// Codes.
+// The codes of fill styles.
 
 int32_t GetFillCode(uint16_t fillStyle, FillCode kind) {
     if (kind == FillCode::Target) {

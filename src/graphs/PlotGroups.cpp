@@ -43,7 +43,7 @@ ArrayOfPlotsType::ArrayOfPlotsType(StdGraph* graph, const QXDataPtr& data, int32
 
 GraphTypeObject* ArrayOfPlotsType::MemberOf(int32_t plot) const {
     if (!OwnsPlot(plot)) return nullptr;
-    // Members without plots begin where the next one does.
+    // A member without plots has the same first plot as the next member.
     const auto next = std::upper_bound(m_members.begin(), m_members.end(), plot,
                                        [](int32_t p, const AutoPlotTypes& member) { return p < member->FirstPlot(); });
     return std::prev(next)->get();
@@ -96,7 +96,8 @@ void ArrayOfPlotsType::GetDataRange(PlotDataRange& range) {
     if (all.found && !range.found) range = all;
 }
 
-// The nearest point of any member; of equally near ones the first. The answer is that of the last member.
+// Finds the nearest point of all members; the first one if several are equally near. The status is that of the last
+// member.
 template <class Find>
 PointStatus ArrayOfPlotsType::FindAmongMembers(int32_t* plot, int32_t* index, double* distance, const Find& find) {
     PointStatus status = kPointFound;
@@ -104,7 +105,7 @@ PointStatus ArrayOfPlotsType::FindAmongMembers(int32_t* plot, int32_t* index, do
     double best = -1;
     for (const AutoPlotTypes& member : m_members) {
         int32_t itsPlot = *plot, itsIndex = 0;
-        double itsDistance = -1;  // nothing was measured
+        double itsDistance = -1;  // -1: the member has measured no distance
         bool counts = false;
         status = find(*member, &itsPlot, &itsIndex, &itsDistance, &counts);
         if (!counts || itsDistance == -1 || (best != -1 && itsDistance >= best)) continue;
@@ -187,7 +188,7 @@ bool ArrayOfPlotsType::IsDigitalMember(int32_t member) {
     return member < 0 || member >= GetMemberCount() || m_members[member]->IsDigitalMember(member);
 }
 
-// The name of the member, then that of the plot in it.
+// The name of the member, followed by that of the plot in it.
 LStrHandle ArrayOfPlotsType::GetPlotName(int32_t plot) {
     GraphTypeObject* const member = MemberOf(plot);
     if (!member) return nullptr;

@@ -1,5 +1,5 @@
-// Data that are several groups of plots, each with a plot type of its own: an array of digital waveforms, or what a
-// mixed-signal graph gets in a cluster. The plots of one member follow those of the one before.
+// Data with several groups of plots, each with a plot type of its own: an array of digital waveforms, or the cluster of
+// a mixed-signal graph. The plots of the members are numbered one after the other.
 #pragma once
 #include <vector>
 
@@ -29,7 +29,7 @@ public:
     int32_t GetPlotOuterElementIndex(int32_t plot) override;
     DigitalBaseType* DigitalPlots(int32_t plot) override;
 
-    GraphTypeObject* MemberOf(int32_t plot) const;  // null: not its plot
+    GraphTypeObject* MemberOf(int32_t plot) const;  // null when the plot isn't in this group
     int32_t CountDigitalItems();
 
 private:
@@ -37,7 +37,7 @@ private:
     template <class Find>
     PointStatus FindAmongMembers(int32_t* plot, int32_t* index, double* distance, const Find& find);
 
-    std::vector<AutoPlotTypes> m_members;  // an element of which nothing can be drawn has none
+    std::vector<AutoPlotTypes> m_members;  // elements that can't be drawn have no member here
 };
 
-int32_t CountDigitalItems(GraphTypeObject& plots);  // plot types of digital data among all members
+int32_t CountDigitalItems(GraphTypeObject& plots);  // the number of members with digital data, at any depth

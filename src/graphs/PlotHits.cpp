@@ -1,4 +1,4 @@
-// Which plot was drawn at a point.
+// Finds the plot that was drawn at a point.
 #include <algorithm>
 #include <cmath>
 
@@ -11,7 +11,7 @@
 
 namespace {
 
-// Whether the point is nearer than the reach to the line from a to b, or to a when that is followed by a gap.
+// True when p is nearer than reach to the line from a to b, or to a if a gap follows.
 bool IsNearSegment(Point32 p, Point32 a, Point32 b, double reach) {
     if (IsGap(a)) return false;
     if (IsGap(b)) b = a;
@@ -38,7 +38,7 @@ int32_t FindPlotAtPoint(StdGraph* graph, Point point) {
     }
     if (graph->IsChart()) {
         MapChart(graph);
-    } else if (graph->objFlags & kGraphRedrawAll) {  // its points may be those on a printed page
+    } else if (graph->objFlags & kGraphRedrawAll) {  // its points may have been mapped for a printed page
         if (const AutoPlotTypes plots = GraphTypeObjectForGraph(graph)) plots->MapToPixels();
     }
     const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;

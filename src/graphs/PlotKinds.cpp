@@ -75,7 +75,7 @@ bool IsCoordinateArray(const TDImpPtr& type) {
 bool AreCoordinateArrays(const TDImpPtr& type) {
     return ElementCount(type) == 2 && IsCoordinateArray(GetEltTDR(type, 0)) && IsCoordinateArray(GetEltTDR(type, 1));
 }
-bool IsWrappedArray(const TDImpPtr& type) {  // a cluster of nothing but an array of numbers
+bool IsWrappedArray(const TDImpPtr& type) {  // true for a cluster whose only element is an array of numbers
     return ElementCount(type) == 1 && IsNumericArrayOfDims(GetEltTDR(type, 0), 1);
 }
 bool BeginsWithOriginAndStep(const TDImpPtr& type, int32_t count) {
@@ -85,7 +85,7 @@ bool IsMagPhase(const TDImpPtr& type) {
     return BeginsWithOriginAndStep(type, 4) && IsNumericArrayOfDims(GetEltTDR(type, 2), 1) &&
            IsNumericArrayOfDims(GetEltTDR(type, 3), 1);
 }
-bool UnitsOfStepFit(const TDImpPtr& cluster) {  // both have none, or the same quantity
+bool UnitsOfStepFit(const TDImpPtr& cluster) {  // true when both have no unit, or units of the same quantity
     const TDImpPtr &origin = GetEltTDR(cluster, 0), &step = GetEltTDR(cluster, 1);
     if (origin.HasUnits() != step.HasUnits()) return false;
     return !origin.HasUnits() || origin.GetUnits()->Units() == step.GetUnits()->Units();
@@ -93,8 +93,8 @@ bool UnitsOfStepFit(const TDImpPtr& cluster) {  // both have none, or the same q
 
 struct Classifier {
     const int32_t graphType;
-    TDImpPtr type;       // of the data
-    TDImpPtr plotted{};  // what is handed back, where it isn't the type itself
+    TDImpPtr type;       // the type of the data
+    TDImpPtr plotted{};  // the type of the plotted element, if it is another one
 
     int32_t Found(int32_t kind, const TDImpPtr& element) {
         plotted = element;
@@ -238,7 +238,7 @@ int32_t ClassifyPlotData(int32_t graphType, TDImpPtr* type, bool checkMembers) {
         DbgMsg(kDWarn) << "no type descriptor";
         return kNotPlottable;
     }
-    // Dynamic data are waveforms within.
+    // Dynamic data contain waveforms.
     Classifier data{graphType, type->IsExpressDynamic() ? GetEltTDR(MeasureElementTD(*type), 0) : *type};
     const int32_t kind = Classify(data, checkMembers);
     *type = data.plotted ? data.plotted : data.type;

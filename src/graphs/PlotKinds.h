@@ -1,8 +1,8 @@
-// Which data a graph can show, and how they become plots: told by the type of the data and the kind of graph.
+// Decides which data a graph can show and how they become plots, by the type of the data and the kind of graph.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
-// "Clusters" in a comment: an array of clusters of one element, since arrays have no arrays as elements.
+// "Clusters" in these comments: an array of clusters of one element, since arrays can't have arrays as elements.
 enum PlotDataKind : int32_t {
     kNotPlottable = 0,
     kChartValue = 1,           // charts: one new point
@@ -42,18 +42,18 @@ enum PlotDataKind : int32_t {
     kDigitalWaveform = 36,
     kDigitalWaveforms = 37,
     kPicture = 38,
-    kVariantPlots = 39,  // whatever the variant holds; no type tells
-    kPlotGroup = 40,     // each element for itself
+    kVariantPlots = 39,  // any data in a variant, whose type isn't known here
+    kPlotGroup = 40,     // each element is classified by itself
 };
 
-// For a GraphType. *type becomes that of the plotted element. checkMembers: of a cluster that a mixed-signal graph gets
-// each element must be something that it can show.
+// graphType: a GraphType. *type becomes that of the plotted element. checkMembers: every element of a mixed-signal
+// graph's cluster must be something that it can show.
 int32_t ClassifyPlotData(int32_t graphType, TDImpPtr* type, bool checkMembers = false);
 
-// Real numbers and integers, with units too; no enumerations and no fixed-point numbers.
+// True for real numbers and integers, also with units, but not for enumerations and fixed-point numbers.
 bool IsPlottableNumber(const TDImpPtr& type);
 bool IsNumericArrayOfDims(const TDImpPtr& type, uint32_t dimensions);
 bool IsTimestampArray(const TDImpPtr& type);
-// Of the first count elements each is a plottable number, or a time stamp. Below 0: any type will do.
+// True when each of the first count elements is a plottable number or a time stamp. Below 0: their types don't matter.
 bool IsPointCluster(const TDImpPtr& cluster, int32_t count);
-bool IsNumericCluster(const TDImpPtr& cluster, int32_t count);  // without time stamps
+bool IsNumericCluster(const TDImpPtr& cluster, int32_t count);  // as IsPointCluster, but without time stamps

@@ -43,7 +43,8 @@
 
 namespace {
 
-// With the one element of the array in the row of each plot: function(plot, sample). False ends it.
+// Calls function(plot, sample) for the row of each plot, with the array's element object moved there. Ends when it
+// answers false.
 template <class Function>
 void ForEachSample(IndexArray* legend, int32_t plots, const Function& function) {
     constexpr int32_t kSampleElement = 1;
@@ -55,8 +56,8 @@ std::string NameOf(LStrHandle name) {
     return name ? std::string(TextOf(name)) : std::string();
 }
 
-// Plots can be given their looks and names before there are data for them.
-constexpr int32_t kMostPlots = 1 << 16;  // each has a record
+// The user can set the looks and names of plots before there are data for them.
+constexpr int32_t kMostPlots = 1 << 16;  // a limit, since each plot has a record
 MgErr KeepPlots(StdGraph* graph, int32_t count) {
     graph->graphData->minPlots = std::max(graph->graphData->minPlots, count);
     return SetNumPlots(graph, count);
@@ -102,7 +103,7 @@ int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
     IndexArray* const legend = AsArrayLegend(part);
     int32_t found = -1;
     if (!legend || !graph->graphData) return found;
-    graph->LocalToGlobal(&where);  // the samples lie in panes of their own
+    graph->LocalToGlobal(&where);  // the samples' coordinates are those of their own panes
     ForEachSample(legend, kMostPlots, [&](int32_t plot, BasicObject* sample) {
         Rect r = {};
         sample->GetBounds(&r);
@@ -113,7 +114,7 @@ int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
     return found >= ItemCount(graph->graphData->plots) && KeepPlots(graph, found + 1) ? -1 : found;
 }
 
-// What programs are told.
+// What programs hear about changes of plots.
 
 PlotChange::PlotChange(StdGraph* graph, int32_t plot) : m_graph(graph), m_plot(plot) {
     if (const PlotData* const record = ItemAt(graph->graphData->plots, plot)) m_before = *record;
@@ -153,7 +154,7 @@ void PlotChange::Raise() {
                              AttributesOf(*now));
 }
 
-// Names and check boxes.
+// Names and check boxes in the legend.
 
 static bool AddPlotsForNewRows(StdGraph* graph) {
     const GraphPrivateData& data = *graph->graphData;
@@ -209,7 +210,7 @@ uint32_t OperatePlotLegend(StdGraph* graph, const std::function<uint32_t()>& ope
     return reply | kReplyLookChanged;
 }
 
-// The menu of a plot.
+// The shortcut menu of a plot.
 
 namespace {
 
@@ -312,7 +313,7 @@ public:
         add(kInterpolationItem, kInterpolationMenu, 6, ItemOfInterp(plot.interp), interpolate);
         add(kPointStyleItem, kPointStyleMenu, 17, int32_t(PointStyleOfGlyph(plot.pointStyle)) + 1, points);
     }
-    // How digital plots are drawn and written: fields of their bits.
+    // Adds menus for the lines and texts of digital plots. Each choice sets a field of mBits.
     void AddDigitalLook(ChoiceMenu& menu) const {
         struct Field {
             int32_t item, menu, shift, names, count;
@@ -327,19 +328,19 @@ public:
             return [=, this] {
                 Change([=, this](PlotData* it) {
                     it->mBits = (it->mBits & ~(bits << shift)) | value << shift;
-                    ScalesFitAgain(m_graph);  // the last sample may have got a width
+                    ScalesFitAgain(m_graph);  // the last sample may have a width now
                 });
             };
         };
         const PlotData plot = *Plot();
-        constexpr int32_t kSignedDecimal = 4, kDecimal = 5;  // which only programs tell apart
+        constexpr int32_t kSignedDecimal = 4, kDecimal = 5;  // only programs tell these two apart
         const int32_t format = plot.mBits >> 10 & 15, checked = format == kSignedDecimal ? kDecimal : format;
         ChoiceMenu& formats = menu.AddMenu(kFormatItem, kFormatMenu);
         for (const auto& [item, code] : kFormats) formats.Add(item, set(10, 15, code), {true, checked == code});
         formats.AddSeparator();
         formats.Add(kFixedPointItem, [this] {
             if (!Plot()) return;
-            // The graph may go while the dialog is open.
+            // The graph may be deleted while the dialog is open.
             const ObjWatcher lives(m_graph);
             PlotData chosen = *Plot();
             if (!FixedPointFormatDialog(&chosen) || !lives) return;
@@ -360,7 +361,7 @@ public:
         }
         AddColors(menu, kDigitalColorItem);
     }
-    // Of the points, and of the line.
+    // Adds a menu for the colours of the points and of the line.
     void AddColors(ChoiceMenu& menu, int32_t appItem) const {
         const auto set = [](PlotData* it, PickedColors colors) {
             it->pointColor = colors.fore;
@@ -399,7 +400,7 @@ public:
     }
 
 private:
-    // The order of the items: a straight line, steps, points.
+    // The items stand in another order than the interpolations: a straight line, steps, points.
     static uint8_t InterpOfItem(int32_t item) {
         constexpr int32_t kBeyond = 6;
         const int32_t interp = MenuIndexToInterp(item);
@@ -410,7 +411,7 @@ private:
             if (InterpOfItem(item) == interp) return item;
         return 0;
     }
-    // Upright ones come first: only XY graphs have others.
+    // The fill codes of the items. Vertical bars come first, since only XY graphs have horizontal ones.
     static constexpr int32_t kBars[] = {1, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
     static int32_t ItemOfBars(uint16_t fillStyle) {
         const int32_t code = FillMaskCode(GetFillCode(fillStyle, FillCode::Bars));
@@ -430,13 +431,14 @@ private:
         DrawPlot(plot, points.mapped);
         DSDisposeHandle(reinterpret_cast<UHandle>(points.mapped));
     }
-    struct PanelColors {  // a menu is light
+    struct PanelColors {  // colors that fit the light background of a menu
         explicit PanelColors(PlotData* plot) { plot->color = plot->pointColor = plot->fillColor = 0x0760A3; }
     };
     void AddFillTargets(ChoiceMenu& menu, const PlotData& plot) const {
         constexpr int32_t kFirstPlotTarget = 4;
         int32_t target = GetFillCode(plot.fillStyle, FillCode::Target);
-        if (m_graph->objFlags & kGraphStacked && target >= kFirstPlotTarget) {  // that one is elsewhere now
+        // The other plot is in another plot area now.
+        if (m_graph->objFlags & kGraphStacked && target >= kFirstPlotTarget) {
             target = 0;
             SetFillCode(Plot(), target, FillCode::Target);
         }

@@ -1,4 +1,5 @@
-// The plot legend is an array whose rows have a name, a sample of the plot, and a box for whether that shows.
+// The properties of the plot legend: an array whose rows have the plot's name, a sample, and a box that shows or hides
+// it.
 #include <algorithm>
 
 #include "QXManager/Fonts.h"
@@ -31,7 +32,7 @@ bool IsHorizontal(const IndexArray* legend) {
     return legend->lastCell.h > 0 && !legend->lastCell.v;
 }
 
-// Of all names, as the legend's text has them.
+// The width of the longest plot name in the legend's font.
 int32_t WidestName(const StdGraph* graph, const Label* text) {
     int32_t widest = 0;
     const GraphList<PlotLegendRow> rows = graph->graphData->plotLegend;
@@ -53,7 +54,7 @@ uint32_t Resized(IndexArray* legend, PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 
-// The samples become wider or narrower.
+// Makes the samples wider or narrower, so that the row gets the width.
 bool SetRowWidth(IndexArray* legend, int32_t width) {
     StdCluster* const row = RowOf(legend);
     DDO* const sample = row ? row->ElementAt(kSampleElement) : nullptr;
@@ -68,7 +69,7 @@ bool SetRowWidth(IndexArray* legend, int32_t width) {
     return true;
 }
 
-// As many rows as fit into the height, or the width of them.
+// The size of the legend. It gets as many rows as fit into the height; the width is that of the rows.
 uint32_t SizeProperty(StdGraph* graph, IndexArray* legend, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 5, kMost = 16000;
     if (call.IsRead()) return PropertyAs(legend, 0x632A803, uint32_t(which), call);

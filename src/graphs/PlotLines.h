@@ -1,4 +1,4 @@
-// The way from point to point of a plot, as its interpolation says.
+// The line from point to point of a plot, as its interpolation says.
 #pragma once
 #include <vector>
 
@@ -19,11 +19,11 @@ inline bool IsGap(const Point32& point) {
     return point.v == gapMarker || point.h == gapMarker;
 }
 int32_t RunLengthToGap(const Point32* points, int32_t count);
-// Appends the corners of the line through points 0 to count - 1. Those beside them, when there are any, decide where
-// steps lie.
+// Appends the corners of the line through points 0 to count - 1. The points before and behind these, if there are any,
+// affect where steps lie.
 void AppendRun(std::vector<Point32>* out, const Point32* points, int32_t count, uint8_t interp, bool backward = false);
 
-// While it lives a white plot is black on paper.
+// While it lives, a white plot is drawn black on paper.
 class PrintPlotColour {
 public:
     explicit PrintPlotColour(uint32_t* color);
@@ -36,7 +36,7 @@ private:
     const uint32_t m_saved;
 };
 
-// While it lives, and the port is a page, pixels are those of the printer, as plots are mapped for it.
+// While it lives and the port is a printed page, pixels have the size of the printer's. Plots are mapped for this size.
 class PrinterResolution {
 public:
     PrinterResolution();
@@ -48,4 +48,4 @@ private:
     const bool m_isSet;
 };
 
-void SelectPlotPen(uint32_t color, int32_t width, int32_t style);  // a solid one, which fills by winding
+void SelectPlotPen(uint32_t color, int32_t width, int32_t style);  // the pen is solid, and fills by winding

@@ -1,6 +1,5 @@
-// A waveform of ten million values is read once, at the speed of memory. Where a column of pixels begins is computed,
-// not looked for; within it runs of values go through vectors, and only what the extremes are and which came first
-// counts.
+// A waveform of ten million values is read once, at the speed of memory. The first sample of each column of pixels is
+// computed, not searched. Within a column, vector instructions find the extremes and which of them came first.
 #include "graphs/PlotMapping.h"
 
 #include <algorithm>
@@ -25,8 +24,8 @@ int32_t PlotTypeCode(const TDImpPtr& type) {
 
 namespace {
 
-struct Extended {};  // compared as doubles
-struct Time {};      // as numbers of 128 bits
+struct Extended {};  // numbers of type extended, which are compared as doubles
+struct Time {};      // time stamps, which are compared as numbers of 128 bits
 template <class T>
 struct NumberOf {
     using Type = T;
@@ -65,7 +64,7 @@ bool Counts(T value) {
     return true;
 }
 
-// Calls function with a null pointer to the type of the values. False for a type that has no place here.
+// Calls function with a null pointer of the values' type. False for a type that can't be plotted.
 template <class Function>
 bool WithValueType(int32_t code, const Function& function) {
     switch (code) {
@@ -110,7 +109,7 @@ void ValueRun::Read(int64_t index, int32_t count, double* out) const {
 
 namespace {
 
-// least > most: there is nothing that counts.
+// The least and the largest value. least > most: no value counts.
 template <class T>
 struct Extremes {
     T least, most;
@@ -144,7 +143,8 @@ Extremes<typename NumberOf<T>::Type> ExtremesOfEach(const ValueRun& values, int6
     return found;
 }
 
-// Of values that lie side by side. NaN compares as false and never gets in; infinite ones do.
+// Finds the extremes of adjacent values. Comparisons with NaN are false, so NaN never becomes an extreme; infinite
+// values do.
 template <class T>
 Extremes<T> ExtremesOfVectors(const uint8_t* at, int64_t count) {
     typedef T Vector __attribute__((vector_size(16)));
@@ -185,11 +185,11 @@ Extremes<typename NumberOf<T>::Type> ExtremesOf(const ValueRun& values, int64_t 
     return all();
 }
 
-// What a column of pixels shows.
+// What is drawn of the samples in a column of pixels.
 template <class Number>
 struct Column {
     bool isEmpty = true;
-    Number first{}, second{};  // the extremes, as they come; equal ones are one point
+    Number first{}, second{};  // the extremes in the order of the samples; if they are equal, one point is drawn
 };
 
 template <class T>
@@ -206,7 +206,7 @@ Column<typename NumberOf<T>::Type> ReadColumn(const ValueRun& values, int64_t be
         range.Add(found.least);
         range.Add(found.most);
     }
-    // An infinite value counts only when the column begins with it.
+    // An infinite value counts only at the beginning of a column.
     if constexpr (IsReal<Number>) {
         int64_t opening = begin;
         while (opening < end && std::isnan(Load<T>(values.At(opening)))) opening++;
@@ -226,7 +226,7 @@ Column<typename NumberOf<T>::Type> ReadColumn(const ValueRun& values, int64_t be
     return {false, range.least, range.most};
 }
 
-// The columns that the samples of a waveform fall on.
+// Computes the column of pixels of each sample in a waveform.
 class Columns {
 public:
     Columns(const ScaleMap& scale, double origin, double step, int64_t count) : m_count(count) {
@@ -240,13 +240,13 @@ public:
         if (std::isnan(position)) return gapMarker;
         return static_cast<int32_t>(std::round(std::clamp<double>(position, -kPixelLimit, kPixelLimit)));
     }
-    int64_t EndOf(int64_t sample) const {  // the next sample on another column
+    int64_t EndOf(int64_t sample) const {  // the next sample in another column
         const int32_t column = Of(sample);
-        if (Of(m_count - 1) == column) return m_count;  // columns follow each other in one direction
+        if (Of(m_count - 1) == column) return m_count;  // the columns only ever ascend, or only ever descend
         const double border = (column + std::copysign(0.5, m_step) - m_first) / m_step;
         int64_t end = border < static_cast<double>(m_count) ? static_cast<int64_t>(std::max(border, 0.0)) : m_count;
         end = std::clamp(end, sample + 1, m_count);
-        // Rounding may leave it a little off.
+        // Rounding errors may put the computed end a little too far.
         while (end > sample + 1 && Of(end - 1) != column) end--;
         while (end < m_count && Of(end) == column) end++;
         return end;
@@ -396,7 +396,7 @@ int32_t ClipSampledSeries(double firstEnd, double lastEnd, double* start, int32_
         DbgMsg(kDWarn) << (increment == 0 ? "bad parameters: inc is zero" : "bad parameters: firstVal == lastVal");
         return 0;
     }
-    // The ends as positions in the series, whichever way it runs.
+    // The ends as positions in the series; the series may ascend or descend.
     double low = (firstEnd - *start) / increment, high = (lastEnd - *start) / increment;
     if (low > high) std::swap(low, high);
     if (std::isnan(low) || std::isnan(high)) return 0;

@@ -21,7 +21,7 @@ bool AreOpposite(int32_t a, int32_t b) {
     return (a < 0 && b > 0) || (a > 0 && b < 0);
 }
 
-// The step to a point goes on as the run before it, which is long already.
+// True when the step to the next point continues the straight run before it.
 bool GoesOn(const Point32& run, const Point32& step) {
     if (!step.h) return !step.v || (!run.h && !AreOpposite(step.v, run.v));
     if (!step.v && !run.v && !AreOpposite(step.h, run.h)) return true;

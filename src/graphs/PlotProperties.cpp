@@ -1,4 +1,4 @@
-// Plots of graphs, and buses of digital and mixed-signal graphs, as programs see them.
+// The properties of plots, and of buses in digital and mixed-signal graphs.
 #include <algorithm>
 
 #include "graphs/CursorLegend.h"
@@ -23,7 +23,7 @@
 
 namespace {
 
-enum Field : uint32_t {  // of what is a number
+enum Field : uint32_t {  // the properties whose values are numbers
     kColor = 1,
     kInterpolation,
     kPointStyle,
@@ -34,15 +34,15 @@ enum Field : uint32_t {  // of what is a number
     kFillsTo,
     kXScale,
     kYScale,
-    kTransitions = 0xD,  // the first of four fields of bits
-    kValueStyle = 0x12,  // these of buses alone
+    kTransitions = 0xD,  // the first of four properties that are fields of mBits
+    kValueStyle = 0x12,  // this and the next one: only for buses
     kFractionDigits,
 };
 
 struct PlotTarget {
     StdGraph* graph;
-    PlotData* plot;  // null: there is no such one
-    int32_t index;   // of the plot, or of the bus in its list
+    PlotData* plot;  // null: there is no such plot or bus
+    int32_t index;   // the index of the plot, or of the bus in its list
     bool isBus;
 };
 
@@ -59,7 +59,8 @@ PlotTarget FindTarget(StdGraph* graph, bool isBus, const PropCall& call) {
 struct BitField {
     int32_t shift, width, most;
 };
-constexpr BitField kBitFields[] = {{10, 4, 5}, {1, 3, 1}, {4, 3, 2}, {7, 3, 3}};  // from kTransitions on
+// For the properties from kTransitions on.
+constexpr BitField kBitFields[] = {{10, 4, 5}, {1, 3, 1}, {4, 3, 2}, {7, 3, 3}};
 
 int32_t ReadNumber(const PlotData& plot, uint32_t field) {
     switch (field) {
@@ -77,7 +78,7 @@ int32_t ReadNumber(const PlotData& plot, uint32_t field) {
             return plot.width;
         case kBars:
             return GetFillCode(plot.fillStyle, FillCode::Bars);
-        case kFillsTo: {  // -1 to -4: nothing, zero and the ends of the plot area; else a plot
+        case kFillsTo: {  // -1 to -4: nothing, zero and the ends of the plot area; otherwise the number of a plot
             const int32_t code = GetFillCode(plot.fillStyle, FillCode::Target);
             return code < 4 ? -1 - std::max(code, 0) : code - 4;
         }
@@ -142,7 +143,8 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
         case kFillsTo:
             if (value < -4 || value >= ItemCount(graph->graphData->plots) || (!target.isBus && value == target.index))
                 return Written::Refused;
-            if (value >= 0 && graph->objFlags & kGraphStacked) return Written::Same;  // it lies in another plot area
+            // In a stacked chart the other plot is in another plot area.
+            if (value >= 0 && graph->objFlags & kGraphStacked) return Written::Same;
             return StoreFill(plot, value < 0 ? -1 - value : value + 4, FillCode::Target);
         case kXScale:
         case kYScale: {
@@ -169,7 +171,7 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
             const int32_t mask = ((1 << bits.width) - 1) << bits.shift;
             const Written written =
                 Store(&plot->mBits, (plot->mBits & ~mask) | value << bits.shift, INT32_MIN, INT32_MAX);
-            if (written == Written::Changed) ScalesFitAgain(graph);  // the last sample may have got a width
+            if (written == Written::Changed) ScalesFitAgain(graph);  // the last sample may have a width now
             return written;
         }
     }
@@ -196,7 +198,7 @@ uint32_t NumberProperty(const PlotTarget& target, uint32_t field, PropCall& call
     return AfterChange(target, call);
 }
 
-// A cluster of those from kColor to kFillsTo.
+// A cluster with the properties from kColor to kFillsTo.
 uint32_t AllLooksProperty(const PlotTarget& target, PropCall& call) {
     const QXDataPtr cluster = call.Value();
     if (!cluster.data || !cluster.type.IsCluster() || cluster.ArrayElementCount() != kFillsTo - kColor + 1)
@@ -209,7 +211,7 @@ uint32_t AllLooksProperty(const PlotTarget& target, PropCall& call) {
             continue;
         }
         const Written written = StoreNumber(target, field, element.GetInt32());
-        if (written == Written::Refused) {  // those before it stay written
+        if (written == Written::Refused) {  // the elements before this one stay written
             if (isNew) AfterChange(target, call);
             return call.Fail(kErrBadValue);
         }
@@ -264,7 +266,7 @@ uint32_t SmoothProperty(const PlotTarget& target, PropCall& call) {
     return AfterChange(target, call);
 }
 
-// { signed, bits, bits before the point }
+// A cluster: { signed, bits, bits before the point }.
 uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
     const QXDataPtr cluster = call.Value();
     if (!cluster.data) return 0;

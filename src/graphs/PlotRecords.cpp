@@ -1,4 +1,4 @@
-// The records of a graph's plots, as many as its data have.
+// Makes the records of a graph's plots: as many as its data have.
 #include <algorithm>
 
 #include "graphs/Graph.h"
@@ -22,7 +22,7 @@ static const TDImpPtr& ElementOfList(uint32_t list) {
     return GetEltTDRFromContainer(GetEltTDR(LazyInitTDRTableEntry(kGraphDataType), list));
 }
 
-// Digital plots show the value of each line in the format that new ones have.
+// Sets the format in which a digital plot shows its values at first.
 static void InitDigitalFormat(PlotData* plot) {
     plot->mBits = 3232;
     plot->fxpWordLen = 32;

@@ -15,7 +15,7 @@ AutoPlotTypes New_GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_
     const auto make = [&]<class Type>(Type*) {
         return AutoPlotTypes(new (std::nothrow) Type(graph, data, firstPlot, dataKind, elementNumber));
     };
-    if (data.type.IsExpressDynamic()) {  // the waveforms that it has
+    if (data.type.IsExpressDynamic()) {  // plots the waveforms in dynamic data
         const TDImpPtr record = MeasureElementTD(data.type);
         return New_GraphTypeObject(graph, {GetEltTDR(record, 0), data.data}, firstPlot, dataKind, elementNumber);
     }

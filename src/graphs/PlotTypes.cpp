@@ -1,4 +1,4 @@
-// What all plot types have in common. Who makes them stands in PlotTypeFactory.cpp.
+// The common part of all plot types. PlotTypeFactory.cpp makes them.
 #include "graphs/PlotTypes.h"
 
 #include <map>
@@ -22,16 +22,16 @@ GraphTypeObject::GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_t
       m_dataKind(dataKind),
       m_elementNumber(elementNumber) {}
 
-constexpr int32_t kNoDigitalRow = 0x8000;  // of mBits
+constexpr int32_t kNoDigitalRow = 0x8000;  // a bit of mBits
 
 GraphTypeObject::~GraphTypeObject() = default;
 
 struct GraphTypeObject::DigitalRows {
     struct Place {
-        int32_t yScale = 0, before = -1;  // how many rows of the scale come before it; -1: it has none
+        int32_t yScale = 0, before = -1;  // the number of rows before it on this scale; -1: it has no row
     };
     std::vector<Place> plots, buses;
-    std::map<int32_t, int32_t> counts;  // by the number of the y scale
+    std::map<int32_t, int32_t> counts;  // the number of rows for each y scale
 
     void Add(Place* place, int32_t yScale) { *place = {yScale, counts[yScale]++}; }
 };
@@ -52,7 +52,7 @@ const GraphTypeObject::DigitalRows& GraphTypeObject::Rows() {
         }
         return *m_rows;
     }
-    // In the order of the list: a bus, then the plots in it, unless the user has closed it.
+    // The rows stand in the order of the list: a bus, then its plots, unless the user has closed it.
     m_rows->buses.resize(static_cast<size_t>(ItemCount(buses)));
     for (int32_t i = 0; i < ItemCount(buses); i++) {
         const BusRecord& bus = (*buses)->items[i];

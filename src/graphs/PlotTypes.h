@@ -22,41 +22,41 @@ class StdGraph;
 
 enum PointStatus : int32_t {
     kPointFound = 0,
-    kNothingInReach = 1,  // or the plot is empty
-    kPointPinned = 2,     // found: the point of the data that is nearest to what was asked for
+    kNothingInReach = 1,  // or the plot has no points
+    kPointPinned = 2,     // the position lies beyond the data: the nearest point was found
     kNoPlotData = 3,
     kNotItsPlot = 4,
     kNoPlotGiven = 5,
 };
 enum DistanceMetric : int32_t { kSquaredDistance = 0, kVerticalDistance = 1, kHorizontalDistance = 2 };
-constexpr int32_t kNoPlot = -1;  // or all of them, where a search may want that
+constexpr int32_t kNoPlot = -1;  // in some searches: all plots
 
-// What FindNearestPoint looks for: the data point that is nearest to a pixel of the panel.
+// A search by FindNearestPoint for the data point that is nearest to a pixel of the panel.
 struct PixelSearch {
     Point32 point;
-    bool allPlots = true;  // false: only the plot that is given
+    bool allPlots = true;  // false: only the given plot
     int32_t metric = kSquaredDistance;
-    int32_t tolerance = 0;  // a distance that is near enough to look no further
-    int32_t plotArea = -1;  // only plots there; -1: all
-    bool byValue = false;   // waveforms: not the pixel's column, but the point at this x, as the scale shows it
+    int32_t tolerance = 0;  // the search stops at a point that is this near
+    int32_t plotArea = -1;  // searches only the plots there; -1: all
+    bool byValue = false;   // for waveforms: finds the point at this x of the scale, instead of the pixel's column
     double value = 0;
 };
-// What FindPointAtValue looks for. Waveforms have only an x.
+// A search by FindPointAtValue. Waveforms only use x.
 struct ValueSearch {
     double x = 0, y = 0;
     int32_t metric = kSquaredDistance;
-    int32_t plotArea = -1;  // of digital plots; -1: only the index is wanted
+    int32_t plotArea = -1;  // for digital plots; -1: only the index is needed
 };
 
-// The extent of plots along a scale. Each one that is asked widens it.
+// The range of plots along a scale. Each plot type that is asked widens it.
 struct PlotDataRange {
     int32_t scaleKind = 0;  // kXScalePart, kYScalePart, kZScalePart
     Scale* scale = nullptr;
     bool logarithmic = false;
-    bool found = false;                      // there is an extent: minimum and maximum are valid
-    bool noLooseFit = false, force = false;  // how the scale is to take it
+    bool found = false;                      // the range isn't empty: minimum and maximum are valid
+    bool noLooseFit = false, force = false;  // options for setting the scale's range
     double minimum = 0, maximum = 0;
-    int32_t pixelLength = 0;  // of the scale; not negative
+    int32_t pixelLength = 0;  // the length of the scale; not negative
 };
 
 class GraphTypeObject {
@@ -65,43 +65,47 @@ public:
     GraphTypeObject(const GraphTypeObject&) = delete;
     GraphTypeObject& operator=(const GraphTypeObject&) = delete;
 
-    virtual const QxVariant* GetPlotAttributes(int32_t) { return nullptr; }  // of its waveform; borrowed, or null
+    // The attributes of the plot's waveform; borrowed, or null.
+    virtual const QxVariant* GetPlotAttributes(int32_t) { return nullptr; }
     virtual bool HasData() { return true; }
-    virtual Scale* GetPlotScale(int32_t scaleKind, int32_t plot);  // null when the graph lacks it
-    virtual void Render(int32_t plot) = 0;                         // into the current drawing port
+    virtual Scale* GetPlotScale(int32_t scaleKind, int32_t plot);  // null when the graph has no such scale
+    virtual void Render(int32_t plot) = 0;                         // draws into the current port
     virtual void DrawLegendSample(int32_t plot, const Rect& r) = 0;
     virtual void GetDataRange(PlotDataRange& range) = 0;
-    // *plot is the one that is asked for and gets the one that was found. index and distance may be null.
+    // *plot is the wanted plot, and becomes the one that was found. index and distance may be null.
     virtual PointStatus FindNearestPoint(const PixelSearch& search, int32_t* plot, int32_t* index,
                                          double* distance) = 0;
     virtual PointStatus FindPointAtValue(const ValueSearch& search, int32_t* plot, int32_t* index,
                                          double* distance) = 0;
     virtual PointStatus GetPointValue(int32_t plot, int32_t index, double* x, double* y, double* z) = 0;
-    virtual MgErr MapToPixels() = 0;                  // fills the mapped points of all its plots, by their scales
+    // Fills the mapped points of all plots, with the help of their scales.
+    virtual MgErr MapToPixels() = 0;
     virtual bool NeedsBackground() { return true; }   // false for an image that covers the plot area
-    virtual int32_t IsDigitalPlot(int32_t plot) = 0;  // 1 or 0; -1: not its plot
-    virtual int32_t GetPlotElementIndex(int32_t) { return m_elementNumber; }  // of the data element that it comes from
+    virtual int32_t IsDigitalPlot(int32_t plot) = 0;  // 1 or 0; -1: the plot isn't here
+    virtual int32_t GetPlotElementIndex(int32_t) { return m_elementNumber; }  // the data element that contains the plot
     virtual bool IsDigitalMember(int32_t member) = 0;
     virtual int32_t GetMemberCount() { return 1; }
-    virtual LStrHandle GetPlotName(int32_t plot) { return GetDefaultPlotName(plot); }  // the caller's, as the next ones
+    // The caller owns it, as for the next functions.
+    virtual LStrHandle GetPlotName(int32_t plot) { return GetDefaultPlotName(plot); }
     virtual LStrHandle GetGTOTypeName(int32_t) { return nullptr; }
-    // Of digital plots, in the format for values that a record has. The position: an index, or a time stamp.
+    // A digital value as text, in the format that a plot's record has. position: an index, or a time stamp.
     virtual LStrHandle GetPointValueString(int32_t /*position*/, int32_t /*plot*/, const PlotData& /*format*/) {
         return nullptr;
     }
     virtual LStrHandle GetDefaultPlotName(int32_t plot);
     virtual bool IsArrayOfPlots() { return false; }
     virtual int32_t GetPlotOuterElementIndex(int32_t) { return m_elementNumber; }
-    virtual DigitalBaseType* DigitalPlots(int32_t /*plot*/) { return nullptr; }  // whose plot it is; null for others
+    // The object that has this digital plot; null for other plots.
+    virtual DigitalBaseType* DigitalPlots(int32_t /*plot*/) { return nullptr; }
 
-    GraphTypeObject& Outermost() { return m_group ? m_group->Outermost() : *this; }  // of arrays of plots
+    GraphTypeObject& Outermost() { return m_group ? m_group->Outermost() : *this; }  // the outermost array of plots
     int32_t FirstPlot() const { return m_firstPlot; }
     int32_t PlotCount() const { return m_plotCount; }
     int32_t DataKind() const { return m_dataKind; }  // PlotDataKind
     const QXDataPtr& Data() const { return m_data; }
     StdGraph* Graph() const { return m_graph; }
-    // Digital plots have rows on their y scale, and so have buses where the graph lists them: the first one has the
-    // highest number, the last one 1. 0: it has no row.
+    // The row of a digital plot or a bus on its y scale; buses only have one where the graph lists them. The first row
+    // has the highest number, and the last one 1. 0: no row.
     int32_t RowOfDigitalPlot(int32_t plotOrBus);
     int32_t CountDigitalRows(int32_t yScale);
     bool OwnsPlot(int32_t plot) const { return uint32_t(plot) - uint32_t(m_firstPlot) < uint32_t(m_plotCount); }
@@ -110,32 +114,32 @@ protected:
     GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t elementNumber);
 
     StdGraph* const m_graph;
-    GraphPrivateData* const m_graphData;  // null for a graph that has none
+    GraphPrivateData* const m_graphData;  // null when the graph has none
     const QXDataPtr m_data;
     const int32_t m_firstPlot;
     int32_t m_plotCount = 0;
     const int32_t m_dataKind;
-    const int32_t m_elementNumber;  // among the elements of an array of plots
+    const int32_t m_elementNumber;  // the index of its data in an array of plots
 
 private:
     friend class ArrayOfPlotsType;
     struct DigitalRows;
     const DigitalRows& Rows();
 
-    GraphTypeObject* m_group = nullptr;   // the array of plots that it belongs to
-    std::unique_ptr<DigitalRows> m_rows;  // of the outermost one: counted once, when they are needed
+    GraphTypeObject* m_group = nullptr;   // the array of plots that contains it
+    std::unique_ptr<DigitalRows> m_rows;  // only in the outermost object; counted when they are first needed
     friend std::unique_ptr<GraphTypeObject> GraphTypeObjectForGraph(StdGraph* graph, bool empty);
-    std::unique_ptr<QXLocalValue> m_emptyValue;  // of a graph without data
+    std::unique_ptr<QXLocalValue> m_emptyValue;  // the value of a graph without data
 };
 using AutoPlotTypes = std::unique_ptr<GraphTypeObject>;
 
-// Null when nothing of the data can be drawn: a graph without plots.
+// Null when the data can't be drawn.
 AutoPlotTypes New_GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind,
                                   int32_t elementNumber);
-// For the value that the graph shows. With empty, or without a value: for an empty one.
+// For the value that the graph shows. With empty, or if there is no value, for an empty one.
 AutoPlotTypes GraphTypeObjectForGraph(StdGraph* graph, bool empty = false);
 
-PlotData* PlotPrivateData(const GraphTypeObject& plots, int32_t plot);  // null, and a report, without one
+PlotData* PlotPrivateData(const GraphTypeObject& plots, int32_t plot);  // reports a missing record, and answers null
 int32_t PlotScaleIndex(const GraphTypeObject& plots, int32_t scaleKind, int32_t plot);
-void CountScalesByKind(const StdGraph* graph, int32_t* x, int32_t* y, int32_t* z);  // any may be null
-int32_t ScaleKindIndex(int32_t scaleKind);  // 0 x, 1 y, 2 z; -1, and a report, for others
+void CountScalesByKind(const StdGraph* graph, int32_t* x, int32_t* y, int32_t* z);  // each pointer may be null
+int32_t ScaleKindIndex(int32_t scaleKind);  // 0 x, 1 y, 2 z; reports others, and answers -1

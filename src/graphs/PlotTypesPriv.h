@@ -1,10 +1,10 @@
-// Shared by the sources of plot types.
+// Shared by the sources of the plot types.
 #pragma once
 #include "graphs/GraphData.h"
 
 class StdGraph;
 
-// The list of names for plots; a number follows each.
+// The application's list of names for new plots. A number is added to each.
 enum PlotNameText : int32_t {
     kPlotNameTexts = 314,
     kPlotNameText = 2,
@@ -13,8 +13,9 @@ enum PlotNameText : int32_t {
     kLineNameText = 5,
 };
 
-// The text of the list, or where it has none the format, with the number. The caller's; null without memory.
+// The text of the list, with the number. If the list has no such text, format is used. The caller owns the result. Null
+// without memory.
 LStrHandle NewPlotText(int32_t text, const char* format, int32_t number);
 
-bool GraphListsBuses(const StdGraph* graph);              // with the plots of each
-int32_t NthBus(const GraphPrivateData* data, int32_t n);  // the index of its record; -1 without one
+bool GraphListsBuses(const StdGraph* graph);              // each with its plots
+int32_t NthBus(const GraphPrivateData* data, int32_t n);  // the index of the nth bus's record; -1: there is none

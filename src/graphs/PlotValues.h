@@ -1,4 +1,4 @@
-// Reads the data of graphs where they lie. Nothing is copied or counted: the type and the data outlive the reader.
+// Reads the data of graphs in place. Nothing is copied or counted: the type and the data must outlive the reader.
 #pragma once
 #include "graphs/PlotMapping.h"
 #include "tdcore/TDImpPtr.h"
@@ -7,18 +7,18 @@ struct PlotArray;
 
 struct PlotValue {
     const TDImpPtr& type;
-    const uint8_t* data;  // null: there is no value. It has no elements, and is 0
+    const uint8_t* data;  // null: there is no value; it counts as 0, without elements
 
-    PlotValue Element(uint32_t index) const;  // of a cluster, or of the record that measurement data are
-    PlotArray Array() const;                  // of another type: an empty one
-    double Number() const;                    // of a time stamp the seconds
+    PlotValue Element(uint32_t index) const;  // of a cluster, or of the record in measurement data
+    PlotArray Array() const;                  // empty when the value isn't an array
+    double Number() const;                    // a time stamp becomes seconds
 };
 
 struct PlotArray {
-    const TDImpPtr* type = &GetNullTDR();  // of the elements
+    const TDImpPtr* type = &GetNullTDR();  // the type of the elements
     const uint8_t* first = nullptr;
-    uint32_t size = 0;          // bytes of an element
-    int32_t sizes[2] = {0, 1};  // of the first dimension and, where there are more, the second one
+    uint32_t size = 0;          // the size of an element in bytes
+    int32_t sizes[2] = {0, 1};  // the first dimension, and the second one if the array has it
 
     int32_t Count() const { return sizes[0]; }
     PlotValue At(int32_t index) const { return {*type, first + int64_t{index} * size}; }

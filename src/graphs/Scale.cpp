@@ -112,7 +112,7 @@ BasicObject* Scale::Init(Point place, int16_t templateId) {
     return this;
 }
 
-// Loading.
+// Loading scales.
 
 static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
     static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags},
@@ -124,7 +124,8 @@ static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
                 return value ? from.ReadFloat64(&marker.value) : from.ReadColor(&marker.colour);
             };
             const SaveLoadErr err = read(item.id == 0);
-            return err == kSLWrongContent ? read(item.id != 0) : err;  // some number them the other way: sizes tell
+            // Some panels number the elements the other way round, as their sizes show.
+            return err == kSLWrongContent ? read(item.id != 0) : err;
         }
         ScaleMarker& marker;
     };
@@ -144,7 +145,7 @@ static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
 }
 
 SaveLoadErr Scale::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    constexpr uint32_t kFormatIsText = 0x06502044;  // the version since when
+    constexpr uint32_t kFormatIsText = 0x06502044;  // the first version whose panels store it as text
     const auto readShort = [&](int32_t* to) {
         int16_t value = 0;
         const SaveLoadErr err = load.reader.ReadInt16(&value);
@@ -172,7 +173,7 @@ SaveLoadErr Scale::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
     }
 }
 
-// The numbers of a file are used for loops and divisions.
+// Corrects numbers from a file that are used for loops and divisions.
 static void MendMap(ScaleMap& map) {
     const auto mend = [](double* value, double otherwise) {
         if (!std::isfinite(*value)) *value = otherwise;
@@ -199,7 +200,7 @@ MgErr Scale::EndLoadData(HeapLoad& load) {
     return Grouper::EndLoadData(load);
 }
 
-// Copies.
+// Copying and deleting scales.
 
 MgErr Scale::Dispose(int32_t) {
     if (format) DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(format, nullptr)));
@@ -218,7 +219,7 @@ MgErr Scale::CompleteCopy(BasicObject* source, int32_t mode) {
     return kErrNone;
 }
 
-// Places.
+// Moving and sizing scales.
 
 static void MoveMap(Scale* scale, Point by) {
     ScaleMap& map = scale->map;
@@ -250,7 +251,7 @@ void Scale::Invalidate(int32_t mode) {
     Part::Invalidate(mode);
 }
 
-// A straight scale that is made longer or moved at one end: that end of its pixels follows.
+// Moves the ends of a straight scale's pixels, when it is moved or sized.
 static void MoveEnds(ScaleMap& map, int32_t low, int32_t high) {
     const bool runsUp = map.pixelStart > map.pixelEnd;
     map.pixelStart += runsUp ? high : low;
@@ -315,7 +316,7 @@ static void SizeVertical(Scale* scale, const Rect& r) {
     });
 }
 
-// The arc keeps its distance from the edges.
+// Sizes a circular scale. The arc keeps its distance from the edges.
 static void SizeCircular(Scale* scale, const Rect& r) {
     const Rect& old = scale->bounds;
     ScaleMap& map = scale->map;
@@ -349,9 +350,9 @@ uint32_t Scale::Size(const Rect* r, int32_t changedPart) {
     return 0;
 }
 
-// Drawing.
+// Drawing scales.
 
-// Values run against the pixels: then the colours beyond the ends change places.
+// True when values grow against the pixels. Then the colours beyond the two ends are exchanged.
 static bool RunsAgainstValues(const ScaleMap& map) {
     return (map.pixelEnd < map.pixelStart && map.maximum > map.minimum) ||
            (map.pixelEnd > map.pixelStart && map.minimum > map.maximum);
@@ -363,7 +364,8 @@ static const uint32_t* ColorBeyondEnd(const Scale* scale, int32_t partID) {
         return &colors[low ? 0 : kIntensityColors - 1];
     return low ? &scale->map.belowColour : &scale->map.aboveColour;
 }
-// The value of the box there. A panel out of a file may have a control of another type in its place.
+// The value of a colour box at an end of the ramp. In a damaged panel another control may stand there, whose type
+// doesn't fit: null.
 static void* ColorFor(const BasicObject* box, const Scale* scale, int32_t partID) {
     const bool fits = !box->TypeDescIndex() || HasSameLayout(ObjGetTDR(box), GetUInt32TDR());
     return fits ? const_cast<uint32_t*>(ColorBeyondEnd(scale, partID)) : nullptr;
@@ -417,7 +419,7 @@ void Scale::Draw(void*, int32_t mode) {
         return true;
     });
     if (Part* const label = PartOfKind(this, kScaleLabelPart, kLabelClass); activeMarker != kNoMarker && label)
-        label->Draw(nullptr, mode);  // what is being typed
+        label->Draw(nullptr, mode);  // the text that is being typed
 }
 
 uint32_t Scale::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {

@@ -1,4 +1,4 @@
-// What the user does with a scale: he types another value over the text of a marker.
+// What the user does with a scale: typing a value over the text of a marker, and dragging markers.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -28,7 +28,7 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-// All around a knob, beside its scale or not.
+// True when the ring of colours is visible and the point lies within its angles, at any distance from the centre.
 static bool IsAtShownRing(const Scale* scale, Point where) {
     constexpr double kTurn = 2 * std::numbers::pi;
     const Part* const ring = scale->IsCircular() ? FindPart(scale, kColorRampPart) : nullptr;
@@ -66,7 +66,7 @@ static Label* LabelOf(const Scale* scale) {
     return static_cast<Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass));
 }
 
-// The label takes the place and the text of one marker, for editing it.
+// Gives the label the place and the text of a marker, for editing it.
 static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
     Label* const label = LabelOf(scale);
     std::string text;
@@ -87,13 +87,13 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
     return true;
 }
 
-// Of a press on the text of a marker: whether it is to be edited.
+// Handles a click on the text of a marker, which begins to edit it.
 static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
                            ActionRecord& record) {
     InitDoitRec(at, scale, FourCC("DDO "), kObjectItself, 0);
     Label* const label = LabelOf(scale);
     if (scale->activeMarker != Scale::kNoMarker &&
-        scale->activeMarker != marker) {  // what was typed there counts first
+        scale->activeMarker != marker) {  // first the text of the other marker is finished
         FinishKeyFocusEdit(scale->heap);
         return kSwallowedAction;
     }
@@ -108,12 +108,12 @@ static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const Too
     return kEventAction;
 }
 
-// Dragging a marker by its tick: that of a list goes where the mouse is, else the distance between all of them changes.
-// One is held at a time.
+// Dragging a marker by its tick. A marker of a list moves with the mouse; otherwise the distance between all markers
+// changes. Only one is held at a time.
 static struct {
     int32_t marker;
-    double start, increment;  // of the scale, as they were
-    double value;             // the last one
+    double start, increment;  // the scale's values at the beginning
+    double value;             // the latest value
 } gHeld;
 
 double ScaleValueAt(const Scale* scale, Point where) {
@@ -133,7 +133,7 @@ static void HoldMarker(Scale* scale, int32_t marker, bool copies) {
     const bool isEnd = marker == kUpperMarker || marker == kLowerMarker;
     if (!(scale->objFlags & Scale::kHasMarkers)) {
         marker = kFirstInnerMarker;
-    } else if (isEnd || copies) {  // a new one comes out of it
+    } else if (isEnd || copies) {  // the drag creates a new marker here
         const double* const old = ScaleMarkerValuePtr(scale, marker);
         const double value = old ? *old : scale->map.LowerEnd();
         const uint32_t* const color = ScaleMarkerColorPtr(scale, marker);
@@ -151,7 +151,7 @@ static uint32_t DragMarker(Scale* scale, Point where) {
     oUpdate(scale, 0);
     const uint32_t reply = CalcScaleMarkers(scale, gHeld.marker, value, &gHeld.marker);
     if (reply & kReplyFailed) return reply;
-    if (!reply && !(scale->objFlags & Scale::kHasMarkers)) {  // there can't be such a distance
+    if (!reply && !(scale->objFlags & Scale::kHasMarkers)) {  // such a distance between markers is impossible
         scale->map.increment = gHeld.increment;
         scale->map.start = gHeld.start;
     }
@@ -162,7 +162,7 @@ static uint32_t DragMarker(Scale* scale, Point where) {
     return kReplyTrackOn;
 }
 static uint32_t TrackMarker(Scale* scale, const ActionRecord& record) {
-    constexpr uint32_t kCopies = 0x1;  // a modifier
+    constexpr uint32_t kCopies = 0x1;  // a modifier key
     switch (record.event.what) {
         case weMouseDown:
             SetTrackedObj(scale);
@@ -234,9 +234,9 @@ uint32_t Scale::LocateObject(ObjRecipe& place) {
     return isEdited ? 2 : 1;
 }
 
-// What was typed becomes the marker's value, and the others follow.
+// Sets a marker to the typed value, and updates the other markers.
 static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view text) {
-    double old = 0, value = 0;  // a time may be typed without its date
+    double old = 0, value = 0;  // the old value completes a time that is typed without a date
     ForEachMarker(scale, kOnlyValues, [&](const ScaleMarkerRecord& record) {
         if (record.index == marker) old = scale->map.Shown(record.value);
         return record.index != marker;
@@ -277,5 +277,6 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     if (!lives) return reply;
     oUpdate(this, 0);
-    return reply & ~uint32_t{kReplyTextEdited | kReplyTyped};  // the owner has no such text
+    // These bits are about texts of the scale, not of its owner.
+    return reply & ~uint32_t{kReplyTextEdited | kReplyTyped};
 }

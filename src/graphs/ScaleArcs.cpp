@@ -45,7 +45,7 @@ Rect ArcBounds(const ScaleMap& map, double inner, double outer) {
         add(inner, angle);
         add(outer, angle);
     }
-    // The outermost points, where the arc goes through them.
+    // Adds the top, bottom, left and right of the circle, if the arc goes through them.
     constexpr double kQuarter = kPi / 2;
     double quarter = std::ceil(from / kQuarter);
     for (int32_t i = 0; i < 4 && quarter * kQuarter <= to; i++) add(outer, quarter++ * kQuarter);

@@ -115,7 +115,7 @@ void BringWindowUpToDate(ObjectHeap* heap) {
 uint32_t DrawFitted(StdGraph* graph) {
     const ObjWatcher lives(graph);
     ScaleRangeEvents events(graph);
-    graph->lastAutoScale = 0;  // who asks for it doesn't wait
+    graph->lastAutoScale = 0;  // a user's or program's change is shown without delay
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     uint32_t reply = 0;
     const bool isShown = HeapGetWindow(graph->heap) && !ObjIsHidden(graph, true);
@@ -124,7 +124,8 @@ uint32_t DrawFitted(StdGraph* graph) {
         reply = DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);
     }
     const uint32_t pending = graph->objFlags & kGraphDisplayPending;
-    if (data && (!isShown || pending)) FitGraphToData(graph, data);  // when it is drawn, that would be too late
+    // A graph that isn't drawn now would be fitted too late.
+    if (data && (!isShown || pending)) FitGraphToData(graph, data);
     graph->objFlags |= pending;
     events.Raise();
     if (!lives) return reply;
@@ -180,7 +181,7 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
         BringWindowUpToDate(graph->heap);
         return 0;
     }
-    // Once: only this axis is computed now. The others keep what they had.
+    // Fits only this axis, once. Afterwards the flags of the others are restored.
     constexpr uint32_t kKept = kGraphFitAll | kGraphNewXRange;
     const uint32_t before = graph->objFlags & kKept;
     if (mode == ScaleFit::On) {

@@ -1,4 +1,4 @@
-// What scales ask of the object that they belong to, which mostly is a graph.
+// What scales need from their owner, which mostly is a graph.
 #include <algorithm>
 
 #include "graphs/ColorMarkers.h"
@@ -21,7 +21,7 @@ bool ScaleShowsItems(const Scale* scale) {
            static_cast<const DDO*>(scale->owner)->HasItemScale(scale, -1, nullptr, nullptr);
 }
 
-// An intensity graph may have a table of colours from its program.
+// The colour for a value. An intensity graph may have a table of colours from its program.
 uint32_t ColorOfScale(const Scale* scale, double value) {
     const StdGraph* const graph = scale->objFlags & Scale::kUsesColorTable ? GraphOfScale(scale) : nullptr;
     const uint32_t* const colors = graph ? ColorTableOf(graph) : nullptr;
@@ -81,8 +81,8 @@ void OwnerFollowsScale(Scale* scale, const Rect& oldBounds) {
     }
 }
 
-// A new range that lacks a part of the present one has to wait until that is old enough. Till then only the end moves
-// outwards that does.
+// A range that would shrink at one end has to wait until the present range is old enough. Until then only an end that
+// moves outwards may change.
 void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* moveUpper) {
     StdGraph* const graph = GraphOfScale(scale);
     const ScaleMap& map = scale->map;
@@ -108,6 +108,6 @@ bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds) {
     StdGraph* const graph = GraphOfScale(scale);
     if (!graph) return false;
     const uint32_t now = MilliSecs();
-    if (scale->partID == kYScalePart) graph->lastAutoScale = now ? now : 1;  // 0 says never
+    if (scale->partID == kYScalePart) graph->lastAutoScale = now ? now : 1;  // 0 stands for "never"
     return AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds) & kReplyRedrawn;
 }

@@ -13,7 +13,7 @@ constexpr double kTolerance = 1e-13;
 
 constexpr int32_t kPlainRow = 0, kHexRow = 1, kOctalRow = 2, kBinaryRow = 3, kSecondsRow = 4, kMinutesRow = 5,
                   kHoursRow = 6, kDaysRow = 7, kYearsRow = 9;
-constexpr int32_t kQuarterStep = 2;  // the one with a digit more than the others
+constexpr int32_t kQuarterStep = 2;  // the index of 2.5, which needs one more digit than the others
 constexpr double kSteps[][8] = {
     {1, 2, 2.5, 5, 10, 20, 25, 50},
     {1, 2, 4, 8, 16, 32, 40, 48},
@@ -36,14 +36,14 @@ constexpr int16_t kLastRelativeTime = 299, kLastAbsoluteTime = 16895;
 bool IsRelativeTime(int16_t code) { return code >= kRelativeTimeKCode && code <= kLastRelativeTime; }
 bool IsAbsoluteTime(int16_t code) { return code >= kAbsoluteTimeKCode && code <= kLastAbsoluteTime; }
 
-// One of rounding's neighbours of a whole number above it is that number.
+// Removes a rounding error from a step that is slightly above a whole number.
 double WithoutRounding(double step) {
     const double whole = std::trunc(step);
     return step >= kTolerance && step - whole < kTolerance ? whole : step;
 }
 
-// The power of the radix that is the step's, but not below what the texts show, nor more than 14 digits below the
-// values.
+// The power of the radix just below the step. It isn't smaller than the last digit of the texts, nor than the 14th
+// digit of the values.
 struct Magnitude {
     double factor;
     int32_t exponent;
@@ -63,7 +63,7 @@ Magnitude GetLinFactor(int32_t precision, double radix, double step, double uppe
     return {factor, exponent};
 }
 
-// Whether the span consists of such steps. One that merely fits is kept in *best when there is none yet.
+// True when steps of this size divide the span. Otherwise the step may be kept in *best, if there is none yet.
 bool TryIncrementStep(double* best, int32_t maxMarkers, double step, double span) {
     const double count = std::floor(span / step + 0.5);
     if (!(count < maxMarkers)) return false;
@@ -107,7 +107,7 @@ double TimeIncrement(int32_t maxMarkers, int32_t precision, int16_t code, double
             quarters = precision < 0 || -magnitude.exponent < precision;
         } else if (row == kHoursRow && isRelative) {
             factor = GetLinFactor(0, kSecondsPerHour, step, upperEnd).factor;
-            if (factor >= kSecondsPerHour) steps = kYearsRow;  // so many hours
+            if (factor >= kSecondsPerHour) steps = kYearsRow;  // steps of 1, 2, 2.5, 5 ... hours
         } else if (row == kYearsRow) {
             factor = GetLinFactor(0, kSecondsPerYear, step, upperEnd).factor;
         }
@@ -154,7 +154,7 @@ FormatRadix GetFormatRadix(int16_t code) {
 }
 
 double GutsOfLinearCalcInc(int32_t maxMarkers, int32_t precision, int16_t code, double a, double b) {
-    constexpr double kLargest = DBL_MAX / 4;  // the span is finite, too
+    constexpr double kLargest = DBL_MAX / 4;  // so that the distance between two such values is finite, too
     const double lower = std::clamp(std::min(a, b), -kLargest, kLargest);
     const double upper = std::clamp(std::max(a, b), -kLargest, kLargest), span = upper - lower;
     if (maxMarkers <= 2 || !(span > 0)) return span;

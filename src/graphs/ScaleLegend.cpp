@@ -36,7 +36,7 @@ enum Item : int32_t {
     kLogarithmicItem = 1229,
 };
 enum MenuNumber : int32_t { kMappingMenu = 104, kScaleMenu = 115, kPrecisionMenu = 120, kFormatMenu = 121 };
-// The items of the format menu, and what stands for each in the settings of a scale.
+// The items of the format menu, with the settings of a scale that each stands for.
 struct FormatItem {
     int32_t item, code;
 };
@@ -53,7 +53,7 @@ std::vector<int32_t> RowsOf(const StdGraph* graph, int32_t which) {
     return rows;
 }
 
-// Changes all scales that the menu is for.
+// Changes all scales for which the menu was opened.
 class ScaleChoices {
 public:
     ScaleChoices(StdGraph* graph, int32_t which) : m_graph(graph), m_rows(RowsOf(graph, which)) {}
@@ -66,7 +66,7 @@ public:
             if (Scale* const scale = lives ? ScaleOf(row) : nullptr) function(scale);
     }
     template <class Function>
-    ChoiceMenu::Action Change(const Function& function) const {  // and the graph follows
+    ChoiceMenu::Action Change(const Function& function) const {  // also updates the graph
         return [this, function] {
             ForEach([&](Scale* scale) {
                 const Rect before = scale->bounds;
@@ -166,7 +166,7 @@ uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where) {
     return 0;
 }
 
-// A button to fit a scale shows its axis between two arrows, the one for its format some digits.
+// Draws the pictures on the buttons: a double arrow along the axis for fitting a scale, digits for its format.
 void DrawScaleLegendImages(StdGraph* graph, Part* part) {
     constexpr int32_t kFitElement = 2, kFormatElement = 3, kArm = 5, kHead = 2;
     IndexArray* const legend = AsArrayLegend(part);
@@ -192,7 +192,7 @@ void DrawScaleLegendImages(StdGraph* graph, Part* part) {
             DLineTo(toH, toV);
         };
         const Point32 at = middleOf(fit);
-        const auto arrows = [&](bool isUpright) {  // their heads point outwards
+        const auto arrows = [&](bool isUpright) {  // the arrowheads point outwards
             const auto draw = [&](int32_t along, int32_t across, int32_t toAlong, int32_t toAcross) {
                 isUpright ? line(at.h + across, at.v + along, at.h + toAcross, at.v + toAlong)
                           : line(at.h + along, at.v + across, at.h + toAlong, at.v + toAcross);
@@ -215,7 +215,7 @@ void DrawScaleLegendImages(StdGraph* graph, Part* part) {
 }
 
 uint32_t OperateScaleLegend(StdGraph* graph, const ActionRecord& record, const std::function<uint32_t()>& operate) {
-    constexpr uint32_t kWholeAxis = 0x2;  // a modifier
+    constexpr uint32_t kWholeAxis = 0x2;  // a modifier key
     struct Row {
         std::string name;
         bool isLocked, fits;

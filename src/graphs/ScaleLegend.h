@@ -1,5 +1,5 @@
-// The legend of a graph's scales: a row for each, with its name, whether it fits the data now and always, and a button
-// that opens a menu for how it looks. For the UI thread.
+// The legend of a graph's scales. Each row has the scale's name, buttons for fitting it to the data now and always, and
+// one that opens a menu for its looks. For the UI thread.
 #pragma once
 #include <functional>
 
@@ -8,9 +8,9 @@
 class Part;
 class StdGraph;
 
-void DrawScaleLegendImages(StdGraph* graph, Part* legend);  // on its buttons
+void DrawScaleLegendImages(StdGraph* graph, Part* legend);  // draws them on its buttons
 
-// Has the legend do what the user wants, and the scales follow.
+// Lets the user work in the legend, and updates the scales.
 uint32_t OperateScaleLegend(StdGraph* graph, const ActionRecord& record, const std::function<uint32_t()>& operate);
-// which: a row, or kAllXScales and so on.
+// which: a row, or a whole axis, such as kAllXScales.
 uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where);

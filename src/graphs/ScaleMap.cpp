@@ -1,5 +1,5 @@
-// The arithmetic between values and pixels. It runs for every point of a plot each time that is drawn: the logarithms
-// of the range and the factor are computed once for a run, and each type has a loop of its own.
+// Converts between values and pixels. This runs for every point of a plot each time the plot is drawn: so the
+// logarithms of the range and the factor are computed once for many values, and each type has a loop of its own.
 #include "graphs/ScaleMap.h"
 
 #include <cmath>
@@ -11,7 +11,7 @@
 #include "mgcore/Numerics.h"
 #include "mgcore/PinnedInteger.h"
 
-// Types 468 to 470 of the engine's table have these places, too.
+// Types 468 to 470 of the engine's table have the same offsets.
 static_assert(offsetof(ScaleMap, arcCentre) == 72 && offsetof(ScaleMap, pixelStart) == 80);
 static_assert(offsetof(ScaleMap, mappingMode) == 88 && offsetof(ScaleMap, markers) == 104);
 static_assert(offsetof(ScaleMarkerArray, markers) == 8 && sizeof(ScaleMarker) == 16);
@@ -35,7 +35,7 @@ double Load(const ATime128* x) {
     return static_cast<double>(Fixed128ToExtended(time));
 }
 template <class T>
-double Load(const T* x) {  // elements of flat records need not be aligned
+double Load(const T* x) {  // elements of flat records may be unaligned
     T value;
     std::memcpy(&value, x, sizeof value);
     return static_cast<double>(value);
@@ -55,11 +55,11 @@ void Store(double value, T* out) {
     std::memcpy(out, &stored, sizeof stored);
 }
 
-// Calls function with a null pointer to what elements of this type are.
+// Calls function with a null pointer of the elements' type.
 template <class Function>
 void WithElementType(int32_t code, const Function& function) {
     const int32_t low = code & 0xff;
-    if (low >= 1 && low <= 30) code &= ~0x10;  // enumerations, and numbers with units
+    if (low >= 1 && low <= 30) code &= ~0x10;  // enumerations, and numbers with units, count as plain numbers
     switch (code) {
         case kNumI8: return function(static_cast<int8_t*>(nullptr));
         case kNumI16: return function(static_cast<int16_t*>(nullptr));
@@ -83,14 +83,14 @@ T* Advance(T* element, ptrdiff_t stride) {
     return reinterpret_cast<T*>(reinterpret_cast<Byte*>(element) + stride);
 }
 
-// Halves go away from 0.
+// Rounds to the nearest pixel, and halves away from 0.
 int32_t PixelAt(double position) {
     const double pinned = position > kPixelLimit ? kPixelLimit : position < -kPixelLimit ? -kPixelLimit : position;
     const double rounded = pinned + std::copysign(0.5, pinned);
     return position == position ? static_cast<int32_t>(rounded) : gapMarker;
 }
 
-double Log10(double value) {  // of what isn't above 0, a value below the whole scale
+double Log10(double value) {  // 0 and below become a value below the whole scale
     return value > 0 ? std::log10(value) : std::isnan(value) ? value : -HUGE_VAL;
 }
 
@@ -121,7 +121,7 @@ void MapToPixels(int32_t typeCode, const void* values, ptrdiff_t valueStride, si
         const auto linearPosition = [&](double v) { return range.PositionOf(v); };
         if (!linear) run([&](double v) { return range.PositionOf(Log10(v)); }, valueStride, pixelStride);
         else if (valueStride == sizeof(T) && pixelStride == sizeof(Pixel))
-            run(linearPosition, sizeof(T), sizeof(Pixel));  // strides that the compiler knows
+            run(linearPosition, sizeof(T), sizeof(Pixel));  // constant strides make the loop faster
         else run(linearPosition, valueStride, pixelStride);
     });
 }
@@ -138,7 +138,7 @@ void MapToValues(int32_t typeCode, const Pixel* pixel, ptrdiff_t pixelStride, si
     WithElementType(typeCode, [&]<class T>(T*) {
         auto* value = static_cast<T*>(values);
         for (size_t i = 0; i < count; i++) {
-            double x = *pixel == pixelStart ? minimum  // the ends exactly
+            double x = *pixel == pixelStart ? minimum  // without rounding errors at the ends
                        : *pixel == pixelEnd ? maximum
                                             : (*pixel - static_cast<double>(pixelStart)) * factor + minimum;
             if (!linear) x = std::exp(x * std::numbers::ln10);
@@ -224,14 +224,14 @@ void ScaleMapValueRunToPixels(const ScaleMap& map, size_t count, int32_t* pixels
     const Range range(map.minimum, map.maximum, linear, map.pixelStart, map.pixelEnd);
     const double firstPosition = range.PositionOf(first), stepPixels = step * range.factor;
     for (size_t i = 0; i < count; i++) {
-        const auto index = static_cast<double>(i);  // sums would drift away
+        const auto index = static_cast<double>(i);  // adding up steps would add up rounding errors
         *pixels = PixelAt(linear ? firstPosition + index * stepPixels : range.PositionOf(Log10(first + index * step)));
         pixels = Advance(pixels, pixelStride);
     }
 }
 
 void ScaleMapValueToPinnedPixel(const ScaleMap& map, int32_t typeCode, const void* value, int16_t* pixel) {
-    int16_t mapped = PinToScale(map, map.pixelStart);  // of what can't be mapped
+    int16_t mapped = PinToScale(map, map.pixelStart);  // stays for values that can't be mapped
     ScaleMapValuesToPixels16(map, typeCode, value, 0, 1, &mapped, 0);
     *pixel = PinToScale(map, mapped);
 }
@@ -246,7 +246,8 @@ double ScaleMapValueToAngle(const ScaleMap& map, double value) {
     value = std::fmin(std::fmax(value, map.LowerEnd()), map.UpperEnd());
     const double fraction = map.mappingMode ? std::log10(value / map.minimum) / std::log10(map.maximum / map.minimum)
                                              : (value - map.minimum) / (map.maximum - map.minimum);
-    return map.arcStart - (std::isfinite(fraction) ? fraction : 0) * map.arcSpan;  // equal ends: where the arc starts
+    // If both ends are equal: the beginning of the arc.
+    return map.arcStart - (std::isfinite(fraction) ? fraction : 0) * map.arcSpan;
 }
 
 void ScaleMapAngleToArcPoint(const ScaleMap& map, double radius, Point* point, double angle) {
@@ -264,7 +265,7 @@ void ScaleMapPointToAngle(const ScaleMap& map, Point point, double* angle) {
 }
 
 void ScaleMapAngleToValue(const ScaleMap& map, int32_t typeCode, void* value, double angle) {
-    // Beyond the arc's ends lies a gap: its half after the end counts as that end.
+    // Angles in the gap between the arc's ends count as the nearer end.
     double beyondStart = angle - map.arcStart;
     if (beyondStart < 0) beyondStart += kTwoPi;
     const double gap = kTwoPi - map.arcSpan;

@@ -1,4 +1,4 @@
-// Where a scale's markers stand: from its range, its length and the size of its texts follow the increment, the first
+// Places the markers of a scale. Its range, its length and the size of its texts determine the increment, the first
 // marker and the smaller ticks.
 #include <algorithm>
 #include <cmath>
@@ -29,7 +29,7 @@ double Magnitude(const ScaleMap& map) { return std::fabs(map.multiplier); }
 struct TextSize {
     int32_t width, height;
 };
-// Texts between the ends may be longer than theirs.
+// True when texts between the ends may be longer than those at the ends.
 bool TextsMayGrow(std::string_view format, double span) {
     const std::vector<FormatSegment> parts = ParseFormatText(format);
     return parts.size() == 1 && !parts[0].isText &&
@@ -57,7 +57,7 @@ TextSize LargestLabel(const Scale* scale, const Label* label) {
     return largest;
 }
 
-// How many texts have room side by side; at least 2.
+// The number of texts that have room side by side; at least 2.
 int32_t CalcMaxMarkers(const Scale* scale) {
     constexpr int32_t kGap = 4;
     const auto* const label = static_cast<const Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass));
@@ -88,7 +88,7 @@ int32_t CalcMaxMarkers(const Scale* scale) {
     return each > 0 ? static_cast<int32_t>(std::clamp(map.arcSpan / each, 2.0, double{kPixelLimit})) : 2;
 }
 
-// Smaller ticks stand about 7 pixels apart.
+// Chooses the distance between smaller ticks: about 7 pixels.
 double CalcMinorIncrement(Scale* scale) {
     ScaleMap& map = scale->map;
     if (scale->IsCircular()) return map.increment / 4;
@@ -107,7 +107,7 @@ double CalcMinorIncrement(Scale* scale) {
            Magnitude(map);
 }
 
-// The first of the markers that lie on whole multiples of the increment, as they are shown.
+// Finds the first marker. Markers show whole multiples of the increment.
 void CalcLinearStart(Scale* scale) {
     ScaleMap& map = scale->map;
     const double lower = map.LowerEnd(), step = Magnitude(map) * map.increment;
@@ -129,8 +129,8 @@ double LinearIncrement(const Scale* scale) {
            Magnitude(map);
 }
 
-// A new value for one end. The other stays, unless both would be the same: then the old one of this end takes its
-// place. *ends: lower, upper.
+// Sets one end to a new value. The other end stays, unless both would be equal: then it gets the old value of this end.
+// *ends: lower, upper.
 void ReplaceEnd(int32_t marker, double value, bool isSame, double* ends) {
     const double lower = ends[0], upper = ends[1];
     if (marker == kLowerMarker) {
@@ -142,7 +142,7 @@ void ReplaceEnd(int32_t marker, double value, bool isSame, double* ends) {
     }
 }
 
-bool StoreEnds(Scale* scale, const double* ends) {  // false: they are what they were
+bool StoreEnds(Scale* scale, const double* ends) {  // false: they haven't changed
     ScaleMap& map = scale->map;
     const bool inverted = map.IsInverted();
     const double minimum = ends[inverted], maximum = ends[!inverted];
@@ -184,7 +184,7 @@ uint32_t SetLinearMarker(Scale* scale, int32_t marker, double value) {
     return reply;
 }
 
-// The smallest power of the increment that lies in the range.
+// Finds the first marker of a logarithmic scale: the smallest power of the increment in the range.
 void CalcLogStart(ScaleMap& map) {
     const double lower = map.LowerEnd(), step = std::log10(map.increment);
     map.start = std::pow(map.increment, std::floor(std::log10(lower) / step));
@@ -231,11 +231,11 @@ uint32_t SetLogMarker(Scale* scale, int32_t marker, double value) {
     return reply;
 }
 
-const StdRing* RingAlong(const BasicObject* slide) {  // its digital display
+const StdRing* RingAlong(const BasicObject* slide) {  // the digital display of a slide, if it is a ring
     const Part* const display = slide->IsKindOf(kSlideClass) ? FindPart(slide, kValueDisplayPart) : nullptr;
     return ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display) : nullptr;
 }
-std::vector<double> ValuesOfItems(const StdRing& ring) {  // their places, unless they have values of their own
+std::vector<double> ValuesOfItems(const StdRing& ring) {  // items without a value of their own count from 0
     const TDImpPtr type = SingleNumberType(&ring);
     std::vector<double> values(size_t(std::min(ring.RingItemCount(), kMostItemMarkers)));
     for (size_t i = 0; i < values.size(); i++) {
@@ -284,7 +284,8 @@ double ScaleStartOffset(const Scale* scale) {
     return std::fabs(offset) > map.increment && map.increment > 0 ? std::fmod(offset, map.increment) : offset;
 }
 
-// Markers of their own have items that don't count from 0, and those of a scale with colours.
+// Makes a marker for each item, if items have values of their own or the scale has colours. Otherwise markers follow
+// from the range.
 static MgErr MarkItems(Scale* scale, const std::vector<double>& items, bool haveValues) {
     constexpr uint32_t kFirstColor = 0x00FF00, kLastColor = 0xFF0000;
     ScaleMap& map = scale->map;
@@ -313,7 +314,7 @@ uint32_t FitSlideScaleToRingItems(DDO* slide) {
     const bool haveValues = items.size() > 1 && ring->itemValues;
     if (items.size() < 2) items = {0, 1};
     if (oPrivateDataBackup(scale, kMarkersBackup, 0)) return kReplyFailed;
-    scale->objFlags &= ~uint32_t{Scale::kHasMarkers};  // which would follow the range
+    scale->objFlags &= ~uint32_t{Scale::kHasMarkers};  // such markers would follow the range
     if (SetScaleRange(scale, kExactRange | kForceMarkers, items.front(), items.back())) return kReplyFailed;
     if (MarkItems(scale, items, haveValues)) return kReplyFailed;
     slide->Size(nullptr, 0);

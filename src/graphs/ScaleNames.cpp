@@ -1,4 +1,4 @@
-// Where the name of an axis stands.
+// Places the name of an axis.
 #include <algorithm>
 
 #include "QXManager/TextRecord.h"
@@ -10,7 +10,8 @@ static Label* NameLabelOf(const Scale* scale) {
     return static_cast<Label*>(PartOfKind(scale, kTextRingPart, kLabelClass));
 }
 
-// By how much a vertical scale moves its name to where that belongs along it. Rotated texts begin below or above.
+// The distance by which a vertical scale's name must move down, so that it is aligned with the scale. Rotated texts
+// begin at the lower or upper end.
 static int32_t AlignedDown(const Scale* scale, Label* name) {
     constexpr uint32_t kAlignment = kAlignRight | kAlignCenter | kRotatedText;
     const int32_t low = std::min(scale->map.pixelStart, scale->map.pixelEnd);
@@ -41,7 +42,7 @@ void AlignScaleNameLabel(Scale* scale) {
     ScaleCalcBounds(scale);
 }
 
-// On the side of the markers that is away from the plot area.
+// Places the name beyond the markers, away from the plot area.
 void PlaceScaleNameLabel(Scale* scale, const Rect& markers) {
     constexpr int32_t kGap = 2, kGapOfColors = 5;
     Label* const name = NameLabelOf(scale);

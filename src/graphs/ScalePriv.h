@@ -6,10 +6,11 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Part.h"
 
-constexpr double kLargestEnd = DBL_MAX / 4;  // so that a span is finite
+constexpr double kLargestEnd = DBL_MAX / 4;  // so that the distance between two ends is finite
 constexpr int32_t kMostItemMarkers = 65536;
 
-inline Part* PartOfKind(const BasicObject* object, int32_t partID, int32_t heapClass) {  // null when it is none
+// Null when there is no part of this class.
+inline Part* PartOfKind(const BasicObject* object, int32_t partID, int32_t heapClass) {
     Part* const part = FindPart(object, partID);
     return ObjIsKindOf(part, heapClass) ? part : nullptr;
 }
@@ -17,22 +18,26 @@ inline Part* PartOfKind(const BasicObject* object, int32_t partID, int32_t heapC
 class Scale;
 class StdGraph;
 
-bool ScaleShowsItems(const Scale* scale);                 // its markers stand for its owner's items
-uint32_t ColorOfScale(const Scale* scale, double value);  // also one that has its colours from the graph
-uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto);  // it finds them itself, or has a list. Reply bits
-uint32_t ScaleFollowsText(Scale* scale, uint32_t reply);  // that all its markers are written with, after a change of it
-double ScaleValueAt(const Scale* scale, Point where);     // between its ends
+bool ScaleShowsItems(const Scale* scale);                 // the markers stand for items of the owner
+uint32_t ColorOfScale(const Scale* scale, double value);  // also for a scale whose colours come from the graph
+uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto);  // automatic markers, or a list of them; reply bits
+// Call it after a change of the label whose font all markers use.
+uint32_t ScaleFollowsText(Scale* scale, uint32_t reply);
+double ScaleValueAt(const Scale* scale, Point where);  // kept between the scale's ends
 MgErr StoreScaleFormat(Scale* scale, std::string_view format);
 
-// What concerns the graph that a scale belongs to. Nothing without one.
+// For scales that belong to a graph. Without a graph these functions do nothing.
 StdGraph* GraphOfScale(const Scale* scale);
 const Part* PlotAreaOfScale(const Scale* scale);
-bool ScaleNotFixedByGraphStyle(const Scale* scale);                // it may be logarithmic
-MgErr RebuildColorTable(Scale* scale);                             // of an intensity graph, after other colours
-void RedrawOwnerOfColors(Scale* scale, bool hasNewRange = false);  // which shows its values in them
-void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);       // the user has changed its range or its markers
-bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);         // true: the graph is to be drawn whole
-// Data that are smaller than an increment need a finer one: whole increments of the present one would hide them.
+bool ScaleNotFixedByGraphStyle(const Scale* scale);  // true when it may be made logarithmic
+MgErr RebuildColorTable(Scale* scale);               // for an intensity graph whose colours have changed
+// For an owner that shows its values in the scale's colours.
+void RedrawOwnerOfColors(Scale* scale, bool hasNewRange = false);
+// Call it when the user has changed the range or the markers.
+void OwnerFollowsScale(Scale* scale, const Rect& oldBounds);
+bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);  // true: the whole graph must be drawn
+// True when the data span less than an increment, and would be hidden within whole increments of the present size.
 bool NeedsFinerIncrement(const Scale* scale, double lower, double upper);
-// A range that is fitted to the data may have to wait before it shrinks: then an end stays that would.
+// Keeps a range that is fitted to the data from shrinking too soon: *moveLower and *moveUpper become false for an end
+// that must stay.
 void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* moveUpper);

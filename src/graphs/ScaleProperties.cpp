@@ -1,5 +1,5 @@
-// What programs can ask of scales, and change in them. Those of graphs, slides, colour ramps and knobs have properties
-// of their own beside those of all scales.
+// The properties of scales. Besides those of all scales, the scales of graphs, slides, colour ramps and knobs have some
+// of their own.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -31,7 +31,7 @@ namespace {
 constexpr uint32_t kRangeChanged = kReplyRedrawn | kReplyNewRange;
 constexpr int32_t kScaleBackup = -1004;
 
-enum ScaleClass : int32_t {  // by which programs know them
+enum ScaleClass : int32_t {  // the classes by which programs know scales
     kPlainScale = 40,
     kColorScaleClass = 41,
     kGraphScaleClass = 42,
@@ -96,7 +96,7 @@ uint32_t FormatStringProperty(Scale* scale, PropCall& call) {
     return UseScaleFormat(scale, format, call.suppressDraw);
 }
 
-// The range with the places of the markers, or one number of it.
+// The range and the places of the markers, together or one by one.
 
 struct MarkerRange {
     double values[5];
@@ -130,14 +130,15 @@ uint32_t SetStart(Scale* scale, double value, PropCall& call) {
     if (!isLog) value = (value - map.offset) / map.multiplier;
     if (value == map.start) return 0;
     const double lower = map.LowerEnd();
-    if (map.increment > 0 && (value < lower || value >= lower + map.increment)) {  // the first one in the range
+    // Moves the value to the first marker in the range.
+    if (map.increment > 0 && (value < lower || value >= lower + map.increment)) {
         value -= std::floor((value - lower) / map.increment) * map.increment;
         if (value < lower) value += map.increment;
     }
     return Store(scale, &map.start, value, call);
 }
 
-// { minimum, maximum, increment, minor increment, start }, or one of them.
+// The values { minimum, maximum, increment, minor increment, start }, or one of them.
 uint32_t MarkerRangeProperty(Scale* scale, int32_t which, PropCall& call) {
     constexpr int32_t kWhole = 0, kMinimum = 1, kMaximum = 2;
     const bool isWhole = which == kWhole;
@@ -177,7 +178,7 @@ uint32_t Inverted(Scale* scale, PropCall& call) {
     ScaleAttrEntry* entry = nullptr;
     if (StdGraph* const graph = GraphOfScale(scale); graph && !call.IsRead() && call.TakeBool())
         FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
-    if (entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) return 0;  // its plots have their names along it
+    if (entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) return 0;  // this scale shows the names of its plots
     return AttrProperty(scale, ScaleAttr::Inverted, call);
 }
 uint32_t Text(Scale* scale, PropCall& call) {
@@ -206,7 +207,7 @@ uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
     return err ? call.Fail(err) | kReplyFailed : 0;
 }
 
-// Colours.
+// The colours of a scale.
 
 uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
     Part* const ramp = FindPart(scale, kColorRampPart);
@@ -225,7 +226,7 @@ uint32_t ColorAttrProperty(Scale* scale, int32_t which, PropCall& call) {
     return SetColorScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
 }
 
-// The colours keep their places between the ends when those have moved.
+// Moves the colours with the ends of the range, so that they keep their places in between.
 uint32_t AfterNewRange(Scale* scale, uint32_t reply, const PropCall& call) {
     if (call.IsRead() || !(reply & kReplyNewRange & ~uint32_t{kReplyResized})) return reply;
     FitColorMarkersToRange(scale);
@@ -236,14 +237,14 @@ uint32_t AfterNewRange(Scale* scale, uint32_t reply, const PropCall& call) {
     return reply | kReplyRedrawn;
 }
 
-// The arcs of rendered knobs belong to their pictures.
+// True for a knob that is drawn as a picture, to which its arc belongs.
 bool OwnerIsRendered(const Scale* scale) {
     constexpr uint32_t kRendered = 2;
     const Part* const main = scale->owner ? PartOfKind(scale->owner, kMainPart, kCosmeticClass) : nullptr;
     return main && IQueryProcImage(static_cast<const Cosmetic*>(main)->image) == kRendered;
 }
 
-uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // 0: both, its start and how far it goes
+uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // which: 0 both numbers, 1 the start, 2 the span
     ScaleMap& map = scale->map;
     QXDataPtr data = call.Value();
     if (!data.data) return 0;
@@ -270,7 +271,7 @@ uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // 0: both, its sta
     return kReplyResized;
 }
 
-// Scales of graphs.
+// The scales of graphs.
 
 uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect& oldBounds, const ScaleMap& old,
                        const PropCall& call) {
@@ -297,7 +298,7 @@ uint32_t LooseFitProperty(Scale* scale, PropCall& call) {
     return ToggleScaleLooseFit(scale) | kReplyRedrawn;
 }
 
-// 0x1000000 shows no lines.
+// The colours of grid lines. 0x1000000: no lines.
 uint32_t GridColorsProperty(Scale* scale, PropPair which, PropCall& call) {
     StdGraph* const graph = GraphOfScale(scale);
     if (!graph) return call.Fail(kErrBadArg);
@@ -336,7 +337,8 @@ uint32_t UnitLabel(Scale* scale, PropCall& call) {
                                                         : kZUnitLabelPart;
     Part* const label = FindPart(graph, unit, scale->partOrder);
     if (!label) {
-        if (call.IsRead() && call.prop->data) call.prop->type.ResetToDefaultData(call.prop->data);  // no reference
+        // An empty reference.
+        if (call.IsRead() && call.prop->data) call.prop->type.ResetToDefaultData(call.prop->data);
         return 0;
     }
     if (call.IsRead()) return PropertyOfSubObject(label, 0, call);
@@ -456,7 +458,8 @@ int32_t Scale::RefClass() const {
     return hasColors ? kColorScaleClass : kPlainScale;
 }
 
-// The scale of a slide that looks like those of the desktop has the desktop's texts, colours and markers.
+// True for properties that can't be set: a slide that looks like the desktop's has the desktop's texts, colours and
+// markers.
 static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
     const bool isLook = id == 0x632F00A || (id >= 0x632F00D && id <= 0x632F00F) || (id >= 0x632F012 && id <= 0x632F014);
     return isLook && scale->owner && ObjClassId(scale->owner) == kSlideClass && ObjIsSystemControl(scale->owner);
@@ -469,7 +472,7 @@ uint32_t Scale::Property(PropCall& call) {
     const ScaleMap old = map;
     const uint32_t reply = Grouper::Property(call);
     if (call.IsRead() || call.Id() > kLastOfAnyScale) return reply;
-    const int32_t own = RefClass();  // what changes with it
+    const int32_t own = RefClass();  // the further updates depend on the class
     if (own == kGraphScaleClass) return FollowInGraph(this, graph, reply, before, old, call);
     return own == kPlainScale || own == kSlideScaleClass ? reply : AfterNewRange(this, reply, call);
 }

@@ -1,4 +1,4 @@
-// Ranges of scales. All changes of a range as a whole go through SetScaleRange.
+// Setting the range of a scale. All changes of a whole range go through SetScaleRange.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -40,7 +40,7 @@ bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, b
 
 namespace {
 
-// A range has a length: a single value gets a tenth of it on both sides.
+// Makes a range around a single value: a tenth of the value on both sides.
 void WidenRange(double* lower, double* upper) {
     if (*lower > *upper) std::swap(*lower, *upper);
     if (*lower != *upper) return;
@@ -51,7 +51,7 @@ void WidenRange(double* lower, double* upper) {
         return;
     }
     double inner = 0.9 * value, outer = 1.1 * value;
-    if (inner == outer) outer = 10 * value;  // too small for tenths
+    if (inner == outer) outer = 10 * value;  // a tenth of the value is lost in rounding
     if (std::fabs(outer) > kLargestEnd) outer = std::copysign(kLargestEnd, value);
     if (inner == outer) inner = 0.9 * outer;
     *lower = std::min(inner, outer);
@@ -106,7 +106,7 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
     const Rect oldBounds = scale->bounds;
     oUpdate(scale, 1);
     CalcScaleMarkers(scale, kNewIncrement);
-    if (isLoose && map.LowerEnd() < map.UpperEnd()) {  // now that the increment is known
+    if (isLoose && map.LowerEnd() < map.UpperEnd()) {  // the loose fit needs the new increment
         double& low = inverted ? map.maximum : map.minimum;
         double& high = inverted ? map.minimum : map.maximum;
         const bool log = map.mappingMode == kLogarithmicMapping;

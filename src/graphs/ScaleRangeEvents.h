@@ -1,4 +1,4 @@
-// Tells programs which scales of a graph have got another range while this lived: it is made before the change.
+// Tells programs which scales of a graph have got another range since this object was made.
 #pragma once
 #include <vector>
 
@@ -8,17 +8,17 @@
 class Scale;
 class StdGraph;
 
-// The range that a graph's scale has now; type: one of the two events for it.
+// Sends a program the present range of a graph's scale. type: one of the two events for ranges.
 void RaiseScaleRange(const Scale* scale, uint32_t type);
 
 class ScaleRangeEvents {
 public:
     explicit ScaleRangeEvents(StdGraph* graph);
-    void Raise();  // programs may close the panel meanwhile
+    void Raise();  // while it runs, programs may close the panel
 
 private:
     std::vector<ScaleRange> Ranges() const;
     StdGraph* const m_graph;
     const ObjWatcher m_lives;
-    std::vector<ScaleRange> m_before;  // of each row of the graph's scales; empty when nobody has registered
+    std::vector<ScaleRange> m_before;  // the ranges of all scales; empty when no program has registered for the events
 };

@@ -36,7 +36,7 @@ bool Wants(ScaleAttr which, ScaleAttr first, ScaleAttr last) {
 bool HasElements(const TDImpPtr& type, uint32_t count) {
     return type && type.IsCluster() && type.NumElts() >= count;
 }
-// Whether a program's value has a place for each of those settings.
+// True when a program's value has all elements for the setting.
 bool HasPlaces(const TDImpPtr& type, ScaleAttr which, uint32_t first = 0) {
     if (which == ScaleAttr::FormatPair) return HasElements(type, 2);
     if (which == ScaleAttr::Range) return HasElements(type, 3);
@@ -44,7 +44,7 @@ bool HasPlaces(const TDImpPtr& type, ScaleAttr which, uint32_t first = 0) {
                                        HasElements(GetEltTDR(type, first + 2), 3));
 }
 
-// The settings within a program's cluster: from an element on, or all in that one.
+// The scale's settings in a program's cluster. They begin at an element, or are all in that element.
 struct SettingsIn {
     QXDataPtr cluster;
     int32_t first;
@@ -130,7 +130,7 @@ uint32_t SetMapping(Scale* scale, int32_t mapping, MgErr* err) {
     if (mapping == scale->map.mappingMode || (mapping && !ScaleNotFixedByGraphStyle(scale))) return 0;
     oUpdate(scale, 0);
     scale->map.mappingMode = uint16_t(mapping);
-    if (StdGraph* const graph = GraphOfScale(scale)) ScalesFitAgain(graph);  // other values have a place on it
+    if (StdGraph* const graph = GraphOfScale(scale)) ScalesFitAgain(graph);  // other values can be shown now
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
@@ -178,7 +178,8 @@ uint32_t SetShownIncrement(Scale* scale, double increment) {
     const ShownRange now = RangeAsShown(scale);
     if (increment == now.increment || !std::isfinite(increment)) return 0;
     const ScaleMap& map = scale->map;
-    // The marker after the smaller end, which is the larger one as shown when the multiplier is negative.
+    // Sets the second marker to the distance of one increment from the smaller end. With a negative multiplier that end
+    // shows the larger value.
     const double end = map.Shown(map.LowerEnd());
     const double second =
         map.mappingMode == kLogarithmicMapping ? end * increment : end + std::copysign(1, map.multiplier) * increment;
@@ -268,7 +269,7 @@ uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgE
     return reply;
 }
 
-// Markers.
+// The list of markers.
 
 static bool IsPaintable(uint32_t color) {
     return color != kNoColor && IsPenColor(color);
@@ -331,7 +332,7 @@ uint32_t SetScaleMarkerList(Scale* scale, const QXDataPtr& value, MgErr* err) {
     return kFormatChanged;
 }
 
-// Colours.
+// The colours of a scale.
 
 static constexpr int32_t kPartsBesideRamp[] = {kColorBelowPart, kColorAbovePart, kColorRampPart};
 
@@ -342,7 +343,8 @@ static void ShowNewColors(Scale* scale, bool hasNewRange) {
     RedrawOwnerOfColors(scale, hasNewRange);
 }
 
-// The scale of an intensity graph has all that the graph's other scales have, behind its colours.
+// True when the cluster has the settings of a graph's scale behind the colours, as for the z scale of an intensity
+// graph.
 static bool HasGraphSettings(const Scale* scale, const QXDataPtr& cluster) {
     const TDImpPtr& last = GetEltTDR(cluster.type, 4);
     return scale->partID == kZScalePart && !HasPlaces(last, ScaleAttr::All);
@@ -365,7 +367,7 @@ uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& o
     return 0;
 }
 
-// Whether all of the cluster can be written.
+// True when every element of the cluster can be stored.
 static bool AreColorScaleSettingsSound(const Scale* scale, const QXDataPtr& cluster) {
     for (const int32_t i : {1, 2})
         if (!IsPaintable(uint32_t(cluster.Element(i).GetInt32()))) return false;
@@ -388,7 +390,7 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
         scale->objFlags ^= Scale::kDiscreteColors;
         changed = true;
     }
-    const auto takeColor = [&](int32_t i, uint32_t* place) {  // the old one stays when it can't be painted
+    const auto takeColor = [&](int32_t i, uint32_t* place) {  // a colour that can't be painted is ignored
         const auto color = uint32_t(element(i).GetInt32());
         if (!IsPaintable(color)) return Report(err, kErrBadValue);
         changed |= color != *place;

@@ -1,5 +1,6 @@
-// The settings of scales as programs have them: one cluster, or an element of it alone. Numbers are converted to and
-// from whatever types the program's value has. Writing does what the user's change would. For the UI thread.
+// The settings of scales, as programs read and write them: a cluster with all settings, or a single one. Numbers are
+// converted to and from the types in the program's value. Writing has the same effects as a change by the user. For the
+// UI thread.
 #pragma once
 #include <string_view>
 
@@ -10,8 +11,8 @@ class Scale;
 class StdGraph;
 
 enum class ScaleAttr : int32_t {
-    All = 0,        // { style, { format, precision }, { minimum, maximum, increment }, inverted, mapping, bit 0 clear }
-    Style = 1,      // from 0 on
+    All = 0,    // { style, { format, precision }, { minimum, maximum, increment }, inverted, mapping, bit 0 clear }
+    Style = 1,  // counts from 0
     FormatPair = 2,
     Format = 3,     // a FormatCode
     Precision = 4,
@@ -24,40 +25,41 @@ enum class ScaleAttr : int32_t {
     Operable = 11,
 };
 void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out);
-// Reply bits; kReplyFailed when it ended within. With a first element, All is that part of a larger cluster: one
-// element there, or each of its elements.
+// Answers reply bits: kReplyFailed when it had to stop half-way. firstElement: All is a part of a larger cluster,
+// either this single element or the elements from here on.
 uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgErr* err, bool deferDrawing,
                       int32_t firstElement = 0);
 
-// Whether all of them can be written; where they lie is said as there.
+// True when all settings can be stored. firstElement: as for SetScaleAttr.
 bool AreScaleSettingsSound(const QXDataPtr& value, int32_t firstElement);
 
 enum class ColorScaleAttr : int32_t {
-    All = 0,  // { interpolates, low colour, high colour, markers, and the settings of the scale }
+    All = 0,  // { interpolates, low colour, high colour, markers, the settings of the scale }
     Interpolates = 1,
     LowColor = 2,
     HighColor = 3,
-    Markers = 4,  // { value, colour }
+    Markers = 4,  // a list of { value, colour }
     FirstOfScale = 5,
 };
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out);
 uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err);
 
-bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors);  // an array of them; whether it is another one
+// colors: an array. True when the table has changed.
+bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors);
 
-// Values, or clusters of a value and a colour.
+// The list of markers: values, or clusters of a value and a colour.
 MgErr GetScaleMarkerList(const Scale* scale, QXDataPtr out);
 uint32_t SetScaleMarkerList(Scale* scale, const QXDataPtr& value, MgErr* err);
 
-// What both this and the properties of scales are made of.
+// Helpers that these settings share with the properties of scales.
 struct ShownRange {
     double lower, upper, increment;
 };
 ShownRange RangeAsShown(const Scale* scale);
-bool ScaleIsInverted(const Scale* scale);  // values grow downwards, to the left or against the clock
+bool ScaleIsInverted(const Scale* scale);  // true when values grow downwards, to the left or counter-clockwise
 uint32_t SetShownRange(Scale* scale, double lower, double upper);
 uint32_t SetShownIncrement(Scale* scale, double increment);
 uint32_t UseScaleFormat(Scale* scale, std::string_view format, bool deferDrawing);
-void RelayoutScale(Scale* scale);  // and has it drawn, where it was and where it is
-// The scale shows values of the control's type. keepFormat: its format stays when it suits them.
+void RelayoutScale(Scale* scale);  // also draws it at its old and its new place
+// Has the scale show values of the control's type. keepFormat: keeps the scale's format if it suits the type.
 MgErr SetScaleTCToMatchSlideTC(BasicObject* slide, Scale* scale, bool keepFormat);

@@ -1,5 +1,5 @@
-// The walk over a scale's markers, by which it is drawn, measured and hit. Labels that would touch the one before them,
-// or that of the larger end, don't show.
+// The walk over a scale's markers, for drawing, measuring and hitting them. A text that would touch the one before it,
+// or that at the larger end, isn't shown.
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -25,7 +25,7 @@ Cosmetic* TickOf(const Scale* scale, int32_t partID) {
     return static_cast<Cosmetic*>(PartOfKind(scale, partID, kCosmeticClass));
 }
 
-constexpr int32_t kMinorTickLength = 3, kMajorTickLength = 5;  // of lines on an arc
+constexpr int32_t kMinorTickLength = 3, kMajorTickLength = 5;  // for ticks that are lines on an arc
 
 int32_t Middle(int32_t a, int32_t b) { return (a + b) >> 1; }
 int16_t Rounded(double coordinate) {
@@ -34,13 +34,14 @@ int16_t Rounded(double coordinate) {
 
 bool IsLine(const Cosmetic* tick) { return tick->image && IQueryProcImagePoint(tick->image, nullptr, nullptr) == 2; }
 
-// The scale's label, which gets text after text. Afterwards it has its own place again.
+// Lends the scale's label to the walk, which gives it one text after the other. Afterwards the label returns to its own
+// place.
 class MovingLabel {
 public:
     MovingLabel(Label* label, bool isEdited) : m_label(label) {
         if (!m_label) return;
         m_savedBounds = m_label->bounds;
-        if (isEdited && m_label->textRec) {  // the user is typing into it
+        if (isEdited && m_label->textRec) {  // the user is typing into the label
             m_edited = m_label->textRec;
             m_label->textRec = TDuplicate(m_edited, false);
         }
@@ -150,7 +151,7 @@ private:
     const ScaleMarkerArray* Markers() const {
         return m_scale.objFlags & Scale::kHasMarkers && m_map.markers ? *m_map.markers : nullptr;
     }
-    int32_t FirstInner() const {  // markers at the smaller end, or beyond it, are that end
+    int32_t FirstInner() const {  // markers at or below the smaller end count as that end
         int32_t entry = 0;
         if (const ScaleMarkerArray* markers = Markers())
             while (entry < markers->count && !(markers->markers[entry].value > m_lower)) entry++;
@@ -169,7 +170,7 @@ private:
         return NearlyEqual(next, 0) && !NearlyEqual(m_map.increment, 0) ? 0 : next;
     }
 
-    // A text as its owner has it for an item, or as the scale's format shows the value.
+    // The text of a marker: the name of the owner's item, or the value in the scale's format.
     std::string TextAt(int32_t index) {
         std::string text;
         if (m_items) {
@@ -179,7 +180,8 @@ private:
         const std::string_view format = m_scale.Format();
         const double shown = m_map.Shown(m_record.value);
         const int32_t code = m_scale.typeCode;
-        if (code > 0 && code < kNumSingle && format.find('b') != format.npos) {  // the bits of the integer
+        // Binary formats show the bits of the integer.
+        if (code > 0 && code < kNumSingle && format.find('b') != format.npos) {
             int64_t bits = 0;
             ConvertNum(kNumDouble, &shown, code, &bits);
             FormatDataForDisplay(format, MakeNumericTD(uint16_t(code)), &bits, nullptr, &text);
@@ -203,7 +205,7 @@ private:
                 Rounded(m_map.arcCentre.h + radius * m_record.cosine)};
     }
 
-    double PlaceMarkerTick(Cosmetic* tick) {  // how far it reaches across the scale
+    double PlaceMarkerTick(Cosmetic* tick) {  // the tick's length across the scale
         if (!tick) return 0;
         const Rect old = tick->bounds;
         const int32_t width = RectWidth(&old), height = RectHeight(&old);
@@ -251,7 +253,7 @@ private:
     }
     void HideWhereLabelsMeet(int32_t index) {
         Rect area = m_record.label->bounds, common;
-        DInsetRect(&area, -1, 1);  // "54" right beside "60" would read as another number
+        DInsetRect(&area, -1, 1);  // with some space, since "54" right beside "60" would read as another number
         const auto meets = [&](const Rect& other) { return !DEmptyRect(&other) && DSectRect(&area, &other, &common); };
         if (!m_items && (meets(m_upperLabel) || meets(m_lastLabel))) {
             m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
@@ -280,7 +282,7 @@ private:
         }
         if (!hasText) m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
         else if (m_record.flags & ScaleMarkerRecord::kShowsLabel) HideWhereLabelsMeet(index);
-        if (m_options & kHidesEditedText && index == m_scale.activeMarker)  // no other label comes into its place
+        if (m_options & kHidesEditedText && index == m_scale.activeMarker)  // the place of the edited text stays free
             m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
         return m_visitor.Visit(m_record);
     }
@@ -292,7 +294,7 @@ private:
         if (!(m_options & kOnlyValues)) PlaceMarkerTick(m_record.minorTick);
         return m_visitor.Visit(m_record);
     }
-    // Between two larger ticks. Those below the first marker count back from it.
+    // Visits the minor ticks between two markers. Those below the first marker are counted backwards from it.
     bool VisitMinor(double from, double to) {
         if (!(m_flags & Scale::kMinorTicks)) return true;
         const bool isBeforeStart = from < m_map.start;
@@ -321,7 +323,7 @@ private:
     MovingLabel m_label;
     const double m_lower, m_upper;
     const bool m_isLog;
-    const DDO* m_items;  // whose items the markers stand for; mostly null
+    const DDO* m_items;  // the owner whose items the markers stand for; mostly null
     double m_minorStep;
     ScaleMarkerRecord m_record;
     Rect m_upperLabel = {}, m_lastLabel = {};
@@ -377,7 +379,8 @@ void ScaleCalcBounds(Scale* scale) {
     scale->bounds = all;
 }
 
-// What shows of a line along the area. Dashes stay where they are: each of their patterns repeats after so many pixels.
+// Draws the visible part of a line. Dashes don't move while it scrolls: any of their patterns repeats after kDashPeriod
+// pixels.
 static void DrawSeenLine(int32_t at, int32_t start, int32_t end, int32_t seenStart, int32_t seenEnd, bool isVertical) {
     constexpr int32_t kDashPeriod = 1320;
     if (start >= seenEnd || end < seenStart) return;
@@ -390,7 +393,7 @@ static void DrawSeenLine(int32_t at, int32_t start, int32_t end, int32_t seenSta
 void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, const Rect& area, const Rect& seen,
                           int32_t offset) {
     const int32_t at = marker.position;
-    const bool isEnd = at == scale->map.pixelStart || at == scale->map.pixelEnd;  // the frame is there
+    const bool isEnd = at == scale->map.pixelStart || at == scale->map.pixelEnd;  // the plot area's frame may be there
     if (scale->IsHorizontal()) {
         if (at < area.left || at >= area.right || (isEnd && (at == area.left || at == area.right - 1))) return;
         if (at + offset < seen.left || at + offset >= seen.right) return;
@@ -402,7 +405,8 @@ void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, c
     }
 }
 
-// A style is labels (of all markers, the ends, none) and ticks (larger ones, none, and smaller ones too).
+// The parts that each style shows: texts at all markers, at the ends or nowhere; larger ticks, none, or also smaller
+// ones.
 static constexpr uint32_t kEndL = Scale::kEndLabels, kEndT = Scale::kEndTicks, kInnerL = Scale::kInnerLabels,
                           kInnerT = Scale::kInnerTicks, kMinorT = Scale::kMinorTicks;
 static constexpr uint32_t kStyles[] = {0,
@@ -439,7 +443,8 @@ bool SetScaleStyle(Scale* scale, int32_t style) {
     oUpdate(scale, 0);
     const int32_t right = scale->bounds.right;
     ScaleCalcBounds(scale);
-    // Without ticks the texts stay where they were. Sideways a horizontal scale would leave what it is for.
+    // The texts stay in place when ticks come or go. A horizontal scale isn't moved, since it would no longer fit its
+    // owner.
     if (!scale->IsHorizontal()) scale->OffsetBy({0, static_cast<int16_t>(right - scale->bounds.right)});
     return true;
 }

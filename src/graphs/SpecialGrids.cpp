@@ -29,7 +29,8 @@ struct Place {
 };
 using Curve = std::vector<Place>;
 
-enum class Beside { After, Quarter, Before };  // where a text lies from its anchor: right or below, and so on
+// Where a text lies from its point: to the right or below, at a quarter, to the left or above.
+enum class Beside { After, Quarter, Before };
 struct GridLabel {
     Beside horizontal = Beside::After, vertical = Beside::After;
     Place at = {};
@@ -37,7 +38,7 @@ struct GridLabel {
 };
 
 std::string Format(double value, int digits, std::chars_format format = std::chars_format::fixed) {
-    char text[400];  // whatever decimal point the host has
+    char text[400];  // to_chars writes a point, whatever the host's decimal sign is
     return {text, std::to_chars(text, std::end(text), value, format, digits).ptr};
 }
 
@@ -76,7 +77,7 @@ public:
         DSelectNormPen(m_color, 0xFFFFFF);
         DFrameOval(&box);
     }
-    // Each where it doesn't hide one before it.
+    // Draws the texts that don't overlap an earlier one.
     void Draw(const std::vector<GridLabel>& labels) const {
         std::vector<Rect> taken;
         for (const GridLabel& label : labels) {
@@ -131,7 +132,7 @@ void DrawNyquistGrid(const GridPainter& grid, bool withLabels) {
         const bool isBelow = -grid.bottom > grid.top;
         GridLabel label = {
             Beside::After, Beside::After, {centre, isBelow ? -radius : radius}, Format(decibels, 0) + " dB"};
-        if (centre < grid.left || centre > grid.right) {  // where it leaves the plot area
+        if (centre < grid.left || centre > grid.right) {  // moves the text to where the circle leaves the plot area
             const double edge = centre < grid.left ? grid.left : grid.right, away = edge - centre;
             const double rise = std::sqrt(std::max(radius * radius - away * away, 0.0));
             label.at = {edge, isBelow ? -rise : rise};
@@ -148,9 +149,9 @@ void DrawNyquistGrid(const GridPainter& grid, bool withLabels) {
 }
 
 struct Response {
-    double gain, phase;  // in dB and radians
+    double gain, phase;  // gain in dB, phase in radians
 };
-// Between the open loop G and the closed one T = G / (1 + G). back: G = T / (1 - T).
+// Converts the response of an open loop G to that of the closed loop T = G / (1 + G), or back: G = T / (1 - T).
 Response CloseLoop(const Response& open, bool back) {
     const double magnitude = std::pow(10, open.gain / 20);
     const double real = magnitude * std::cos(open.phase), imaginary = magnitude * std::sin(open.phase);
@@ -160,8 +161,8 @@ Response CloseLoop(const Response& open, bool back) {
 }
 
 struct NicholsContours {
-    std::vector<double> phases;      // of the closed loop, in degrees
-    std::array<double, 12> gains{};  // in dB
+    std::vector<double> phases;      // phases of the closed loop, in degrees
+    std::array<double, 12> gains{};  // gains of the closed loop, in dB
     NicholsContours(double lowerPhase, double upperPhase, double lowerGain, double upperGain) {
         double leastPhase = kHalfTurn, mostPhase = 0, leastGain = HUGE_VAL, mostGain = -HUGE_VAL;
         constexpr Place kSamples[] = {{0, 0},       {0, 1},       {1, 0},       {1, 1},      {0.5, 0.5},
@@ -210,20 +211,22 @@ private:
 
 void DrawNicholsGrid(const GridPainter& grid, bool withLabels) {
     const double firstHalf = std::floor(grid.left / kHalfTurn), lastHalf = std::ceil(grid.right / kHalfTurn);
-    // Finer than the pixels it would only be a grey area.
+    // With lines closer than pixels the grid would only be a grey area.
     if (!(lastHalf > firstHalf) || lastHalf - firstHalf > grid.width) return;
     const NicholsContours contours(grid.left, grid.right, grid.bottom, grid.top);
-    // A contour lies in one half turn, and mirrored in every other one. shown: its highest point there.
+    // A contour lies within half a turn, and is repeated in each further half, mirrored in every other one. shown: its
+    // highest visible point.
     const auto drawContour = [&](const Curve& contour, Place* shown) {
         bool found = false;
-        for (double i = 0; i < lastHalf - firstHalf; i++) {  // so far out that half + 1 is half, it ends, too
+        // Counting i ends even where half + 1 equals half in a double.
+        for (double i = 0; i < lastHalf - firstHalf; i++) {
             const double half = firstHalf + i;
             const bool isOdd = std::fmod(std::fabs(half), 2) == 1;
             const double turn = (half + (isOdd ? 1 : 0)) * kHalfTurn;
             Curve copy;
             for (const Place& p : contour) {
                 const double phase = std::fmod(std::fabs(p.x), 2 * kHalfTurn);
-                const double within = phase > kHalfTurn ? 2 * kHalfTurn - phase : phase;  // 0 to 180
+                const double within = phase > kHalfTurn ? 2 * kHalfTurn - phase : phase;  // from 0 to 180
                 copy.push_back({isOdd ? turn - within : turn + within, p.y});
             }
             grid.Draw(copy);
@@ -260,7 +263,7 @@ void DrawNicholsGrid(const GridPainter& grid, bool withLabels) {
     if (withLabels) grid.Draw(labels);
 }
 
-// What shows of the left half plane, folded onto its upper half.
+// The visible part of the left half plane, with its lower half folded onto the upper one.
 struct LeftHalf {
     explicit LeftHalf(const GridPainter& grid) : far(grid.left), near(std::min(grid.right, 0.0)) {
         low = grid.bottom >= 0 ? grid.bottom : grid.top < 0 ? -grid.top : 0;
@@ -274,18 +277,19 @@ void DrawSPlaneGrid(const GridPainter& grid, bool withLabels) {
     constexpr int32_t kRays = 10, kArcs = 8, kArcPoints = 50;
     const LeftHalf seen(grid);
     if (!seen.IsSeen()) return;
-    // Rays at equal angles on the screen. The folded half plane, as high as the plot area, says between which.
+    // Rays with equal angles between them on the screen. The corners of the visible part determine the first and the
+    // last angle.
     const double perX = grid.width / (seen.near - seen.far), perY = grid.height / (seen.high - seen.low);
     const double first = std::atan2(-seen.near * perX, seen.high * perY),
                  last = std::atan2(-seen.far * perX, seen.low * perY);
     const bool isAbove = grid.top >= std::fabs(grid.bottom);
     std::vector<GridLabel> labels;
-    double rays[kRays] = {}, longest = 0;  // on that side: from the imaginary axis, in the plane
+    double rays[kRays] = {}, longest = 0;  // angles from the imaginary axis, on the side of the arcs' texts
     int32_t longestRay = 0;
     for (int32_t i = 0; i < kRays; i++) {
-        const double angle = first + (last - first) * i / (kRays - 1);  // from the imaginary axis, in pixels
+        const double angle = first + (last - first) * i / (kRays - 1);  // from the imaginary axis, on the screen
         const double slope = std::sin(angle) / perX, rise = std::cos(angle) * (grid.top - grid.bottom) / grid.height;
-        // To the edge that it meets first.
+        // The ray ends at the first edge that it meets.
         for (const double side : {-1.0, 1.0}) {
             const double limit = side > 0 ? grid.top : -grid.bottom;
             if (limit <= 0) continue;
@@ -356,7 +360,7 @@ void DrawZPlaneGrid(const GridPainter& grid, bool withLabels) {
         shown.empty() ? kLongest / 2 : (shown[pair] + shown[std::min(pair + 1, shown.size() - 1)]) / 2;
     const double side = grid.top + grid.bottom > 0 ? 1 : -1;
     for (int32_t i = 0; i <= kFrequencies; i++) {
-        const double angle = i * kPi / 20;  // from the imaginary axis
+        const double angle = i * kPi / 20;  // the angle from the imaginary axis
         for (const double half : {1.0, -1.0}) {
             Curve curve;
             for (int32_t k = 0; k < kPoints; k++) {

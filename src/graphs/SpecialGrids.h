@@ -5,6 +5,6 @@
 
 struct ScaleMap;
 
-// graphType: kFirstSpecialXYGraph and the next ones. The area is clipped to.
+// graphType: from kFirstSpecialXYGraph on. Nothing is drawn outside of the area.
 void DrawSpecialGrid(const Rect& area, const ScaleMap& x, const ScaleMap& y, int32_t graphType, uint32_t color,
                      bool withLabels);

@@ -77,7 +77,7 @@ void DrawTreeLegendSamples(StdGraph* graph, Part* part) {
         const int32_t entry = EntryOf(rows[size_t(row)]);
         const auto* const cell = static_cast<const ListboxCell*>(tree->GetCellInfo(at.row, at.col));
         if (entry == kNoPlot || !cell) continue;
-        // The cell tells where its picture lies from where it is itself.
+        // The cell's rectangle for the picture is relative to the cell's own place, not to this row.
         Rect sample = cell->SymbolRect();
         DOffsetRect(&sample, bounds.left - cell->bounds.left, bounds.top - cell->bounds.top);
         Rect seen;
@@ -137,8 +137,8 @@ DropTarget TargetAt(const StdGraph* graph, int32_t entry, Point where) {
     return target;
 }
 
-DropTarget gShownTarget;                                      // one press of the mouse at a time
-void MarkTarget(StdGraph* graph, const DropTarget& target) {  // a second time: no more
+DropTarget gShownTarget;                                      // only one mouse button is pressed at a time
+void MarkTarget(StdGraph* graph, const DropTarget& target) {  // calling it again removes the frame
     const Part* const area = target.plotArea < 0 ? nullptr : FindPart(graph, kContentPart, target.plotArea);
     if (!area) return;
     const ObjCoordSystemScope port(graph);
@@ -185,7 +185,7 @@ uint32_t DragLegendEntry(StdGraph* graph, int32_t entry, const ActionRecord& rec
     return kReplyLookChanged;
 }
 
-// What the user does to the rows.
+// What the user does to the rows of a tree.
 
 namespace {
 
@@ -207,13 +207,13 @@ bool HaveSameOrder(const std::vector<LegendItem>& one, const std::vector<LegendI
                       [](const LegendItem& a, const LegendItem& b) { return a.tag == b.tag && a.level == b.level; });
 }
 
-int32_t NumberBehind(std::string_view tag, std::string_view prefix) {  // -1: it is another tag
+int32_t NumberBehind(std::string_view tag, std::string_view prefix) {  // -1: the tag begins otherwise
     int32_t number = -1;
     if (tag.starts_with(prefix)) std::from_chars(tag.data() + prefix.size(), tag.data() + tag.size(), number);
     return number;
 }
 
-// Rows were dropped elsewhere.
+// Takes over the order of the rows after the user has moved some.
 MgErr TakeOrder(StdGraph* graph, const std::vector<LegendItem>& items) {
     std::vector<BusGroup> groups;
     for (const LegendItem& item : items) {
@@ -287,7 +287,7 @@ uint32_t OperateTreeLegend(StdGraph* graph, int32_t plotArea, const std::functio
     return reply | kReplyLookChanged;
 }
 
-// Either legend of a digital graph.
+// Shows or hides the legend of a digital graph, which is a tree or a plot legend.
 
 bool ShowDigitalLegend(StdGraph* graph, bool show) {
     bool isNew = false;
@@ -323,7 +323,7 @@ void UseTreeLegend(StdGraph* graph, bool uses) {
     oUpdate(graph, 0);
 }
 
-// The frame around the tree has a place and a size, but no rows that could be counted.
+// The place and the size of the frame around the tree. The number of rows isn't available.
 uint32_t TreeLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr uint32_t kPlace = 0x632A800, kSizeChanged = 0x80000040;
     constexpr int32_t kLeast = 5, kMost = 16000;

@@ -1,6 +1,7 @@
-// What hosts' functions ask of the application above.
+// What the functions for hosts need from the application above.
 #pragma once
 #include <pthread.h>
 
-// The process ends on another thread: static objects, and the run time of the host's language, may have gone.
+// True when the process ends on another thread. Static objects, and the run time of the host's language, may no longer
+// exist.
 bool IsLeftBehind(pthread_t thread);

@@ -20,20 +20,20 @@ namespace {
 struct Waiting {
     const std::function<MgErr(HostAnswer&)>& request;
     std::string errorText;
-    AsyncRef* pending = nullptr;  // what it waits for, when it has begun
+    AsyncRef* pending = nullptr;  // the asynchronous work that the request waits for
     MgErr err = kErrNone;
     bool hasEnded = false;
 };
 struct Bridge {
-    std::mutex mutex;  // guards all of these
+    std::mutex mutex;  // guards the other members
     std::condition_variable changed;
     bool isOpen = false;
     uint64_t last = 0;
-    // By their numbers. A request that ends when its caller has gone finds none.
+    // Requests by their numbers. If a request ends after its caller has gone, it isn't found here.
     std::map<uint64_t, Waiting*> waiting;
 };
 Bridge& TheBridge() {
-    static Bridge& bridge = *new Bridge;  // threads of a host may still run while the process ends
+    static Bridge& bridge = *new Bridge;  // never destroyed, since threads of a host may run while the process ends
     return bridge;
 }
 
@@ -49,7 +49,7 @@ void End(uint64_t number, MgErr err, std::string errorText) {
     its.hasEnded = true;
     bridge.changed.notify_all();
 }
-// The engine ends. What the request would write into belongs to the caller, who goes now.
+// Gives up a request when the engine ends. It must not write its results, since their memory belongs to the caller.
 void GiveUp(uint64_t number) {
     AsyncRef* pending = nullptr;
     {
@@ -64,7 +64,7 @@ void GiveUp(uint64_t number) {
 void PendingHasEnded(AsyncRef* request, void* number) {
     const auto ended = Held<AsyncRef>::Adopt(request);
     std::string text;
-    TryMgErr([&] { text = ended->errorText; });  // a caller without memory still gets the error
+    TryMgErr([&] { text = ended->errorText; });  // a caller still gets the error if there is no memory for its text
     End(reinterpret_cast<uintptr_t>(number), ended->error, std::move(text));
 }
 void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
@@ -74,7 +74,7 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
         const std::lock_guard lock(bridge.mutex);
         const auto found = bridge.waiting.find(number);
         if (found == bridge.waiting.end()) return;
-        request = &found->second->request;  // which stays as long as its caller waits
+        request = &found->second->request;  // valid, since the caller still waits
     }
     HostAnswer answer;
     MgErr err = kErrNone;
@@ -119,7 +119,7 @@ MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<
             Run(number, 0, 0, 0);
             RunLoopUntil(its.hasEnded);
         });
-        GiveUp(number);  // when the application quits
+        GiveUp(number);  // needed if the application quits
         if (err) return err;
     } else {
         const LoopKind loop = needsRootLoop ? LoopKind::kRoot : LoopKind::kAny;
@@ -135,7 +135,7 @@ MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
     if (!err || !text) return err;
     {
         const std::lock_guard lock(TheBridge().mutex);
-        if (!TheBridge().isOpen) {  // nor are there texts of errors
+        if (!TheBridge().isOpen) {  // then the application's texts of errors aren't available
             std::strcpy(text, "The engine doesn't run. InitQXClient starts it.");
             return err;
         }
@@ -157,7 +157,7 @@ class HostService final : public RefcountedServiceObject_T<HostService> {
         TheBridge().isOpen = true;
         return kErrNone;
     }
-    // On the UI thread: nobody else answers those who still wait.
+    // Runs on the UI thread, so nobody else can answer the callers that still wait.
     MgErr Uninitialize() override {
         Bridge& bridge = TheBridge();
         std::vector<uint64_t> left;

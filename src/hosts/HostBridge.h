@@ -1,4 +1,4 @@
-// From threads of a host to the UI thread, where the application answers.
+// Passes requests from threads of a host to the UI thread, where the application answers.
 #pragma once
 #include <functional>
 #include <string>
@@ -6,24 +6,24 @@
 #include "server/References.h"
 
 class IServiceObject;
-IServiceObject* GetHostService();  // as long as it runs hosts can use programs
+IServiceObject* GetHostService();  // hosts can use programs while this service runs
 
 struct HostAnswer {
     std::string errorText;
-    AsyncRef* pending = nullptr;  // of a request that answers 55: it ends later
+    AsyncRef* pending = nullptr;  // for a request that answers 55: the work that it still waits for
 };
-// Waits until the request has ended. 42: the service doesn't run; or the caller, on the UI thread, would wait for
-// itself, because the request can't run inside of other loops.
+// Runs the request on the UI thread, and waits for its end. 42 when the service doesn't run. Also 42 on the UI thread
+// itself, if the request can't run within other loops: it would wait forever.
 MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer& answer)>& request);
-template <class Request>  // by reference, which needs no memory
+template <class Request>  // passes the request by reference, which needs no memory
 MgErr CallServer(bool needsRootLoop, std::string* errorText, const Request& request) {
     return AskServer(needsRootLoop, errorText, std::cref(request));
 }
 
-// A host's function that runs on the UI thread may never come back once the process ends: run times of languages hold
-// the threads that call them then, or end them.
+// True while a host's function runs on the UI thread. It may never return if the process ends meanwhile, since the run
+// times of some languages then stop or end all threads that call them.
 bool IsInHostsFunction();
 
-// What a function of the tables answers. A text of 256 bytes, or null, gets what went wrong: the given words, or those
-// for the error.
+// Makes the answer of a function in the tables. text: null, or 256 bytes for the message, which is errorText or the
+// usual text for the error.
 MgErr AnswerHost(MgErr err, const std::string& errorText, char* text);

@@ -1,5 +1,5 @@
-// The two tables of functions through which hosts use the engine. They differ in what a type is, and the old one ends
-// sooner.
+// The two tables of functions through which hosts use the engine. Their types have different forms, and the old table
+// has fewer functions.
 #include "qxrt/Hosts.h"
 
 #include <atomic>
@@ -52,7 +52,7 @@ MgErr NotAvailable() {
     return kErrNotServed;
 }
 
-// Applications and VIs.
+// Opening applications and VIs.
 
 MgErr OpenAppRef(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText) {
     if (!application) return AnswerHost(kErrBadArg, {}, errorText);
@@ -90,7 +90,8 @@ MgErr ReserveVI(uint32_t vi, QXHostParameter** values, QXHostType* pane, char* e
 MgErr CallVI(uint32_t vi, uint32_t options, QXHostContext* thread, char* errorText) {
     return CallHostVI(vi, options, thread, errorText);
 }
-// What asks for no system of its own runs on the thread that calls: for that of the user interface it is another one.
+// Without an execution system of its own, a call runs on the calling thread. Only calls for the user interface run on
+// another thread.
 MgErr CallVIOnSystem(uint32_t vi, uint32_t options, int32_t execSystem, char* errorText) {
     constexpr int32_t kUserInterface = 0, kMostSystems = 5;
     if (execSystem < -1 || execSystem > kMostSystems) return AnswerHost(kErrNoExecSystem, {}, errorText);
@@ -174,7 +175,7 @@ MgErr OpenProject(uint32_t application, const char* path, uint32_t* project, uin
     return err;
 }
 
-// Smaller things.
+// Smaller functions.
 
 void GetErrorText(MgErr error, char* text) {
     if (text) *text = 0;
@@ -186,7 +187,7 @@ MgErr IsInArchive(Path archive, ConstPStr name, uint32_t* type) {
 MgErr IsInContainer(Path path, uint32_t* type, uint32_t flags) {
     return CallServer(false, nullptr, [&](HostAnswer&) { return FileInContainer(path, type, flags); });
 }
-// No context of this engine has items of libraries.
+// Libraries have no named items in this engine.
 MgErr FindNamedItem(uint32_t application, const char* name, void** item) {
     if (!name || !item || !ResolveQXAppRef(application)) return kErrBadArg;
     *item = nullptr;
@@ -209,12 +210,12 @@ MgErr CallInUIThread(uint64_t word1, void (*function)(uint64_t, uint64_t, uint64
         if (IsLeftBehind(caller)) return kErrGeneric;
         const bool isWithin = gIsInHostsFunction.exchange(true);
         function(word1, word2, word3, word4);
-        gIsInHostsFunction = isWithin;  // not when its thread has been ended in there
+        gIsInHostsFunction = isWithin;  // skipped if the thread was ended in the function
         return kErrNone;
     });
 }
 
-// The handles hold a count and what they count: see ImageData.h.
+// The data in a handle: a count, followed by this many elements. See ImageData.h.
 template <class T>
 const T* Counted(UHandle handle, int32_t* count) {
     *count = 0;
@@ -256,7 +257,7 @@ QXHostType MakeTypeHandle(const TDImpPtr* type) {
     return type ? NewTypeHandle(*type) : nullptr;
 }
 
-// Hosts in C know no exceptions: what runs out of memory answers 2.
+// Hosts in C have no exceptions. So functions answer 2 when there is no memory.
 template <class Argument>
 void TellForkedChild(Argument) {}
 void TellForkedChild(char* errorText) {
@@ -267,7 +268,7 @@ struct Guarded;
 template <auto function, class... Args>
 struct Guarded<function, MgErr (*)(Args...)> {
     static MgErr Call(Args... args) {
-        if (gIsForkedChild) {  // before anything that another thread may have locked there
+        if (gIsForkedChild) {  // checked first, since other threads may have held locks at the fork
             (TellForkedChild(args), ...);
             return kErrNotSupported;
         }

@@ -12,7 +12,7 @@
 
 namespace {
 
-// A reference to an application or a VI; projects and what is in them are this application's.
+// The application or VI behind a reference. Projects and their items belong to this application.
 struct Served {
     Served(HostClass of, uint32_t ref) : m_class(of), m_refnum(ref) {
         if (of == kHostVI) {
@@ -50,7 +50,7 @@ MgErr AccessHostProperty(HostClass of, uint32_t ref, uint32_t property, void* va
     std::string text;
     const bool isHere = served.application->IsLocal(), isNow = isHere && IsUIThreadContext();
     const bool needsRootLoop = isHere && of == kHostVI && VIPropertyFlags(property) & kPropOnUIThread;
-    PropEntry entry;  // as long as a request that ends later
+    PropEntry entry;  // must exist until the request ends, even if that is later
     const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
         entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
         entry.id = property;
@@ -74,10 +74,12 @@ MgErr InvokeHostMethod(HostClass of, uint32_t ref, uint32_t method, uint32_t cou
     const Served served(of, ref);
     if (!served.application) return AnswerHost(served.Missing(), {}, errorText);
     std::string text;
-    std::vector<PropEntry> parameters(std::max(count, 1u));  // the first one is the answer, wanted or not
+    // The first parameter is the answer, even if the host ignores it.
+    std::vector<PropEntry> parameters(std::max(count, 1u));
     const bool isHere = served.application->IsLocal();
     const bool needsRootLoop = isHere && of == kHostVI && VIMethodFlags(method) & kPropOnUIThread;
-    // It would wait for its turn, and what it waits for would wait for this thread.
+    // Runs at once on the UI thread. Otherwise the request would wait for its turn, while this thread waits for the
+    // request.
     const bool isNow = isHere && of != kHostVI && IsUIThreadContext();
     const MgErr err = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) -> MgErr {
         for (uint32_t i = 0; i < parameters.size(); i++) {

@@ -13,20 +13,22 @@ namespace {
 
 struct KeptType {
     TDImpPtr type;
-    bool isKept = false;  // given out by itself: a host may use it longer than its VI lives
-    int32_t wanted = 0;   // so many times a host has asked for it
+    bool isKept = false;  // true: a host has the type by itself, and may use it longer than its VI exists
+    int32_t wanted = 0;   // how many times a host has asked for it
 };
 struct HostTypes {
-    std::mutex mutex;  // guards the rest
+    std::mutex mutex;  // guards the other members
     std::map<const TDImp*, KeptType> handles;
     std::map<const TDImp*, std::vector<uint8_t>> records;
 };
 HostTypes& TheTypes() {
-    static HostTypes& types = *new HostTypes;  // threads of a host may still run while the process ends
+    // Never destroyed, since threads of a host may run while the process ends.
+    static HostTypes& types = *new HostTypes;
     return types;
 }
 
-// How much there is from here on, as far as the record is one of ours: hosts step past the last type of a cluster.
+// The number of bytes from this place to the end of its record, if it is in one of ours. Hosts may step beyond the last
+// type of a cluster.
 size_t RoomAt(const void* place) {
     HostTypes& its = TheTypes();
     const std::lock_guard lock(its.mutex);
@@ -58,7 +60,8 @@ const void* TypeForHost(HostTypeForm form, const TDImpPtr& type) {
     std::vector<uint8_t>& record = its.records[shared.Get()];
     if (record.empty()) {
         if (WriteOldTDRecord(shared, kHostRecordVersion, 0, &record)) record.clear();
-        if (!record.empty()) record.insert(record.end(), 2, 0);  // a record without a size behind the last one
+        // Ends with an empty record, for hosts that step beyond the last one.
+        if (!record.empty()) record.insert(record.end(), 2, 0);
     }
     return record.empty() ? nullptr : record.data();
 }

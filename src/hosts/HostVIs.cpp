@@ -37,12 +37,12 @@ namespace {
 
 using Parameters = std::vector<QXHostParameter>;
 struct HostVIs {
-    std::mutex mutex;                                      // guards what follows
-    std::map<uint32_t, std::shared_ptr<Parameters>> open;  // null: not reserved
-    std::map<uint32_t, ProxyCaller*> called;               // null: not yet
+    std::mutex mutex;                                      // guards the following members
+    std::map<uint32_t, std::shared_ptr<Parameters>> open;  // the open references; null: not reserved for calls
+    std::map<uint32_t, ProxyCaller*> called;               // the callers of references; null: not called yet
 };
 HostVIs& TheVIs() {
-    static HostVIs& vis = *new HostVIs;  // threads of a host may still run while the process ends
+    static HostVIs& vis = *new HostVIs;  // never destroyed, since threads of a host may run while the process ends
     return vis;
 }
 
@@ -57,11 +57,11 @@ void Remember(uint32_t vi) {
     TheVIs().open[vi];
 }
 
-// What a terminal is, as hosts find it in a table. Sizes stand in the low bits.
+// The kind of a terminal in the table for hosts. The low bits are its size.
 enum ParameterKind : uint32_t {
     kIsOutput = 0x20000000,
     kIsInput = 0x40000000,
-    kIsInPlace = 0x80000000,  // with itself, or with the size: an output shares its memory
+    kIsInPlace = 0x80000000,  // alone: the VI overwrites the value; with the size: an output shares its memory
 };
 uint32_t KindOf(const TDImpPtr& pane, uint32_t terminal) {
     if (FunctionEltHas(pane, terminal, kPtabOutput)) return kIsOutput;
@@ -77,20 +77,20 @@ TDImpPtr PaneOf(const VIRef& ref) {
     return vi ? vi->Settings().conPaneType : TDImpPtr();
 }
 
-// Its library lets only its own VIs call it.
+// Fails for a VI that only other VIs of its library may call.
 MgErr CheckAccess(const VIRef& ref) {
     if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
     return ref.GetFlags() & VIRef::kIsRestricted ? kErrRestricted : MgErr{kErrNone};
 }
 
-// Of a reference that is reserved; on the UI thread.
+// Gives the host the parameters of a reference that is reserved for calls. On the UI thread.
 MgErr GiveParameters(const VIRef& ref, const HostVIRequest& outputs) {
     const ProxyCaller* const caller = ref.Caller();
     if (!caller) return kErrReservation;
     const TDImpPtr pane = PaneOf(ref);
     auto its = std::make_shared<Parameters>();
     for (int32_t i = 0; i < caller->Terminals(); i++) its->push_back({caller->Value(i), KindOf(pane, uint32_t(i)), 0});
-    {  // Who reserves it again has the same table as before.
+    {  // When a host reserves the reference again, it gets the same table as before.
         const std::lock_guard lock(TheVIs().mutex);
         std::shared_ptr<Parameters>& known = TheVIs().open[ref.refnum];
         const auto value = &QXHostParameter::value;
@@ -119,7 +119,7 @@ MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t optio
     return application.OpenVIRefByPath(full, *open);
 }
 
-// The types of its terminals, which a VI on another machine must be opened with to be called.
+// The types of a VI's terminals. A VI on another machine can only be called if it was opened with these.
 TDImpPtr AskForPane(uint32_t vi) {
     constexpr uint32_t kPaneRecord = 569;
     AutoDSHandle<> record;
@@ -151,7 +151,7 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
             if (!isHere) open.pending = &answer.pending;
             const MgErr its = Open(request, *application, options, &open);
             answer.errorText = open.errorText;
-            if (!its) Remember(open.ref->refnum);  // before the engine can end
+            if (!its) Remember(open.ref->refnum);  // done here, since the engine may end afterwards
             return its;
         });
         if (!failed) *vi = open.ref->refnum;
@@ -205,7 +205,7 @@ MgErr PrepareHostParameters(uint32_t vi) {
     return kErrNone;
 }
 
-// How the panel behaves in a call: what a node that calls the VI would say.
+// Converts the options for the panel during a call into the flags that a calling node would have.
 static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
     constexpr uint32_t kIsOpenedWith = 1 << 19, kCloses = 1 << 22, kClosesIfClosed = 1 << 23, kIsModal = 1 << 24,
                        kSuspends = 1 << 28, kKeepsFocus = 1 << 29, kShowsPanel = 1u << 31;
@@ -230,7 +230,7 @@ static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
 
 namespace {
 
-// A call under way: the end of the engine aborts it and waits for its end.
+// Registers a call while it runs. When the engine ends, it aborts the call and waits for its end.
 class CallScope {
 public:
     explicit CallScope(uint32_t vi) : m_vi(vi) {
@@ -315,7 +315,7 @@ MgErr CloseHostVI(uint32_t* vi) {
         return VIRefRelease(refnum);
     });
     const std::lock_guard lock(TheVIs().mutex);
-    if (isReleased) TheVIs().open.erase(refnum);  // else the end of the engine does it
+    if (isReleased) TheVIs().open.erase(refnum);  // otherwise it is released when the engine ends
     return err;
 }
 
@@ -323,7 +323,7 @@ void CloseHostVIs() {
     constexpr int64_t kLongestMs = 10000;
     HostVIs& vis = TheVIs();
     std::map<uint32_t, std::shared_ptr<Parameters>> left;
-    {  // from now on no call begins
+    {  // from now on no call can begin
         const std::lock_guard lock(vis.mutex);
         left.swap(vis.open);
     }
@@ -334,7 +334,7 @@ void CloseHostVIs() {
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
-        WMainLoop(0, 0);  // they may run on this thread
+        WMainLoop(0, 0);  // calls may run on this thread
     for (const auto& one : left) VIRefRelease(one.first);
 }
 
@@ -344,7 +344,7 @@ void EndCallOfHost(const VirtualInstrument& vi) {
         if (caller && caller->Callee()->vi == &vi) caller->Abort(kErrCallAborted);
 }
 
-// A thread needs nothing to call programs: this only tells threads apart.
+// Threads need no preparation for calling programs: the context only identifies the thread.
 QXHostContext* HostContextOfThread() {
     static thread_local QXHostContext context = {-1, 0, 0};
     if (!context.thread) context.thread = pthread_self(), context.id = static_cast<uint64_t>(gettid());

@@ -1,5 +1,5 @@
-// VIs that hosts open and call. Each reference that is reserved for calls has a table with the addresses of its values,
-// which stays the host's until the reservation ends.
+// The VIs that hosts open and call. Each reference that is reserved for calls has a table with the addresses of its
+// values. The host may use this table until the reservation ends.
 #pragma once
 #include "hosts/HostTypes.h"
 #include "qxrt/Hosts.h"
@@ -10,7 +10,7 @@ struct HostVIRequest {
     const char* text = nullptr;  // a path, or the VI's qualified name
     bool isName = false;
     uint32_t options = 0;
-    QXHostParameter** values = nullptr;  // with the next one: it is reserved at once
+    QXHostParameter** values = nullptr;  // with values and pane set, the reference is reserved at once
     QXHostType* pane = nullptr;
 };
 MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText);
@@ -20,10 +20,10 @@ MgErr PrepareHostParameters(uint32_t vi);
 MgErr CallHostVI(uint32_t vi, uint32_t options, const QXHostContext* thread, char* errorText);
 MgErr CloseHostVI(uint32_t* vi);
 
-void CloseHostVIs();  // all that hosts have left open, when the engine ends; on the UI thread
+void CloseHostVIs();  // closes all VIs that hosts have left open, when the engine ends; on the UI thread
 
 struct QXHostContext {
-    int32_t priority;  // of what the thread calls; -1: the VI's own
+    int32_t priority;  // the priority of calls from this thread; -1: the VI's own
     uint64_t thread, id;
 };
 QXHostContext* HostContextOfThread();

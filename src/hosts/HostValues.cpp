@@ -1,4 +1,4 @@
-// The entries of the tables that need no application: types, values, refnums of sessions.
+// The functions for hosts that don't need the application: types, values, refnums of sessions.
 #include "hosts/HostValues.h"
 
 #include <cstring>
@@ -30,14 +30,14 @@ QXHostType HostValues<form>::GetTerminalType(QXHostType pane, uint32_t terminal)
     return type.IsFunction() && terminal < type.NumElts() ? TypeForHost(form, GetEltTDR(type, terminal)) : nullptr;
 }
 
-// Arrays of one dimension.
+// Arrays with one dimension.
 
 namespace {
 
 TDImpPtr ElementOf(const TDImpPtr& array) {
     return array.IsArray() && !array.IsArrayInterface() ? GetEltTDRFromContainer(array) : TDImpPtr();
 }
-// Behind the sizes of the dimensions, where the elements begin.
+// The address of the first element, behind the sizes of the dimensions.
 uint8_t* FirstElement(const TDImpPtr& array, const TDImpPtr& element, UHandle values) {
     const uint32_t sizes = array.NumDims() * uint32_t(sizeof(int32_t));
     return values && *values ? reinterpret_cast<uint8_t*>(*values) + element.AlignOffset(sizes) : nullptr;
@@ -78,7 +78,7 @@ template <>
 void* HostValues<kRecord>::GetNextArrayElement(void* element, int32_t elementSize) {
     return element ? static_cast<uint8_t*>(element) + elementSize : nullptr;
 }
-// The records of a cluster's elements stand one behind the other.
+// In an old type record, the records of a cluster's elements follow each other.
 template <>
 QXHostType HostValues<kRecord>::GetFirstClusterType(QXHostType cluster) {
     const auto* const record = cluster ? SkipTypedefPrefix(static_cast<const uint8_t*>(cluster)) : nullptr;
@@ -98,7 +98,7 @@ uint32_t HostValues<kRecord>::GetNextClusterType(QXHostType* element, uint32_t o
     return TypeOfHost(kRecord, *element).AlignOffset(end);
 }
 
-// In the present table.
+// Functions that the present table has replaced.
 #define REPLACED(name, other)                               \
     DbgMsg(kDWarnInternal) << "Should not be calling " name \
                               " from new version of C Interface function table. Call " other " instead."
@@ -173,7 +173,7 @@ int32_t IsHostTypeValid(QXHostType type) {
     return TypeOfHost(kHandle, type).IsValid();
 }
 
-// Enumerations that are past their last item.
+// Limits an enumeration to its last item. reset: sets it to the first one.
 MgErr CoerceHostEnum(QXHostType type, void* value, int32_t reset) {
     const TDImpPtr its = TypeOfHost(kHandle, type);
     if (!value || !its.IsNumeric()) return kErrBadArg;
@@ -196,11 +196,11 @@ MgErr HostVariantToXML(QxVariant** variant, LStrHandle* text) {
     const TDImpPtr& type = *QxVariantGetType(*variant);
     const void* const data = QxVariantGetDataPtr(*variant);
     if (data && (!type || type.IsVoid())) return kErrBadArg;
-    *text = nullptr;  // always a new one
+    *text = nullptr;  // the old text isn't reused
     return TryMgErr([&] { return FlattenToXML(text, type ? type : GetVoidTDR(), data, 0, false); });
 }
 
-// Sessions: of instruments, of drivers, and of kinds that libraries define.
+// Refnums of sessions: of instruments, of drivers, and of kinds that libraries define.
 
 template <HostTypeForm form>
 MgErr HostValues<form>::GetRefnumOfName(LStrHandle name, QXHostType type, RefObject** refnum) {

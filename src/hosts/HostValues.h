@@ -1,4 +1,4 @@
-// Types and values for the tables of functions: see qxrt/Hosts.h, whose names these have.
+// Types and values for the tables of functions. The names are those in qxrt/Hosts.h.
 #pragma once
 #include "hosts/HostTypes.h"
 #include "qxrt/Hosts.h"

@@ -16,11 +16,11 @@
 
 namespace {
 
-// What an event's record holds behind that of the base. These come again and again:
+// The data that each kind of event adds to the common ones. Several kinds use these types:
 #define POINT "cluster { i32, i32 }"
 #define RECT "cluster { i16, i16, i16, i16 }"
-#define MODIFIERS "cluster { bool, bool }"               // of the platform
-#define KEYS "cluster { bool, bool, bool, bool, bool }"  // that are held down
+#define MODIFIERS "cluster { bool, bool }"               // the platform's modifier keys
+#define KEYS "cluster { bool, bool, bool, bool, bool }"  // the modifier keys that are held down
 #define RANGE "cluster { dbl, dbl, dbl, dbl, dbl }"
 #define LEGEND "cluster { u32, u8, u8, u8, u8, u8, i16, u32, u32, bool, u8, u8, u8, u8 }"
 

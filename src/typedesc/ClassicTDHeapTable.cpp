@@ -9,7 +9,7 @@
 
 ClassicTDHeapTable::ClassicTDHeapTable(UHandle block, uint32_t version) {
     const size_t size = block ? DSGetHandleSize(block) : 0;
-    const auto take = [&](uint64_t offset) {  // a word, which is native from then on
+    const auto take = [&](uint64_t offset) {  // reads a word, and converts it to native order in place
         if (offset + 4 > size) ThrowMgErr(kErrPastEnd, "an old table of types");
         const uint32_t value = GetSwappingEndianizer()->Get32(*block + offset);
         __builtin_memcpy(*block + offset, &value, sizeof value);
@@ -21,11 +21,11 @@ ClassicTDHeapTable::ClassicTDHeapTable(UHandle block, uint32_t version) {
     std::vector<uint32_t> offsets(count);
     for (uint32_t i = 0; i < count; i++) offsets[i] = take(table + 4 + uint64_t{4} * i);
 
-    std::vector<uint32_t> records = offsets;  // each once, in their order in the block
+    std::vector<uint32_t> records = offsets;  // each record once, in the order of the block
     std::sort(records.begin(), records.end());
     records.erase(std::unique(records.begin(), records.end()), records.end());
     for (size_t i = 0; i < records.size(); i++) {
-        // None reaches into the next, which would be turned twice.
+        // A record must not reach into the next one, which would be converted twice.
         const size_t end = i + 1 < records.size() ? records[i + 1] : size;
         if (end > size || records[i] > end ||
             StandardizeOldTD(*block + records[i], kOldTDToNative, version, end - records[i]))

@@ -13,7 +13,7 @@
 
 namespace {
 
-struct Run {  // of consecutive numbers
+struct Run {  // consecutive numbers, which stand for consecutive entries
     int16_t from, count, entry;
 };
 constexpr Run kRuns[] = {
@@ -105,7 +105,7 @@ constexpr struct {
     {381, GetTagTDR},
 };
 
-constexpr int16_t kNothing = -1, kFirstBuilt = -2;  // the rows of kBuilt follow downwards
+constexpr int16_t kNothing = -1, kFirstBuilt = -2;  // the rows of kBuilt have the numbers -2, -3, ...
 
 constexpr auto kMap = [] {
     std::array<int16_t, GetCompatibilityTableSize()> map{};

@@ -1,5 +1,5 @@
-// The types of the application server's properties and methods have a numbering of their own, which programs store.
-// Some of them are built in code, the others stand in the table of fixed types.
+// The types in the properties and methods of the application server have numbers of their own, which programs store.
+// Some of these types are built in code, the others are in the table of fixed types.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
@@ -7,5 +7,5 @@ constexpr uint32_t GetCompatibilityTableSize() {
     return 501;
 }
 
-// Null, and a report, for a number that has no type.
+// Null for a number without a type, which is reported.
 const TDImpPtr& GetCompatibilityTableTDR(uint32_t index);

@@ -29,7 +29,7 @@ MgErr DSTM::Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_
     LayoutEntry(table, position, layout);
     const uint64_t end =
         uint64_t{entries.back().offset} + (flags & DSTMEntry::kTakesNoSpace ? 0 : entries.back().type.DataSize());
-    if (end > kMostValueSize) {  // offsets behind it would wrap, and its values lie over others
+    if (end > kMostValueSize) {  // further offsets would overflow, and their values overlap others
         entries.pop_back();
         return kErrNoMemory;
     }
@@ -66,7 +66,7 @@ uint32_t DSTM::IndexAt(uint32_t offset) const {
     const std::vector<DSTMEntry>& entries = m_tables[0].entries;
     const auto next = std::upper_bound(entries.begin(), entries.end(), offset,
                                        [](uint32_t wanted, const DSTMEntry& entry) { return wanted < entry.offset; });
-    // Entries without room lie where the next one begins.
+    // Entries that take no space have the same offset as the next one.
     for (auto entry = next; entry != entries.begin();) {
         --entry;
         if (entry->flags & DSTMEntry::kTakesNoSpace || !entry->type) continue;

@@ -21,7 +21,7 @@
 
 namespace {
 
-// Versions that VIs were saved by.
+// Versions of the engine that saved a VI.
 constexpr uint32_t kFirstWithMap = 0x08002129, kFirstWithPresentFlags = 0x08006015,
                    kFirstWithPresentClusters = 0x08602027, kFirstCompressed = 0x10006052;
 constexpr uint16_t kBlockAlignment = 128;
@@ -30,7 +30,7 @@ void Check(MgErr err, const char* step) {
     if (err) ThrowMgErr(err, step);
 }
 
-// 'TM8D', or else 'TM80', which newer versions compress.
+// Reads the resource 'TM8D', or else 'TM80', which newer versions compress.
 MgErr ReadMap(ResChain& file, int32_t id, const TypeMapOptions& options, TMTypeList* types,
               std::vector<uint32_t>* flags) {
     Resource* resource = nullptr;
@@ -51,7 +51,7 @@ uint32_t FlagOfOldCluster(const TDImpPtr& type, uint32_t flags) {
     return type.MatchesClusterShapeB() ? uint32_t{kDSShapeB} : 0;
 }
 
-// Blocks of aligned blocks have one alignment.
+// Gives a block of aligned blocks the usual alignment.
 TDImpPtr WithAlignedBlocks(const TDImpPtr& type) {
     const TDImpPtr& element = GetEltTDRFromContainer(type);
     if (!type.IsRepeatedBlock() || !element.IsAlignedBlock() || element.BlockAlignment() == kBlockAlignment)
@@ -97,11 +97,11 @@ MgErr LoadDataSpaceTypeMap(DSTM* map, int32_t resourceId, ResChain& file, const 
         std::vector<uint32_t> flags;
         Check(ReadMap(file, resourceId, options, &types, &flags), "reading a type map");
         if (!types.Count()) ThrowMgErr(kErrNotInFile, "an empty type map");
-        flags.resize(std::max<size_t>(flags.size(), static_cast<size_t>(types.Count()) + 1));  // a missing word is 0
+        flags.resize(std::max<size_t>(flags.size(), static_cast<size_t>(types.Count()) + 1));  // missing words are 0
         const bool oldFlags = options.version < kFirstWithPresentFlags;
         const bool oldClusters = VersionShouldMutateToCurrent(options.version, kFirstWithPresentClusters);
 
-        const auto count = static_cast<uint32_t>(types.Count()) - 1;  // the last entry ends the map
+        const auto count = static_cast<uint32_t>(types.Count()) - 1;  // the last entry only marks the end of the map
         uint32_t i = 0;
         for (; i < count && !(flags[i] & kDSSecondTable); i++) {
             TDImpPtr type = types.GetTD(static_cast<int32_t>(i));

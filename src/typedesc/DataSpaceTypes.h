@@ -1,4 +1,4 @@
-// The type maps of data spaces: read from the file of a VI, told apart by their digest, and made for calls by
+// The type maps of data spaces. They are read from the file of a VI, compared by their digest, and built for calls by
 // reference.
 #pragma once
 #include <memory>
@@ -10,33 +10,33 @@
 
 class ResChain;
 
-const TDImpPtr& GetDataSpaceHeaderTDR();  // 792 bytes at the start of every data space
+const TDImpPtr& GetDataSpaceHeaderTDR();  // a cluster of 792 bytes, with which every data space begins
 
-// Flags of an entry that are read here; the others pass through.
+// The flags of entries that are used here. The others are passed on.
 enum DataSpaceFlags : uint32_t {
-    kDSShapeA = 0x4,  // clusters of two forms in which old programs held errors and others
+    kDSShapeA = 0x4,  // two forms of clusters, which contained errors and other values in old programs
     kDSTakesNoSpace = 0x8,
     kDSShapeB = 0x10,
     kDSAlignBlocks = 0x10000,
-    kDSSecondTable = 0x100000,  // this entry and all behind it
+    kDSSecondTable = 0x100000,  // this entry and all following ones belong to the second table
 };
 
 struct TypeMapOptions {
-    uint32_t version = 0;  // the VI was saved by
+    uint32_t version = 0;  // the version that saved the VI
     uint64_t context = 0;
-    TMTypeList* sharedTypes = nullptr;  // that the map refers to
+    TMTypeList* sharedTypes = nullptr;  // the types that the map refers to
     bool alignBlocks = false;
-    bool keepFirstEntry = false;  // even when it is not the header
-    TDImpPtr firstOfOldClusters;  // what the first element of clusters of form A became; null: it stays
+    bool keepFirstEntry = false;  // even if it isn't the header
+    TDImpPtr firstOfOldClusters;  // the present type for the first element of kDSShapeA clusters; null: unchanged
 };
-// The saved map of a VI, with the flags of the entries and two words for the whole.
+// Reads the saved type map of a VI, the flags of its entries, and two words for the whole map.
 MgErr UnflattenTypeMap(const TypeMapOptions& options, const void* bytes, size_t size, TMTypeList* types,
                        std::vector<uint32_t>* flags);
-// *mutated: the first entry was another block than the header, whose place it took.
+// *mutated: true when the first entry was another block, which the header has replaced.
 MgErr LoadDataSpaceTypeMap(DSTM* map, int32_t resourceId, ResChain& file, const TypeMapOptions& options, bool* mutated);
-MD5Bytes DataSpaceTypeMapDigest(const DSTM& map);  // of no bytes for an empty map
+MD5Bytes DataSpaceTypeMapDigest(const DSTM& map);  // an empty map has the digest of no bytes
 
-// The data space of a call by reference: header, two tables of parameters, all terminals in a cluster, and slices of
-// those that take them. Null when memory runs out.
+// Builds the type map for a call by reference: the header, two tables of parameters, a cluster of all terminals, and
+// slices of the terminals that use them. Null without memory.
 std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane);
 TDImpPtr MakeParameterTableTD(uint32_t terminals);

@@ -16,7 +16,7 @@ TypeManager* gTypeManager;
 
 namespace {
 
-// Versions that VIs were saved by.
+// Versions of the engine that saved a VI.
 constexpr uint32_t kFirstWithTypeTable = 0x08002082, kFirstWithPresentTable = 0x08002124;
 
 }  // namespace
@@ -125,7 +125,7 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, RFReader& f
     return kErrNone;
 }
 
-// The lines end in a backslash and an n: the stream makes one message of them.
+// Lines end in a backslash and an n, so that the stream makes a single message of them.
 void DumpTDDictionaryStats(DebugStream& stream) {
     for (const ITDDictionary* dictionary : GetRegisteredDictionaries())
         stream << DbgFmtNum("%8d", dictionary->Count()) << " items in the " << dictionary->Name() << " dictionary.\\n";

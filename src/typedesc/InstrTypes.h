@@ -9,24 +9,25 @@ class RFReader;
 
 class TypeManager {
 public:
-    // Of an object; null for an index out of range. Valid until the VI's table changes.
+    // The type of an object. The null type for an index out of range. Valid until the VI's table changes.
     const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) const {
         const TMTypeList* own = heap.vi && heap.kind == FourCC("FPHP") ? heap.vi->m_panelTypes.get() : nullptr;
         return own ? own->GetTD(Position(index)) : LookUp(heap, index);
     }
 
-    MgErr NewInstrTypeRec(IVITypes& vi);     // an empty table
-    MgErr RemoveInstrTypeRec(IVITypes& vi);  // 42 when there is none
+    MgErr NewInstrTypeRec(IVITypes& vi);     // makes an empty table
+    MgErr RemoveInstrTypeRec(IVITypes& vi);  // 42 when the VI has no table
     bool HasInstrTypeRec(IVITypes& vi) const { return Find(vi) != nullptr; }
 
     MgErr AddType(IVITypes& vi, const TDImpPtr& type, uint32_t* index);
-    // Types that belong to another application context are bound to the VI's.
+    // A type from another application context is bound to the VI's context.
     MgErr SetType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
     MgErr SetCanonicalType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
     MgErr ClearType(const TypedHeap& heap, uint32_t index);
-    uint32_t CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from, uint32_t index);  // the new index; 0 on failure
+    // The new index; 0 after a failure.
+    uint32_t CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from, uint32_t index);
 
-    // Reads the table that the VI was saved with. 1126 for a VI of old versions, whose types stand elsewhere.
+    // Reads the table of types that was saved with the VI. 1126 for a VI of old versions, which store types elsewhere.
     MgErr LoadVIDataTypes(IVITypes& vi, int32_t resourceId, RFReader& file);
 
 private:
@@ -45,7 +46,7 @@ inline const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index
     return gTypeManager->GetTDRFromTypeIndex(heap, index);
 }
 
-// The type as it is in an application context: what depends on another one is bound to it.
+// The type with all its references to an application context changed to the given context.
 TDImpPtr TypeInContext(const TDImpPtr& type, uint64_t context);
 
 class DebugStream;

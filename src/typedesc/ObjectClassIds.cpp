@@ -1,6 +1,6 @@
 #include "typedesc/ObjectClassIds.h"
 
-// Classes here have none, so texts of values leave them out.
+// The classes of this engine have no identifiers, so texts of values leave them out.
 const char* ObjectClassIdText(uint16_t) {
     return nullptr;
 }

@@ -1,5 +1,5 @@
-// The identifiers that the classes of a program's objects have in texts.
+// The identifiers of object classes in the texts of values.
 #pragma once
 #include <cstdint>
 
-const char* ObjectClassIdText(uint16_t classId);  // null for a class without
+const char* ObjectClassIdText(uint16_t classId);  // null for a class without an identifier

@@ -11,8 +11,8 @@ namespace {
 
 struct PropClassRec {
     const char* name;
-    int16_t typeIndex;  // of its reference, among the compatibility types
-    int16_t parent;     // its row; -1 for none
+    int16_t typeIndex;  // the type of references to it, as a compatibility type
+    int16_t parent;     // the row of its parent; -1: none
 };
 // The order is that of the rows, which others refer to.
 // clang-format off
@@ -51,7 +51,7 @@ constexpr PropClassRec gQXObjs[] = {
 };
 // clang-format on
 
-// Heap classes in ascending order, and the classes of their objects.
+// Heap classes in ascending order, and the class id for objects of each.
 constexpr struct { int16_t heapClass, classId; } kOfHeapClasses[] = {
     {9, 4},     {10, 5},    {13, 5},    {76, 31},   {77, 6},    {79, 8},    {80, 18},    {81, 27},   {82, 14},
     {83, 30},   {85, 9},    {86, 7},    {87, 34},   {88, 20},   {89, 21},   {91, 11},    {92, 13},   {94, 24},
@@ -61,7 +61,7 @@ constexpr struct { int16_t heapClass, classId; } kOfHeapClasses[] = {
     {284, 75},  {285, 76},  {297, 90},  {305, 100}, {317, 130}, {332, 123}, {389, 136},  {390, 137},
 };
 
-// Ids lie in two runs: those of panel classes and others, and those of what stands on diagrams.
+// There are two runs of ids: from 0 for objects on panels and others, and from kFirstDiagramId for those on diagrams.
 constexpr int32_t kPanelIds = 140, kFirstDiagramId = 16384, kIds = 310;
 int16_t gRows[kIds];
 bool gKnown;

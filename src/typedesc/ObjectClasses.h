@@ -1,11 +1,11 @@
-// The classes of the objects that programs refer to - applications, VIs, controls and others - and how they descend
-// from each other. A class has an id, which types store, and a row in the table of classes.
+// The classes of the objects that programs refer to, such as applications, VIs and controls, and their inheritance. A
+// class has an id, which types store, and a row in the table of classes.
 #pragma once
 #include <cstdint>
 
 class TDImpPtr;
 
-// Their ids. Types store them.
+// The ids of some classes. Types store these numbers.
 enum RefClass : int32_t {
     kApplicationRefClass = 1,
     kVIRefClass = 2,
@@ -126,18 +126,19 @@ enum RefClass : int32_t {
     kMapRefClass = 137,
 };
 
-// Finds the row of each class id, by the fixed types. Until then, and after the disposal, no class is known.
+// Finds the row of each class id, with the help of the fixed types. No class is known before, nor after the disposal.
 void GetObjInfoTableIdx();
 void DisposeObjInfoTableIdx();
 
-bool QXObjClassExists(int32_t classId);  // of panels and VIs, whether it has a row or not
+bool QXObjClassExists(int32_t classId);  // also true for ids without a row
 int32_t QXObjClassTableIndex(
-    int32_t classId);  // the row; -1 for an id out of range. Ids without a row have that of Generic
-int32_t QXObjClassCount();                    // rows
+    int32_t classId);       // the row of the class; -1 for an id out of range. Ids without a row use that of Generic
+int32_t QXObjClassCount();  // the number of rows
 const char* QXObjClassName(int32_t classId);  // null for an id without a row of its own
-const TDImpPtr& QXObjClassType(int32_t row);  // of references to objects of the class
-int32_t QXObjClassParent(int32_t row);        // -1 for none
+const TDImpPtr& QXObjClassType(int32_t row);  // the type of references to objects of the class
+int32_t QXObjClassParent(int32_t row);        // -1: none
 bool QXObjClassIsA(int32_t classId, int32_t ancestorId);
-bool QXObjClassIsHeapObject(int32_t classId);  // of what stands on panels and diagrams
-int32_t QXObjClassOfHeapClass(int32_t heapClass);  // of most objects of a class of heapobjs/HeapClasses.h; 0 for none
-bool QXObjClassHasData(int32_t classId);  // whether references of the class tell the type of the object's data
+bool QXObjClassIsHeapObject(int32_t classId);  // true for objects on panels and diagrams
+// The class id of most objects of a heap class (heapobjs/HeapClasses.h); 0: none.
+int32_t QXObjClassOfHeapClass(int32_t heapClass);
+bool QXObjClassHasData(int32_t classId);  // true when references contain the type of the object's data

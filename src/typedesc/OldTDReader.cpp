@@ -1,5 +1,5 @@
-// Reads old type records. Records of all versions are read as they stand: what a version's layout lacks gets its
-// default, and kinds that have been replaced give what replaced them.
+// Reads old type records of all versions. Fields that a version doesn't have yet get their default value, and kinds of
+// types that were replaced become their successors.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -32,7 +32,8 @@
 
 namespace {
 
-constexpr uint32_t kFirstWithFixedBits = 0x04502008;  // before, every dimension that is not variable was of fixed size
+// Before this version, every dimension that isn't variable has a fixed size.
+constexpr uint32_t kFirstWithFixedBits = 0x04502008;
 constexpr uint32_t kFirstWithBooleanBytes = 0x04502004;
 
 std::string TextAt(const uint8_t* text) {
@@ -42,18 +43,18 @@ const uint8_t* BehindText(const uint8_t* text) {
     return text + PaddedTextSize(*text);
 }
 
-// The label at this place of the record; null when it has none.
+// The label of a record, which would begin at `at`; null when the record has none.
 ConstPStr LabelAt(const uint8_t* record, const uint8_t* at) {
     const uint8_t* end = record + OldTDWord(record);
     return (OldTDWord(record + 2) & kOldTDNamed) && at < end && *at && *at < end - at ? at : nullptr;
 }
 
-// One record, or the id of a refnum. The walker has been through it.
+// Reads a record, or the id of a refnum. An OldTDWalker must have checked it.
 class OldTDReader {
 public:
     OldTDReader(uint32_t version, uint64_t context) : m_version(version), m_context(context) {}
-    TDImpPtr Read(const uint8_t* record) const;  // writable
-    // Body: what a walker lists of the id, or of the refnum's record.
+    TDImpPtr Read(const uint8_t* record) const;  // the answer is writable
+    // body: the walker's list for the id, or for the refnum's record.
     TDOMIdImpPtr ReadOMId(const uint8_t* id, const uint8_t* end, uint16_t typeWord,
                           const OldTDWalker::Body& body) const;
 
@@ -165,13 +166,13 @@ TDImpPtr OldTDReader::New(const uint8_t* record, const Body& body) const {
         case kTCComplexFixedPoint:
         case kTCInterfaceToData:
             ReportOldTDCode(code);
-            return {};  // written, but never read
+            return {};  // such records are written, but can't be read
         default:
             return PlainNumericCode(code) <= kTCComplexExt && code ? Number(record) : NewByFactory(code, nullptr, 0);
     }
 }
 
-// By who makes the kind's descriptors for saved records, from the bytes that he looks at.
+// Makes a type by the factory of its kind, from the bytes of the record that the factory needs.
 TDImpPtr OldTDReader::NewByFactory(uint16_t code, const uint8_t* bytes, size_t size) const {
     TDTypeFactory* factory = GetTypeFactory(code);
     if (!factory) {
@@ -201,7 +202,8 @@ TDImpPtr OldTDReader::WithElts(const TDImpPtr& type, const Body& body, size_t co
     return type;
 }
 
-// Behind the header u16 items and their names, or u16 units and for each the base unit and its exponent.
+// Header | for enumerations u16 number of items, and their names | for units u16 number, and for each the base unit and
+// its exponent
 TDImpPtr OldTDReader::Number(const uint8_t* record) const {
     const uint16_t code = record[2];
     const TDImpPtr type = MakeNumericTD(PlainNumericCode(code));
@@ -224,8 +226,8 @@ TDImpPtr OldTDReader::Number(const uint8_t* record) const {
     return type.SetUnits(units) ? TDImpPtr() : type;
 }
 
-// u16 flags | u16 word length | i32 integer word length | f64 minimum | f64 maximum | f64 resolution, as saved records
-// have it when the flags say that the range is in doubles.
+// u16 flags | u16 word length | i32 integer word length | f64 minimum | f64 maximum | f64 resolution. The last three
+// are as in saved records if the flags say that the range is in doubles.
 TDImpPtr OldTDReader::FixedPoint(const uint8_t* record) const {
     uint8_t bytes[32];
     std::memcpy(bytes, record + 4, sizeof bytes);
@@ -242,7 +244,7 @@ TDImpPtr OldTDReader::Text(const uint8_t* record) const {
     return type;
 }
 
-// u32 length class | u16 type of tag | class name of a user-defined one
+// u32 length class | u16 type of the tag | class name of a user-defined tag
 TDImpPtr OldTDReader::Tag(const uint8_t* record) const {
     uint8_t start[6] = {0xFF, 0xFF, 0xFF, 0xFF, 0, 1};
     if (m_version >= kOldTDStringKinds)
@@ -267,11 +269,11 @@ TDImpPtr OldTDReader::Array(const uint8_t* record, const Body& body) const {
         const uint32_t size = OldTDLong(record + 6 + 4 * i);
         dims[i] = static_cast<int32_t>(m_version < kFirstWithFixedBits ? size | 0x80000000 : size);
     }
-    if (!dims.empty()) array->SetDims(std::move(dims));  // else it has one, as in saved records
+    if (!dims.empty()) array->SetDims(std::move(dims));  // otherwise it has one dimension, as in saved records
     return array->CapacityFits() ? type : TDImpPtr();
 }
 
-// The flavor says how values are laid out; the cluster in the record tells external code the same.
+// The flavor determines the layout of values. The cluster in the record only tells it to external code.
 TDImpPtr OldTDReader::Measurement(const uint8_t* record) const {
     auto flavor = static_cast<int16_t>(OldTDWord(record + 4));
     const bool beforeTimestamps = m_version <= 0x07004033 || (m_version >= 0x08002014 && m_version <= 0x08002023);
@@ -281,7 +283,8 @@ TDImpPtr OldTDReader::Measurement(const uint8_t* record) const {
     return type;
 }
 
-// u16 terminals | u16 pattern | u16 use of each terminal | their types | two time stamps, with flag 0x0800
+// u16 terminals | u16 pattern | u16 use of each terminal | types of the terminals | two time stamps, if flag 0x0800 is
+// set
 TDImpPtr OldTDReader::Function(const uint8_t* record, const Body& body) const {
     const uint16_t count = OldTDWord(record + 4);
     const TDImpPtr type = WithElts(NewByFactory(kTCFunction, nullptr, 0), body, count);
@@ -322,14 +325,14 @@ TDOMIdImpPtr OldTDReader::ReadOMId(const uint8_t* at, const uint8_t* end, uint16
     if (id->IsQXObjOMId()) {
         err = ReadObject(at, body, static_cast<TDQXObjOMIdImp&>(*id));
     } else if (id->IsContainerBaseOMId()) {
-        // Void stands for none where there had to be a record.
+        // Older versions always had a record here: void means that there is no type.
         const bool none =
             body.elts.empty() || (m_version < kOldTDObjectFlags && SkipTypedefPrefix(body.elts[0])[2] == kTCVoid);
         if (!none) err = static_cast<TDContainerOMIdBaseImp&>(*id).SetElementTD(Read(body.elts[0]).Canonical());
     } else if (id->IsUserDefinedOMId()) {
         const bool both = m_version >= kOldTDTwoClassNames || !(typeWord & 0x0100);
         std::string typeName = both ? TextAt(at + 2) : "";
-        if (typeName == "ZDACQ") typeName = "QUARV";  // what tasks were called
+        if (typeName == "ZDACQ") typeName = "QUARV";  // the former name for tasks
         auto& userDefined = static_cast<TDUserDefinedOMIdImp&>(*id);
         err = userDefined.SetTypeName(typeName.c_str());
         if (!err) err = userDefined.SetClassName(TextAt(both ? BehindText(at + 2) : at + 2).c_str());
@@ -351,7 +354,7 @@ TDOMIdImpPtr OldTDReader::ReadOMId(const uint8_t* at, const uint8_t* end, uint16
     return err ? TDOMIdImpPtr() : id;
 }
 
-// IVI sessions have their class name inside a text.
+// The class name of a session. IVI sessions have it inside of another text.
 std::string OldTDReader::SessionClass(const uint8_t* id, const uint8_t* end) const {
     if (end - id < 4) return "";
     std::string name = TextAt(id + 2);
@@ -369,7 +372,7 @@ void OldTDReader::ReadAutomation(const uint8_t* id, TDAutoOMIdImp& automation) c
     for (; end - at >= 20; at += 20) {
         QXGuidType guid;
         std::memcpy(&guid, at + 4, sizeof guid);
-        automation.SetGuid(OldTDWord(at), guid);  // an unknown role is passed over
+        automation.SetGuid(OldTDWord(at), guid);  // an unknown role is ignored
     }
     if (end - at >= 4) automation.SetMajorVersion(static_cast<int32_t>(OldTDLong(at)));
     if (end - at >= 8) automation.SetMinorVersion(static_cast<int32_t>(OldTDLong(at + 4)));
@@ -383,7 +386,8 @@ MgErr OldTDReader::ReadObject(const uint8_t* id, const Body& body, TDQXObjOMIdIm
         if (const MgErr err = object.SetElementTD(Read(body.elts[0]).Canonical())) return err;
     if (!body.tail) return kErrNone;
     const uint32_t count = OldTDLong(body.tail);
-    if (count < 2 || body.tail[4] != 4) return count == 1 ? kErrNone : kErrBadFlattened;  // 1: a code without a name
+    // Count 1: a code without a name.
+    if (count < 2 || body.tail[4] != 4) return count == 1 ? kErrNone : kErrBadFlattened;
     uint32_t code = OldTDLong(body.tail + 5);
     if (m_version < 0x08006117) code = __builtin_bswap32(code);
     object.SetLibraryCode(code);
@@ -398,7 +402,7 @@ MgErr OldTDReader::ReadEvents(const uint8_t* id, const Body& body, TDEventRegOMI
     const uint16_t count = OldTDWord(id + 4);
     const uint8_t* event = id + 6;
     if (const MgErr err = events.Reserve(count)) return err;
-    for (uint32_t i = 0; i < count; i++) {  // the last one may lack its type
+    for (uint32_t i = 0; i < count; i++) {  // the last event may have no type
         const TDImpPtr type = i < body.elts.size() ? Read(body.elts[i]).Canonical() : GetVoidTDR();
         if (const MgErr err =
                 events.AppendEvent(static_cast<int16_t>(OldTDWord(event + 2)), OldTDLong(event + 4), type))
@@ -408,8 +412,8 @@ MgErr OldTDReader::ReadEvents(const uint8_t* id, const Body& body, TDEventRegOMI
     return kErrNone;
 }
 
-// u16 flags | u32 number of the context, for readers without one | packed class name; saved types had the same fields
-// once
+// u16 flags | u32 number of the context, for readers without one | packed class name. Old saved types have the same
+// fields only once.
 MgErr OldTDReader::ReadClassInst(const uint8_t* id, const uint8_t* end, TDOMIdImp& instance) const {
     constexpr uint32_t kVersionWithTheseFields = 0x08502034;
     static constexpr uint8_t kOldRoot[] =

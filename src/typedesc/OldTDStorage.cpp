@@ -1,6 +1,5 @@
-// Old type records where they are stored: in type strings and in streams.
-//
-// Type string: i32 16-bit words that follow | the record in standard order, each word swapped | zeros
+// Stores old type records in type strings and streams. A type string has: i32 number of following 16-bit words | the
+// record in standard order, with the bytes of each word swapped | zeros
 #include <cstring>
 #include <new>
 #include <utility>
@@ -23,7 +22,7 @@ void SwapWords(Bytes& record) {
     for (size_t i = 0; i + 1 < record.size(); i += 2) std::swap(record[i], record[i + 1]);
 }
 
-// What follows the count, which the handle must hold.
+// Finds the words behind the count. The handle must be large enough for them.
 MgErr WordsOf(UHandle handle, const uint8_t** words, size_t* size) {
     const int64_t whole = DSGetHandleSize(handle);
     int32_t count = 0;
@@ -58,11 +57,11 @@ MgErr TypeToHandle(const TDImpPtr& type, uint32_t version, uint32_t options, UHa
     return kErrNone;
 }
 
-// Which form a type string has, told by the length classes of its texts and by its Booleans.
+// The form of a type string. It is recognised by the length classes of its texts, and by its Booleans.
 enum Form { kUnknown, kForm4, kForm7, kNeither, kInvalid };
 
 Form ClassifyText(const uint8_t* words, uint16_t size) {
-    const size_t body = words[2] == kTCTag ? 6 : 4;  // of form 7
+    const size_t body = words[2] == kTCTag ? 6 : 4;  // the size of the body in form 7
     if (!(OldTDWord(words + 2) & kOldTDNamed)) return size == 4 ? kForm4 : size == 4 + body ? kForm7 : kInvalid;
     if (size <= 5 + body) return kForm4;
     const bool old = size == 4 + PaddedTextSize(words[4]) || size == 4 + PaddedTextSize(words[5]);
@@ -111,7 +110,7 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
     }
 }
 
-// A saved value in another version.
+// Converts a saved value to another version.
 MgErr ConvertFlat(const TDImpPtr& type, LStrHandle input, uint32_t from, uint32_t to, LStrHandle* output) {
     const size_t room = type.DataSize();
     AutoDSPtr<uint8_t> value(DSNewPClr(room + 1));
@@ -189,7 +188,7 @@ MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input,
                    : MgErr{kErrNone};
 }
 
-// In streams: the record in standard order.
+// Old records in streams are in standard order.
 
 TDImpPtr ReadOldTD(QXDataReader& reader) {
     const uint16_t size = reader.ReadUInt16();
@@ -210,7 +209,7 @@ TDImpPtr ReadOldTD(QXDataReader& reader) {
         TDImpPtr type;
         if (!StandardizeOldTD(record.data(), kOldTDToNative, version, size))
             type = ConvertOldTDToTDR(record.data(), reader.GetContext(), version, size);
-        if (!type) reader.SetStatus(kErrBadFlattened);  // nobody knows where its value ends
+        if (!type) reader.SetStatus(kErrBadFlattened);  // without the type the end of its value is unknown
         return type;
     } catch (const std::bad_alloc&) {
         reader.SetStatus(kErrNoMemory);
@@ -237,7 +236,7 @@ size_t WriteOldTD(QXDataWriter& writer, const TDImpPtr& type) {
     return writer.WriteBytes(record.data(), record.size());
 }
 
-// When the library loads: there may be streams before any service runs.
+// Installed when the library is loaded, since streams may be used before any service runs.
 [[maybe_unused]] static const bool gInstalled = [] {
     SetOldTDReadCallback(ReadOldTD);
     SetOldTDWriteCallback(WriteOldTD);

@@ -21,7 +21,7 @@ constexpr struct {
     {kTCUnitFloat32, kTCUnitComplexExt, "c*u"},
     {kTCBooleanU16, kTCBoolean, ""},
     {kTCString, kTCString, "s"},
-    {0x31, 0x31, "w"},  // a string of before
+    {0x31, 0x31, "w"},  // a string of old versions
     {kTCPath, kTCPict, "s"},
     {kTCCStr, kTCPStr, ""},
     {kTCTag, kTCTag, "g"},
@@ -30,7 +30,7 @@ constexpr struct {
     {kTCSubArray, kTCSubArray, "c*le"},
     {kTCArrayInterface, kTCArrayInterface, "c*le"},
     {kTCCluster, kTCCluster, "c*e"},
-    {0x52, 0x52, "c*e"},  // a cluster of before
+    {0x52, 0x52, "c*e"},  // a cluster of old versions
     {kTCVariant, kTCVariant, "v"},
     {kTCMeasureData, kTCMeasureData, "we"},
     {kTCComplexFixedPoint, kTCFixedPoint, "b"},
@@ -50,7 +50,7 @@ constexpr struct {
     {kTCPolyVI, kTCPolyVI, "l"},
 };
 
-constexpr struct Fields {  // the same by type code; null for a code that is none
+constexpr struct Fields {  // the fields by type code; null for an unknown code
     const char* of[256] = {};
     constexpr Fields() {
         for (const auto& body : kBodies)
@@ -157,7 +157,7 @@ void OldTDWalker::Record(const uint8_t* record, const uint8_t* limit) {
     m_end = record + Peek();
     m_depth++;
     const uint8_t* end = m_end;
-    // A code that is none leaves the record as it was.
+    // A record with an unknown code stays unchanged.
     const uint8_t code = record[IsStandard() ? 3 : 2];
     const char* field = kFields.of[code];
     if (!field) {
@@ -215,7 +215,7 @@ void OldTDWalker::Elt() {
     Skip(Peek());
 }
 
-// Kept: the conversion leaves it in its order.
+// kept: the conversion leaves the element in its order.
 void OldTDWalker::OptionalElt(bool kept) {
     if (kept && m_order != kNative)
         m_at = m_end;
@@ -278,8 +278,8 @@ void OldTDWalker::Refnum(uint16_t typeWord, bool alone) {
     }
 }
 
-// u8 bytes that follow | u8 0x10 when the class is fixed, else 1 | identifiers: u16 role, u16 0, GUID | versions, i32
-// each
+// u8 number of following bytes | u8 0x10 when the class is fixed, else 1 | identifiers: u16 role, u16 0, GUID |
+// versions, i32 each
 void OldTDWalker::Automation() {
     const size_t length = Left() ? *m_at : 0;
     if (!length || Left() < 1 + length) return Fail();
@@ -298,9 +298,9 @@ void OldTDWalker::Automation() {
     Pad();
 }
 
-// u16 class | u16 flags | the type of the object's data, with flag 1 | with flag 2 i32 count and texts without padding:
-// the code of the library that defines the class, and its qualified name. Older: u16 class | the type, or u16 0 without
-// one
+// u16 class | u16 flags | with flag 1 the type of the object's data | with flag 2 i32 count and texts without padding:
+// the code of the library that defines the class, and the qualified class name. Older versions: u16 class | the type,
+// or u16 0 without one
 void OldTDWalker::ObjectRefnum() {
     const uint8_t* classAt = m_at;
     const uint16_t classId = Word();
@@ -324,7 +324,7 @@ void OldTDWalker::ObjectRefnum() {
     }
 }
 
-// Some versions saved the flags in native order, and some records stand between the two layouts.
+// Reads the flags of an object refnum. Some versions saved them in native order, and some records mix the two layouts.
 uint16_t OldTDWalker::ObjectFlags(bool* has) {
     *has = m_version >= kOldTDObjectFlags;
     if (Left() < 2) {
@@ -349,7 +349,7 @@ uint16_t OldTDWalker::ObjectFlags(bool* has) {
     return flags;
 }
 
-// u16 bytes from here on | u16 events | events: u16 8, u16 source, u32 code, the type of the data
+// u16 number of bytes from here on | u16 events | for each event: u16 8, u16 source, u32 code, the type of its data
 void OldTDWalker::EventRegistration() {
     const uint8_t* start = m_at;
     const size_t size = Word();

@@ -17,16 +17,16 @@ enum OldTDFlags : uint16_t { kOldTDEphemeral = 0x0200, kOldTDNamed = 0x4000, kOl
 constexpr size_t kLargestOldTD = 65535;
 constexpr uint32_t kMostNestedOldTDs = 256;
 
-// The first versions whose records have...
-constexpr uint32_t kOldTDStringKinds = 0x04502005;      // the length class of texts
-constexpr uint32_t kOldTDPlainVariants = 0x06002055;    // no word behind a variant
-constexpr uint32_t kOldTDTagTypes = 0x06006012;         // the type of a tag
-constexpr uint32_t kOldTDIVINames = 0x06102025;         // the class name of an IVI session inside a text
-constexpr uint32_t kOldTDTwoClassNames = 0x08002035;    // always both names of a user-defined class
-constexpr uint32_t kOldTDObjectFlags = 0x08002127;      // what follows the class of an object refnum, in bits
-constexpr uint32_t kOldTDTagTexts = 0x08102000;         // the class name of a user-defined tag
+// The first versions whose records have:
+constexpr uint32_t kOldTDStringKinds = 0x04502005;    // the length class of texts
+constexpr uint32_t kOldTDPlainVariants = 0x06002055;  // no word behind variants
+constexpr uint32_t kOldTDTagTypes = 0x06006012;       // the type of tags
+constexpr uint32_t kOldTDIVINames = 0x06102025;       // the class name of an IVI session inside of a text
+constexpr uint32_t kOldTDTwoClassNames = 0x08002035;  // always both names of a user-defined class
+constexpr uint32_t kOldTDObjectFlags = 0x08002127;    // flags for the data behind an object refnum's class
+constexpr uint32_t kOldTDTagTexts = 0x08102000;       // the class name of user-defined tags
 
-// The word behind the kind of a .NET refnum, whose class has two texts: its assembly and its name.
+// The word behind the kind of a .NET refnum. Its class has two texts: the assembly and the name.
 constexpr uint16_t kOldTDDotNetClass = 0x0310, kOldTDDotNetTexts = 0x0300;
 
 inline uint16_t OldTDWord(const uint8_t* at) {
@@ -39,32 +39,32 @@ inline uint32_t OldTDLong(const uint8_t* at) {
     __builtin_memcpy(&value, at, sizeof value);
     return value;
 }
-// Whether the class of an automation refnum stands there in a layout that nothing reads any more.
+// True when automation refnums of this version have their class in a layout that is no longer read.
 constexpr bool HasLostAutomationClass(uint32_t version) {
     return version < 0x05106016 || (version >= 0x06002001 && version < 0x06002022);
 }
 constexpr size_t PaddedTextSize(size_t length) { return (length + 2) & ~size_t{1}; }
 
-// Steps over the fields of records in the order in which they stand, and never past the end of one.
+// Walks over the fields of records in their order, and never beyond the end of a record.
 class OldTDWalker {
 public:
     enum Order { kNative, kToNative, kToStandard };
-    // The last two change the order of each number as it is passed. Dry: they only look whether they could.
+    // kToNative and kToStandard convert each number on the way. dry: only checks whether that would be possible.
     explicit OldTDWalker(uint32_t version, Order order = kNative, bool dry = false)
         : m_version(version), m_order(order), m_converts(order != kNative && !dry) {}
 
-    // Through a record and all inside it. False when something does not fit, or the type code is none.
+    // Walks over a record and all records within it. False when its size is wrong, or a type code is unknown.
     bool Walk(const uint8_t* record, const uint8_t* limit);
-    // The same for the id of a refnum alone, which begins with the refnum kind. *size: its bytes.
+    // Walks over the id of a refnum, which begins with the refnum kind. *size: the number of its bytes.
     bool WalkOMId(const uint8_t* id, const uint8_t* limit, size_t* size);
 
     struct Body {
-        std::vector<const uint8_t*> elts;  // the records in it
-        // Behind them the times of a function, or the class names of an object refnum; null when there are none.
+        std::vector<const uint8_t*> elts;  // the records within it
+        // What follows these records: the times of a function, or the class names of an object refnum. Null: nothing.
         const uint8_t* tail = nullptr;
-        const uint8_t* end = nullptr;  // where the label stands
+        const uint8_t* end = nullptr;  // the place of the label
     };
-    // Of one record, without looking into the others. For a refnum id, the records in that.
+    // Lists a single record, without walking into those within it. ListOMId does the same for a refnum id.
     bool List(const uint8_t* record, const uint8_t* limit, Body* body);
     bool ListOMId(const uint8_t* id, const uint8_t* limit, Body* body);
 
@@ -75,7 +75,7 @@ private:
     uint16_t Peek() const;
     uint16_t Word();
     uint32_t Long();
-    void Put(const uint8_t* at, uint16_t value) const;  // in the order that the record gets
+    void Put(const uint8_t* at, uint16_t value) const;  // writes in the order of the converted record
     void Skip(size_t count);
     void Text();
     void PaddedText();
@@ -98,11 +98,11 @@ private:
     bool m_failed = false;
     uint32_t m_depth = 0;
     Body* m_list = nullptr;
-    const uint8_t* m_at = nullptr;  // in the innermost record
+    const uint8_t* m_at = nullptr;  // the position in the innermost record
     const uint8_t* m_end = nullptr;
-    const uint8_t* m_start = nullptr;  // even offsets count from here
+    const uint8_t* m_start = nullptr;  // fields are aligned to even distances from here
 };
 
-// The record inside the type definitions; of a record that has been walked.
+// The record behind the prefixes of type definitions. It must have been walked over before.
 const uint8_t* SkipTypedefPrefix(const uint8_t* record);
-void ReportOldTDCode(int32_t typeCode);  // that nothing can be made of it
+void ReportOldTDCode(int32_t typeCode);  // reports a type code that isn't supported

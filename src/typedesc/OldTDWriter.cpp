@@ -1,4 +1,4 @@
-// Writes types as old records, in the layout that a version reads.
+// Writes types as old records, in the layout of a given version.
 #include <cstring>
 #include <new>
 #include <string>
@@ -49,12 +49,12 @@ private:
         const double number = value.ToDouble();
         Append(&number, sizeof number);
     }
-    void Text(const void* bytes, size_t length) {  // the first 255 bytes, without padding
+    void Text(const void* bytes, size_t length) {  // writes up to 255 bytes, without padding
         length = length < 255 ? length : 255;
         m_bytes.push_back(static_cast<uint8_t>(length));
         Append(bytes, length);
     }
-    void Pad() {  // records begin at even places
+    void Pad() {  // records begin at even offsets
         if (m_bytes.size() & 1) m_bytes.push_back(0);
     }
     void PaddedText(const void* bytes, size_t length) {
@@ -63,7 +63,7 @@ private:
     }
     void PaddedText(ConstPStr text) { text ? PaddedText(text + 1, *text) : PaddedText("", 0); }
     void PaddedText(const char* text) { text ? PaddedText(text, std::strlen(text)) : PaddedText("", 0); }
-    size_t Begin() {  // of a size that EndAt stores
+    size_t Begin() {  // begins a record, whose size EndAt stores
         Word(0);
         return m_bytes.size() - 2;
     }
@@ -97,7 +97,7 @@ private:
 void OldTDWriter::Record(const TDImpPtr& type) {
     const bool wrapped = type.HasTypedef() && !(m_options & kOldTDNoTypedefs);
     const uint32_t levels = wrapped ? 2 : 1;
-    // Types share what they are made of, records repeat it: it ends as soon as it is too much.
+    // Types share their parts, but records repeat them. So writing ends as soon as the record is too large.
     if (m_failed || !type || m_bytes.size() > kLargestOldTD || m_depth + levels > kMostNestedOldTDs) {
         m_failed = true;
         return;
@@ -269,7 +269,7 @@ void OldTDWriter::Function(const TDImpPtr& type) {
     }
 }
 
-// Refnums: u16 kind, and what the kind adds.
+// Writes the id of a refnum: u16 kind, and the data of this kind.
 
 void OldTDWriter::OMId(const TDOMIdImpPtr& id) {
     if (!id) {
@@ -285,7 +285,7 @@ void OldTDWriter::OMId(const TDOMIdImpPtr& id) {
         return PaddedText(IOClassName(id));
     }
     if (id->IsIVIOMId() &&
-        m_version >= kOldTDIVINames) {  // the name in a text, at whose end there is room for sub-types
+        m_version >= kOldTDIVINames) {  // the name is inside of a text, with room for sub-types at the end
         const char* name = IOClassName(id) ? IOClassName(id) : "";
         const size_t length = std::strlen(name) < 253 ? std::strlen(name) : 253;
         m_bytes.push_back(static_cast<uint8_t>(length + 2));

@@ -125,7 +125,7 @@ public:
         VisitOMId(TDOMIdRead<TDOMIdImp>(id));
         const ConstPStr name = id->PackedName();
         Expect(name && name[0], kSanityCount);
-        // Names end in a zero byte, but for that of the root class.
+        // All names except that of the root class have a zero byte at the end.
         Expect(!name || !name[name[0]] || id->ClassName().Last() == "Qarnix Object", kSanityStructure);
     }
 
@@ -142,7 +142,8 @@ private:
             m_problems |= kSanityStructure;
     }
 
-    // All variable; all fixed; a fixed one, then any size; and all bounded, where the settings allow that.
+    // Allows dimensions that are all variable, all fixed, or a fixed one followed by a variable one. All bounded ones
+    // are allowed by a setting.
     static bool HasGoodDims(const std::vector<int32_t>& dims) {
         const auto all = [&dims](auto test) { return std::all_of(dims.begin(), dims.end(), test); };
         return all([](int32_t code) { return code == TDArrayBaseImp::kVariable; }) || all(TDArrayBaseImp::IsFixed) ||
@@ -150,7 +151,8 @@ private:
                (gTDSwitches.arrayDimCheckEnabled && all(TDArrayBaseImp::IsBounded));
     }
 
-    // VIs have the type of their connector pane; controls that plug-ins bring have one of three.
+    // Checks the type in a strict reference. For VIs it is the connector pane; controls from plug-ins have one of three
+    // types.
     static bool FitsClass(const TDImpPtr& strict, const TDQXObjOMIdImp& id) {
         constexpr uint16_t kPlugInControl = 70, kPlugInContainer = 71;
         const uint16_t code = strict.TypeCode();
@@ -160,7 +162,7 @@ private:
                strict.IsUserDefinedTagFlattenRefnum();
     }
 
-    // Outputs that follow inputs in their type.
+    // Checks the outputs whose type follows that of inputs.
     static bool HasGoodThralls(const TDImpPtr& function) {
         const uint32_t count = function.NumElts();
         for (uint32_t i = 0; i < count; i++) {

@@ -17,7 +17,7 @@ namespace {
 IQXArray*& Value(void* data) { return *static_cast<IQXArray**>(data); }
 IQXArray* Value(const void* data) { return *static_cast<IQXArray* const*>(data); }
 
-// The handle variable behind a value; *none when there is no value. False: its array lies elsewhere.
+// Finds the handle variable behind a value, or *none when there is no value. False when its array isn't in a handle.
 bool FindHandle(IQXArray* array, const char* who, UHandle* none, UHandle** handle) {
     *handle = none;
     if (!array || FindArrayHandle(array, handle) >= 0) return true;
@@ -25,7 +25,7 @@ bool FindHandle(IQXArray* array, const char* who, UHandle* none, UHandle** handl
     return false;
 }
 
-// By the arrays behind two values. Elements of no known type are bytes.
+// Compares the arrays behind two values. Elements of an unknown type are compared as bytes.
 int32_t CompareValues(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering,
                       int32_t flat, int32_t rawNumerics) {
     IQXArray *const first = Value(a), *const second = Value(b);
@@ -52,7 +52,7 @@ TDImpPtr TDArrayInterfaceImp::ArrayType() const {
     return MakeArrayTDFromArrayBase(TDImpPtr(const_cast<TDArrayInterfaceImp*>(this)));
 }
 
-// On an error the array is gone.
+// Makes a value that owns the array. After an error the array is released.
 MgErr TDArrayInterfaceImp::NewValue(UHandle array, void* data) const {
     const TDImpPtr self(const_cast<TDArrayInterfaceImp*>(this));
     IQXData* value = nullptr;
@@ -93,7 +93,7 @@ MgErr TDArrayInterfaceImp::ResetToDefaultData(void* data) const {
     return kErrNone;
 }
 
-// Saved values.
+// Saving values.
 
 size_t TDArrayInterfaceImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     UHandle none = nullptr, *array;
@@ -135,7 +135,7 @@ size_t TDArrayInterfaceImp::WriteData(QXDataWriter& writer, const void* data, si
     return written;
 }
 
-// Copies.
+// Copying values.
 
 MgErr TDArrayInterfaceImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
     if (Value(source) == Value(destination)) return kErrNone;
@@ -163,7 +163,7 @@ MgErr TDArrayInterfaceImp::CopyDataConvertCore(const TDImpPtr& destinationType, 
     return err;
 }
 
-// Makers.
+// Making types.
 
 TDImpPtr MakeArrayInterfaceTDUninterned(int32_t nDims, const TDImpPtr& element, const char* name) {
     return MakeArrayBaseTD<TDArrayInterfaceImp>(static_cast<uint32_t>(std::max(nDims, 0)), element, name);

@@ -1,4 +1,4 @@
-// The type of arrays that are reached through interfaces. A value is an IQXArray with a reference, or null. It is saved
+// The type of arrays that are reached through interfaces. A value is a reference to an IQXArray, or null. It is saved
 // like the array behind it.
 #pragma once
 #include "tdcore/TDArray.h"
@@ -10,7 +10,7 @@ public:
     TDImpPtr MakeNew() const override;
     uint32_t VerifyData(const void*) const override { return 0; }
     uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
-    // A value that is there already keeps its interface and loses its elements.
+    // An existing value keeps its interface, but loses its elements.
     MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator) const override;
     int64_t DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface* allocator) const override;
     uint32_t ShapeCode(uint32_t) const override { return 1; }
@@ -28,16 +28,16 @@ public:
     static bool IsKind(const TDImp& type) { return type.IsArrayInterface(); }
 
 private:
-    TDImpPtr ArrayType() const;  // of what lies behind the interface
+    TDImpPtr ArrayType() const;  // the type of the array behind the interface
     MgErr NewValue(UHandle array, void* data) const;
 };
 
 using TDRArrayInterface = TDRead<TDArrayInterfaceImp>;
 
-// Of any size; the first answers an interned type.
+// Make types for arrays of any size. That of the first one is interned.
 TDImpPtr MakeArrayInterfaceTD(int32_t nDims, const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeArrayInterfaceTDUninterned(int32_t nDims, const TDImpPtr& element, const char* name = nullptr);
-const TDImpPtr& GetArrayInterfaceTDR();  // of new values: one dimension, elements of no known type
+const TDImpPtr& GetArrayInterfaceTDR();  // the type of new values: one dimension, elements of an unknown type
 inline TDRArrayInterface ArrayInterfaceTDRef(const TDImpPtr& type) { return TDRArrayInterface(type.Canonical()); }
 
-void RegisterArrayInterfaceFactory();  // when the type manager starts
+void RegisterArrayInterfaceFactory();  // called when the type manager starts

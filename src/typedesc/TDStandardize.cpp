@@ -1,5 +1,5 @@
-// Old type records between native and standard order. What stored records hold in the other order stays so: the range
-// of fixed-point numbers, and the element types of data value references and FIFOs.
+// Converts old type records between native and standard order. Some parts of stored records have the opposite order,
+// and keep it: the range of fixed-point numbers, and the element types of data value references and FIFOs.
 #include <algorithm>
 
 #include "qxrt/TypeRecords.h"

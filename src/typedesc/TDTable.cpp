@@ -24,16 +24,16 @@ constexpr uint64_t kHeaderSize = 16, kMostBytes = 64 << 20;
 struct Entry {
     TDImpPtr type;
     int32_t offset = 0;
-    bool loaded = false;  // released after the type is there
+    bool loaded = false;  // written with release order, after the type
 };
 
 struct TDRTableLoader {
     State state = kNever;
-    int32_t count = 0;  // of offsets: one more than there are entries
+    int32_t count = 0;  // the number of offsets, one more than that of the entries
     std::unique_ptr<Entry[]> entries;
     std::unique_ptr<PersistTDData> persist;
-    std::unique_ptr<uint8_t[]> bytes;  // of the file, a few KB
-    ThMutex mutex = nullptr;           // of what is loaded
+    std::unique_ptr<uint8_t[]> bytes;  // the content of the file, a few KB
+    ThMutex mutex = nullptr;           // guards the loading of types
 
     void Close() {
         if (mutex) ThMutexDestroy(mutex);
@@ -67,7 +67,7 @@ std::unique_ptr<uint8_t[]> ReadTableFile(uint64_t* size) {
     return bytes;
 }
 
-// An update may have stopped half-way, so that the file is cut, or that of another version.
+// The file may be damaged, or from another version, if an update was interrupted.
 void TellOfFailure(MgErr err) {
     PathRef file;
     if (FResDir(&file)) return;

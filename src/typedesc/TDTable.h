@@ -9,7 +9,7 @@
 constexpr uint32_t kTDTableVersion = 0x22318004;
 
 MgErr InitTDRTableLoader();
-void UninitTDRTableLoader();  // when nobody looks types up any more
+void UninitTDRTableLoader();  // call it when types are no longer needed
 
-// The type, interned; null when there is none, which is reported. Valid until the table is closed.
+// The type at an index, interned. Null when there is none, which is reported. Valid until the table is closed.
 const TDImpPtr& LazyInitTDRTableEntry(int32_t index);

@@ -66,7 +66,7 @@ const std::map<std::string, Make>& PlainTypes() {
     return types;
 }
 
-uint16_t RefnumKindOf(const std::string& word) {  // of references to something that holds values of one type
+uint16_t RefnumKindOf(const std::string& word) {  // the kinds of refnums that contain the type of their values
     if (word == "datalog") return kRefnumDataLog;
     if (word == "queue") return kRefnumQueue;
     if (word == "notifier") return kRefnumNotifier;
@@ -77,7 +77,7 @@ uint16_t RefnumKindOf(const std::string& word) {  // of references to something 
 [[noreturn]] void Fail(const std::string& what) {
     ThrowMgErr(kErrBadArg, what.c_str());
 }
-// Where memory runs out types are null. That isn't the text's fault.
+// Throws bad_alloc for a null type: types are only null without memory, whatever the text says.
 template <class Type>
 Type Made(Type type) {
     if (!type) throw std::bad_alloc();
@@ -94,7 +94,7 @@ size_t TypeTextReader::Line() const {
     return static_cast<size_t>(std::count(m_text.begin(), m_text.begin() + static_cast<ptrdiff_t>(m_at), '\n')) + 1;
 }
 
-void TypeTextReader::SkipBlanks() {  // and comments
+void TypeTextReader::SkipBlanks() {  // also skips comments
     while (m_at < m_text.size()) {
         if (m_text[m_at] == '#')
             m_at = std::min(m_text.find('\n', m_at), m_text.size());
@@ -105,7 +105,7 @@ void TypeTextReader::SkipBlanks() {  // and comments
     }
 }
 
-char TypeTextReader::Peek() {  // 0 at the end
+char TypeTextReader::Peek() {  // 0 at the end of the text
     SkipBlanks();
     return m_at < m_text.size() ? m_text[m_at] : '\0';
 }
@@ -161,7 +161,7 @@ std::string TypeTextReader::ReadQuoted() {
 }
 
 template <class Read>
-void TypeTextReader::ReadItems(Read read) {  // { item, item }
+void TypeTextReader::ReadItems(Read read) {  // reads { item, item }
     Expect('{');
     if (Next('}')) return;
     do read();
@@ -214,7 +214,7 @@ TDImpPtr TypeTextReader::ReadUnnamed() {
     Fail("unknown type \"" + word + "\"");
 }
 
-TDImpPtr TypeTextReader::ReadEnum() {  // u16 { "a", "b" }
+TDImpPtr TypeTextReader::ReadEnum() {  // reads u16 { "a", "b" }
     const std::string number = ReadWord();
     const uint16_t code = number == "u8" ? kTCEnumUInt8 : number == "u16" ? kTCEnumUInt16 : kTCEnumUInt32;
     if (code == kTCEnumUInt32 && number != "u32") Fail("an enumeration is a u8, u16 or u32");
@@ -223,7 +223,7 @@ TDImpPtr TypeTextReader::ReadEnum() {  // u16 { "a", "b" }
     return MakeEnumTD(code, items);
 }
 
-TDImpPtr TypeTextReader::ReadPlivex() {  // "Task" tag 9
+TDImpPtr TypeTextReader::ReadPlivex() {  // reads "Task" tag 9
     const TDOMIdImpPtr id = MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "QUARV", ReadQuoted().c_str());
     if (!id || static_cast<TDIOBaseOMIdImp&>(*id).SetTagTD(ReadType().Canonical())) throw std::bad_alloc();
     return MakeCanonicalRefnumTD(id);

@@ -11,21 +11,21 @@
 
 #include "tdcore/TDImpPtr.h"
 
-// The type, interned; definitions may stand in front of it. For texts in the code: a wrong one ends the process, and
-// without memory it throws std::bad_alloc.
+// Makes the type that a text describes, interned. Definitions may stand before it. Only for texts in the code: an error
+// in the text ends the process. Throws std::bad_alloc without memory.
 TDImpPtr TypeFromText(const char* text);
 
-// Reads a list of types. Throws QXExcept for text that is none.
+// Reads a list of types from a text. Throws QXExcept for an invalid text.
 class TypeTextReader {
 public:
-    using FindEntry = std::function<TDImpPtr(int32_t index)>;  // for the word "entry"
+    using FindEntry = std::function<TDImpPtr(int32_t index)>;  // finds the type for "entry" and a number
     TypeTextReader(std::string_view text, FindEntry entry) : m_text(text), m_entry(std::move(entry)) {}
 
     bool AtEnd();
-    bool ReadDefinition();  // type NAME TYPE; false, and nothing read, for anything else
+    bool ReadDefinition();  // reads: type NAME TYPE. False for any other text, of which nothing is read
     int32_t ReadNumber();
     TDImpPtr ReadType();
-    size_t Line() const;  // where it is, from 1
+    size_t Line() const;  // the number of the current line, from 1
 
 private:
     void SkipBlanks();

@@ -28,12 +28,12 @@
 
 namespace {
 
-constexpr uint32_t kMostNested = 64;                                              // in texts
+constexpr uint32_t kMostNested = 64;                                              // the deepest nesting in texts
 constexpr uint32_t kFirstWithList = 0x08602039, kFirstWithObjTypes = 0x22308000;  // versions
 
 bool gCollectionHeld, gCollectionPending;
 
-// The element, once *left elements have been passed.
+// Finds the element after *left others. Answers its offset.
 int32_t FindElt(const TDImpPtr& cluster, uint32_t* left, uint32_t base, TDImpPtr* found,
                 const ITargetPlatformAlignment* layout) {
     for (uint32_t i = 0; i < cluster.NumElts(); i++) {
@@ -56,7 +56,7 @@ std::string Name(const TDImpPtr& type) {
     return name;
 }
 
-// What get appends, with its further lines behind the margin.
+// The text that `get` makes of the type. All lines but the first begin with the margin.
 std::string Lines(MgErr (*get)(const TDImpPtr&, LStrHandle*), const TDImpPtr& type, const std::string& margin) {
     AutoDSHandle<LStrHandle> text;
     if (const MgErr err = get(type, text.Var())) ThrowMgErr(err, "a type as text");
