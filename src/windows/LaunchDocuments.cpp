@@ -49,8 +49,7 @@ bool HandOver(Window engine, unsigned long property, const std::string& path) {
             const ServerGrab grab;
             const XProperty now(engine, property);
             if (isThere && (now.count != path.size() || memcmp(now.data, path.data(), path.size())))
-                // True unless the engine has ended without opening it.
-                return Exists(engine);
+                return Exists(engine);  // false: the engine has ended without opening it
             if (isThere && i == kTurns) XDeleteProperty(gDisplay, engine, property);  // this process opens it instead
             if (!isThere && !now.count && i < kTurns) {
                 XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,

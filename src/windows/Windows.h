@@ -137,9 +137,8 @@ WindHandle WFirstDocWindow();  // floaters don't count
 WindHandle WWindowInFront(WindHandle window, bool visibleOnly);
 WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
 bool WGetFrontModal(WindHandle* out);  // whether a modal window is visible; out may be null
-int32_t WSetCursorAll(
-    // Sets a cursor for all windows, in place of their own; 0: no longer. Answers the previous one.
-    int32_t cursor);
+// Sets a cursor for all windows, in place of their own; 0: no longer. Answers the previous one.
+int32_t WSetCursorAll(int32_t cursor);
 void WForgetCursor(int32_t cursor);  // call it before the cursor's disposal: its windows get the arrow
 constexpr uint32_t kDoubleClickTime = 500;  // ms
 
