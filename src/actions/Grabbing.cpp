@@ -64,7 +64,7 @@ public:
 private:
     struct Grabbed {
         KeptObject object;
-        Rect outline;  // in screen coordinates, as the next two
+        Rect outline;  // in screen coordinates
     };
 
     bool FollowMouse();

@@ -25,7 +25,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
-static constexpr uint32_t kRedrawAtEnd = 0x4000000;             // a flag of heaps
+static constexpr uint32_t kRedrawAtEnd = 0x4000000;  // a flag of heaps
 
 namespace {
 

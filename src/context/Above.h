@@ -8,9 +8,9 @@ class QXContext;
 class TargetExecBehavior;
 struct QXGuidType;
 
-void ReleaseDVRStores(uint64_t context);           // releases all data value references of a context that closes
-void ForgetApplication(uint64_t context);          // removes the references to a context that is gone
-void CloseServerOf(uint64_t context);              // closes the context's server to other machines
+void ReleaseDVRStores(uint64_t context);   // releases all data value references of a context that closes
+void ForgetApplication(uint64_t context);  // removes the references to a context that is gone
+void CloseServerOf(uint64_t context);      // closes the context's server to other machines
 // True while VIs are being loaded. The context is then closed after the loading, unless it is in use.
 bool ClosesAfterLoad(uint64_t context);
 void StartDebugServerIfEnabled(uint64_t context);  // starts the server for remote debuggers a little later

@@ -29,7 +29,7 @@ EventSource EventsOfControl(const BasicObject* control);
 bool RaiseValueChange(BasicObject* control);
 bool IsValueChangeRegistered(const BasicObject* control);  // also true for a control inside it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // an event without data
-bool RaiseSelectionChange(ObjectHeap* heap);              // the event has references to all selected objects
+bool RaiseSelectionChange(ObjectHeap* heap);  // the event has references to all selected objects
 // withRect: the event tells the visible part of the panel, unless the panel is split.
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);
 
@@ -91,7 +91,7 @@ MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
 // The menu items that all controls offer; see InternalPopUp.
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);
 
-// What controls have in themselves.
+// The styles and contents of controls.
 int32_t ObjStyleId(const BasicObject* object);  // the look out of a palette, see controls/ObjectStyles.cpp; 0: none
 int32_t PagesOfTabControl(const BasicObject* tabControl);
 int32_t ObjectsOnPage(const BasicObject* tabControl, int32_t page);

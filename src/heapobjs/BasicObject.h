@@ -140,7 +140,7 @@ public:
     virtual uint32_t MarkChanged(void*) { return 0; }
     // Null: fits the object to its parts; the part that has changed.
     virtual uint32_t Size(const Rect*, int32_t) { return 0; }
-    virtual BasicObject* Create() { return nullptr; }          // completes a new object; null when that fails
+    virtual BasicObject* Create() { return nullptr; }  // completes a new object; null when that fails
     virtual BasicObject* BindDDO(BasicObject*) { return nullptr; }
     virtual uint32_t TypeDefHook() { return 0; }
     virtual BasicObject* InitWithDefinition(Point, void*) { return nullptr; }
@@ -252,9 +252,7 @@ public:
     // The index of an object inside this one; -1: it isn't inside.
     virtual int32_t IndexOf(const BasicObject*) const { return -1; }
 
-    const HeapClass* Class() const {
-        return HeapClassById(ObjClassId(this));
-    }  // null for a deleted object
+    const HeapClass* Class() const { return HeapClassById(ObjClassId(this)); }  // null for a deleted object
     bool IsKindOf(int32_t classId) const { return ObjIsKindOf(this, classId); }
     bool IsHidden() const { return objFlags & kObjHidden; }
 

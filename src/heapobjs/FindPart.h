@@ -12,7 +12,7 @@ bool ShowHidePart(BasicObject* object, int32_t partID, bool show, int32_t partOr
 bool PartIsHidden(const BasicObject* object, int32_t partID);
 // Leaves *out unchanged when there is no such part.
 void GetPartRect(BasicObject* object, int32_t partID, Rect* out, int32_t selector);
-bool HasAttachedPart(const Grouper* owner, int32_t partID);                          // whether any part follows it
+bool HasAttachedPart(const Grouper* owner, int32_t partID);  // whether any part follows it
 // The parts of a plain grouper; deep: also those of groupers inside.
 int32_t CountParts(const BasicObject* object, bool deep);
 

@@ -22,8 +22,8 @@ struct VolatileHeapFields {
     DocWndRec window;
     ParentRec parent;
     DoitPath* focusPath;  // the path to the object with the focus; owned, null for none
-    bool framesShow;  // whether the selected objects have frames
-    bool editsCell;   // events about the edit of a cell are being delivered
+    bool framesShow;      // whether the selected objects have frames
+    bool editsCell;       // events about the edit of a cell are being delivered
 };
 
 class OHExtension final : public BasicObject {

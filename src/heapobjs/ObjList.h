@@ -44,5 +44,5 @@ int32_t ObjListSearch(const ObjList* list, const BasicObject* element);
 bool ObjListRemove(ObjList* list, BasicObject* element);
 // The index, or -1 when `old` isn't in the list.
 int32_t ObjListReplace(ObjList* list, BasicObject* old, BasicObject* replacement);
-bool ObjListBringToFront(ObjList* list, BasicObject* element);                      // false when it is in front already
+bool ObjListBringToFront(ObjList* list, BasicObject* element);  // false when it is in front already
 bool ObjListSendToBack(ObjList* list, BasicObject* element);

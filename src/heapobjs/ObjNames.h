@@ -7,7 +7,7 @@
 
 // The name of a control, or of a data controller's.
 std::string DDOName(const BasicObject* object, bool preferCaption = false);
-std::string GetLabelAndCaption(const BasicObject* object);                   // "Speed [num1]"; only the one that exists
+std::string GetLabelAndCaption(const BasicObject* object);  // "Speed [num1]"; only the one that exists
 // "Boolean", or a more specific name, such as "Tank".
 std::string GetObjTypeName(const BasicObject* object);
 

@@ -12,8 +12,8 @@ bool ObjIsShown(const BasicObject* object);
 bool ObjOnShownTabPages(const BasicObject* object);  // checks only the pages around it
 bool ObjOnEnabledTabPages(const BasicObject* object);
 
-BasicObject* FindOwningArray(const BasicObject* object);       // the array whose element is the object, or contains it
-BasicObject* FindOwningRefNum(const BasicObject* object);      // the refnum whose control is the object, or contains it
+BasicObject* FindOwningArray(const BasicObject* object);   // the array whose element is the object, or contains it
+BasicObject* FindOwningRefNum(const BasicObject* object);  // the refnum whose control is the object, or contains it
 // The set or map whose element is the object, or contains it.
 BasicObject* FindOwningCollection(const BasicObject* object);
 BasicObject* FindOwningCluster(const BasicObject* object);

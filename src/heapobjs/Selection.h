@@ -13,7 +13,7 @@ uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront)
 uint32_t SetHeapSelection(ObjectHeap* heap, BasicObject* object);
 // Moves an object that is selected already.
 uint32_t SelectObjInHeap(ObjectHeap* heap, BasicObject* object, bool toFront);
-uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);             // adds it at the end
+uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);  // adds it at the end
 // Selects the outermost group around the object.
 void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);
 // Selects an object as a click does: it replaces a selected owner. onlyIfRelated: false, and no change, unless the

@@ -26,8 +26,7 @@ std::vector<WindHandle> gKept;
 class WithoutNotices {
 public:
     // The caller must keep the window's record.
-    explicit WithoutNotices(WindHandle window)
-        : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {
+    explicit WithoutNotices(WindHandle window) : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {
         (*window)->handler = nullptr;
         gInnermost = this;
     }

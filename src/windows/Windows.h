@@ -139,7 +139,7 @@ WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
 bool WGetFrontModal(WindHandle* out);  // whether a modal window is visible; out may be null
 // Sets a cursor for all windows, in place of their own; 0: no longer. Answers the previous one.
 int32_t WSetCursorAll(int32_t cursor);
-void WForgetCursor(int32_t cursor);  // call it before the cursor's disposal: its windows get the arrow
+void WForgetCursor(int32_t cursor);         // call it before the cursor's disposal: its windows get the arrow
 constexpr uint32_t kDoubleClickTime = 500;  // ms
 
 // Defers a window's events. Earlier input is kept elsewhere; state 2 drops keys and clicks.
