@@ -19,7 +19,7 @@ uint32_t CountApplicationRefs(uint64_t context);   // counts the references that
 
 // Makes the behavior for programs that run on a real-time target. Its Init waits for the connection.
 std::unique_ptr<TargetExecBehavior> MakeRTHostExecBehavior(uint32_t port);
-// When connected, also tells the target's memory.
+// Describes a real-time target. When it is connected, the text also tells its memory.
 std::string DescribeRTTarget(uint64_t context, const std::string& name);
 
 // Reads a property of a project item that is a machine. Leaves *value unchanged when the property is missing.

@@ -116,7 +116,7 @@ MgErr DefaultExecBehavior::RunVIContinuously(VirtualInstrument& vi) {
 MgErr DefaultExecBehavior::AbortVI(VirtualInstrument& vi, bool waits) {
     DSHeader* const top = TopOfCallers(vi);
     if (!top || top->viKind != kPxCallerVI) return ResetChecked(top ? *top->vi : vi, waits);
-    // Read before the call from outside ends, since the VI may end with it.
+    // The name is needed after the call from outside has ended, and the VI may end with it.
     const std::string name = GetVIDisplayName(&vi);
     const bool endsLater = WaitsOnUIThread(*top->vi);
     EndProxyCall(top, kErrCallAborted);
@@ -191,7 +191,7 @@ void EndRunElsewhere(VirtualInstrument& vi) {
     if (IsValidVI(&vi)) vi.Execution().SetVIIdle();
 }
 
-// Only of contexts that don't use the default one.
+// The behaviors of contexts that don't use the default one.
 static std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>& Behaviors() {
     static auto& behaviors = *new std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>;
     return behaviors;

@@ -88,7 +88,7 @@ public:
 // Ends a run on another machine for this one, after the connection is lost. The VI may be deleted by that.
 void EndRunElsewhere(VirtualInstrument& vi);
 
-// The behavior of the VI's context, or else the one for this machine.
+// Finds the behavior of the VI's context, or else the one for this machine.
 TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi);
 // Sets the behavior of a context; null: the one for this machine. Running programs are ended, or will end a little
 // later: 55. After an error, the context has the behavior for this machine. 43: another behavior was set while this one

@@ -21,7 +21,7 @@ enum ContextFlags : uint32_t {
     kPrivateButAllowSaveChanges = 0x2,  // only together with kPrivateContext
     kApplyChanges_ReaderContext = 0x4,
     kApplyChanges_NoParticipation = 0x8,
-    // Can be debugged remotely, even if the application doesn't request that at its start.
+    // Its programs can be debugged remotely, even if the application doesn't request that at its start.
     kDebuggedWithoutRequest = 0x10,
     kAutoReleaseWhenIdle = 0x20,       // releases one reference when all of its programs have ended
     kAutoReleaseWhenEmpty = 0x40,      // releases it when the last program is unloaded

@@ -44,5 +44,5 @@ public:
 private:
     std::map<uint64_t, Provider> m_providers;
 };
-// Answers 0 without a context.
+// Finds the value of a symbol for a context. Answers 0 without a context.
 MgErr QXContextGetSymbolValue(uint64_t context, const std::string& name, std::string* value);

@@ -32,7 +32,7 @@ void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
     {
         const std::lock_guard hold(gMutex);
         if (Pending().empty()) return;
-        // At least 1, so that events have their turn first.
+        // The wait is at least 1, so that events have their turn first.
         wait = std::max<int64_t>(1, Pending().back().dueMs - MonotonicMs());
     }
     if (!gOccurrence) gOccurrence = AllocOccur();

@@ -25,7 +25,7 @@ MgErr GMAddSesnToTopVI(const void* value);  // keeps the session until the top-l
 
 MgErr GMCloseSesn(const void* value);
 MgErr GMCloseSesnProxy(const void* value, void* proxyArgument);
-// Closes it when nobody else uses it.
+// Closes the session when nobody else uses it.
 MgErr GMCleanupCloseSesn(const void* value, VirtualInstrument* vi, void* proxyArgument);
 
 }  // namespace gencode

@@ -30,7 +30,7 @@ constexpr uint32_t kSelectsByMouse = 0x1;     // a bit of ActionRecord::text.fla
 uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord& record, uint32_t reply);
 // Gives an event to a label that stands alone. LabelPartDoit uses it, too.
 uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply);
-// As LabelTextDoit, when the port is the label's already.
+// Works as LabelTextDoit. The port must be the label's already.
 uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);
 
 bool LabelIsEdited(const Label* label);

@@ -100,7 +100,7 @@ void DropDocument(WEvent* event) {
 bool HandOverDocuments(std::vector<std::string>* paths) {
     const bool wasOpen = gDisplay;
     if (WOpenDisplay()) return false;
-    // The engine may end meanwhile.
+    // Errors are ignored, since the engine may end meanwhile.
     const XErrorHandler handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     const bool taken = HandOverAll(paths);
     XSync(gDisplay, 0);

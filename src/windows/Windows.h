@@ -109,7 +109,7 @@ private:
 // afterwards.
 class HeldWindow {
 public:
-    // May be null, but no special value such as kCurrentWindow.
+    // The window may be null, but no special value such as kCurrentWindow.
     explicit HeldWindow(WindHandle window) : m_window(window) {
         if (m_window) (*m_window)->holds++;
     }
