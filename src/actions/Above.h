@@ -1,10 +1,10 @@
-// What operating a panel asks of dialogs, and of those who know texts in other languages. For the UI thread.
+// The questions of panel operation to dialogs, and to the translation of texts. For the UI thread.
 #pragma once
 #include "heapobjs/Actions.h"
 
-// Before the action that a click calls for. True: the dialog that the panel runs as took the click.
+// Offers a click to the dialog that the panel runs as, before the click's own action. True: the dialog has handled it.
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action);
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);
-// Texts of the VI, out of a file that translators write. The log, which may be null, gets an entry. 42: some could not
+// Imports the texts of a VI from a file of translators. log: gets an entry, and may be null. 42: some texts could not
 // be imported.
 MgErr ImportStringsIntoVI(VirtualInstrument* vi, Path strings, uint32_t tells, Path log);

@@ -32,7 +32,7 @@ Point StepsBesidePane(const Rect& seen, const Rect& objects, Point where) {
             StepBeside(seen.left, seen.right, objects.left, objects.right, where.h, step)};
 }
 
-// Who only passes the edge doesn't want to scroll.
+// Whether to scroll now. Begins after a moment, so that moving the mouse across the edge doesn't scroll.
 bool AutoScroll::IsDue(bool isAtEdge) {
     constexpr uint32_t kIntervalMs = 50, kFirstMs = 4 * kIntervalMs;
     const bool hasCome = isAtEdge && !m_isAtEdge;

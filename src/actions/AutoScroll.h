@@ -1,12 +1,12 @@
-// Panes scroll while something is dragged to their edges. For the UI thread.
+// Scrolls panes while an object or data are dragged to their edges. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 
 class AutoScroll {
 public:
-    // The mouse is there, in the window; called again and again while it stays. Under data a pane scrolls while the
-    // mouse is near its edges, so that all of its controls can be reached; under objects only when it leaves the pane,
-    // so that they can be placed anywhere in it.
+    // Call these repeatedly while dragging, with the mouse's place in the window. Dragged data scroll a pane when the
+    // mouse is near its edges, so that all controls can be reached. Dragged objects scroll it only when the mouse
+    // leaves the pane, so that they can be placed anywhere in it.
     void FollowData(ObjectHeap* panel, Point where) { Follow(panel, where, false); }
     void FollowObjects(ObjectHeap* panel, Point where) { Follow(panel, where, true); }
 
@@ -16,7 +16,7 @@ private:
     bool m_isAtEdge = false;
     uint32_t m_dueMs = 0;
 };
-// How far, for a place between the first and the last pixel that can be seen. 0: it isn't near an edge.
+// The step for a place between the first and the last visible pixel. 0: it isn't near an edge.
 int16_t StepNearEdge(int32_t first, int32_t last, int32_t place);
-// How far for a point beside what can be seen. What is seen may go beyond the objects by a little more than its size.
+// The steps for a point beside the visible area. That area may go beyond the objects by a little more than its size.
 Point StepsBesidePane(const Rect& seen, const Rect& objects, Point where);

@@ -1,15 +1,15 @@
-// The steps of a drag:
+// The steps of a drag, with their events and actions:
 //
-//     "Drag Starting?", "Drag Starting"    its source may change the data
-//     for each move of the mouse
-//       "Drag Enter", "Drag Over"          the control under the mouse, if its program has registered; otherwise
-//       kDragOverAction                    the objects there
-//       "Drag Source Update"               the source may choose the pointer
-//       "Drag Leave"                       when it was over another one
-//     "Drop", or kGrabAction               the button is up
-//     "Drag Ended", kDragEndedAction       the source
+// "Drag Starting?", "Drag Starting"    to the source, which may change the data
+// for each move of the mouse:
+// "Drag Enter", "Drag Over"          to the control under the mouse, if its program has registered; otherwise
+// kDragOverAction                    to the objects there
+// "Drag Source Update"               to the source, which may choose the pointer
+// "Drag Leave"                       to the previous control, if that was another one
+// "Drop", or kGrabAction               when the button is released
+// "Drag Ended", kDragEndedAction       to the source
 //
-// Programs answer when they like. Until then the mouse waits, and what is left of the drag is kept by the question.
+// Programs may answer late. Until then the mouse waits, and the pending question keeps the drag alive.
 #include "actions/DragManager.h"
 
 #include <optional>
@@ -53,7 +53,7 @@ bool IsDragGesture(Point press, Point now, uint32_t pressedAtMs) {
 }
 
 UnderMouse PanelAt(Point global) {
-    WindHandle dialog = nullptr;  // takes nothing for others
+    WindHandle dialog = nullptr;  // blocks all other windows
     const bool isBlocked = WGetFrontModal(&dialog);
     for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
         Rect content;
@@ -88,7 +88,7 @@ namespace {
 class Drag;
 std::weak_ptr<Drag> gDrag;
 
-// The innermost control that isn't a part of another one.
+// Finds the innermost control on the path that isn't a part of another control.
 EventSource EventTargetOnPath(DoitStep path) {
     EventSource target;
     for (; path && path->kind; path = path.Peek()) {
@@ -114,7 +114,7 @@ public:
     }
     BasicObject* Source() const { return m_source.Get(); }
     bool DragsOwnData(const BasicObject* source) const { return m_takesPart && m_source.Is(source); }
-    bool Begin();  // false: a program is asked first
+    bool Begin();  // false: a program must answer first
     void TellOfStart();
     void Run();
     void EndAfterDrop();
@@ -143,23 +143,23 @@ private:
     uint32_t Send(uint32_t action, DragRecord& drag);
 
     KeptObject m_source;
-    bool m_takesPart = false;  // it gets kDragEndedAction
-    WEvent m_last;             // of the mouse
+    bool m_takesPart = false;  // the source gets kDragEndedAction
+    WEvent m_last;             // the last event of the mouse
     UnderMouse m_place;
     AutoScroll m_scroll;
 
     Asked m_asked = Asked::kNobody;
     EventSource m_eventTarget;
-    KeptObject m_eventObject;  // the same; knows whether it is there
-    bool m_isEntered = false;  // its program has accepted to be asked
-    KeptObject m_target;       // among the objects
+    KeptObject m_eventObject;  // the control of m_eventTarget, for checking that it exists
+    bool m_isEntered = false;  // its program has accepted a question about this drag
+    KeptObject m_target;       // the object that has accepted the drag
     KeptPath m_targetPath;
     KeptHeap m_targetPanel;
-    DragResult m_result = DragResult::kNothing;  // what a drop here would do
-    std::optional<DragResult> m_end;             // what a drop has done
+    DragResult m_result = DragResult::kNothing;  // the result of a drop at the current place
+    std::optional<DragResult> m_end;             // the result of the drop, after it has happened
 };
 
-// The drag stays as long as somebody holds it.
+// Posts a call that keeps the drag alive.
 MgErr PostDrag(UserProc function, const std::shared_ptr<Drag>& drag) {
     auto held = std::make_unique<std::shared_ptr<Drag>>(drag);
     const MgErr err = PostUserProcEvent(function, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr,
@@ -172,7 +172,7 @@ void EndSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
     (*drag)->EndAfterDrop();
 }
 
-// When a program ends without an answer, the drag goes on without it.
+// A question to a program. If the program ends without an answer, the drag continues without it.
 class Drag::Question final : public FilterEventData {
 public:
     Question(std::shared_ptr<Drag> drag, Asked asked) : m_drag(std::move(drag)), m_asked(asked) {}
@@ -228,7 +228,7 @@ private:
     const std::shared_ptr<Drag> m_drag;
 };
 
-// With the keys of the last event, unless the source allows only one of them.
+// The result of a drop: copied or moved. That depends on the keys in the last event, unless the source allows only one.
 DragResult Drag::ResultFor(bool accepted) const {
     constexpr uint32_t kCopyModifier = 0x1;
     if (!accepted) return DragResult::kNothing;
@@ -269,7 +269,7 @@ void Drag::TellOfStart() {
                                     uint32_t(data.operations));
 }
 
-// Asks the program of the control under the mouse. False: it doesn't want to know.
+// Asks the program of the control under the mouse. False when it hasn't registered for that.
 bool Drag::RaiseAtTarget(uint32_t type, Asked asked) {
     BasicObject* const target = m_eventObject.Get();
     if (!target || !FPHeapHasEventHandling(target->heap) || !IsEventRegistered(m_eventTarget, type)) return false;
@@ -285,7 +285,7 @@ bool Drag::RaiseAtTarget(uint32_t type, Asked asked) {
     return isAsked;
 }
 
-// To the objects that have accepted the drag.
+// Sends an action to the object that has accepted the drag.
 uint32_t Drag::Send(uint32_t action, DragRecord& drag) {
     return SendToDropTarget(m_targetPanel.Get(), m_targetPath, action, drag, m_last, m_place.where);
 }
@@ -347,7 +347,7 @@ void Drag::Over(const UnderMouse& place) {
     const KeptObject control(target.uid && IsValidObjHeap(target.heap) ? HeapUIDToObj(target.heap, target.uid)
                                                                        : nullptr);
     const KeptObject accepting(action == kDragOverAction ? drag.target : nullptr);
-    if (data.staysInSource && !control.Is(Source())) {  // others hear nothing of it
+    if (data.staysInSource && !control.Is(Source())) {  // only the source may take such data
         Leave();
         return TargetAnswered(false);
     }
@@ -381,7 +381,7 @@ void Drag::TellSource() {
     SourceAnswered(0);
 }
 void Drag::SourceAnswered(uint32_t wanted) {
-    constexpr int32_t kCursors[] = {79, 80, 81};  // by DragResult
+    constexpr int32_t kCursors[] = {79, 80, 81};  // indexed by DragResult
     constexpr uint32_t kFirstOfPrograms = 86;
     const auto cursor = int32_t(wanted);
     const bool isThere = wanted < kFirstOfPrograms ? wanted && PanelCursorImage(cursor) : IIsValidCursorId(cursor) != 0;
@@ -391,7 +391,7 @@ void Drag::SourceAnswered(uint32_t wanted) {
     if (window) SetObjCursor(isThere ? cursor : kCursors[int32_t(m_result)], window);
 }
 
-// Text and list boxes take the data, and say in their answer when they couldn't.
+// Drops the data on an object. Its reply tells whether it could take them.
 DragResult Drag::DropOnObjects() {
     BasicObject* const target = m_target.Get();
     if (!target) return DragResult::kNothing;
@@ -421,7 +421,7 @@ void Drag::End(DragResult result) {
     record.heap = panel;
     const PanelStateScope about(gDragRecord, &drag);
     const ObjWatcher root(HeapExtension(panel)->root);
-    // What goes from here and what has come there are taken back together.
+    // Removing the data here and adding them there are undone together.
     const VirtualInstrument* const vi = HeapGetVI(panel);
     const bool goesOn = vi && CurTransactionKind(vi);
     const uint32_t reply = goesOn ? HeapDoit(panel, context.First(), kDragEndedAction, record)
@@ -429,7 +429,7 @@ void Drag::End(DragResult result) {
     if (root) DlgDispatchEvent(panel, context.First(), reply, &record, kDragEndedAction);
 }
 
-// The program that was asked has answered, or has ended.
+// Ends the drag after the program that got the drop has answered, or has ended.
 void Drag::EndAfterDrop() {
     if (m_asked == Asked::kDropTarget) End(m_end.value_or(DragResult::kNothing));
 }
@@ -443,12 +443,12 @@ void Drag::Step() {
     TargetAnswered(false);
 }
 
-// While a program is asked, the mouse waits; only its last place counts, and its release. A program that takes longer
-// than this after the release gets nothing. One that has got the drop may take its time, and ask the user: the mouse is
-// free again.
+// Follows the mouse until the drop. While a program is being asked, only the mouse's last place counts, and its
+// release. A program that answers later than kLongestMs after the release gets nothing. After a drop, the program may
+// take its time, and ask the user: the mouse is free then.
 void Drag::Run() {
     constexpr uint32_t kIntervalMs = 50, kLongestMs = 5000;
-    const auto self = shared_from_this();  // the program that was asked may end
+    const auto self = shared_from_this();  // a program's question may release the drag
     const KeptHeap panel(m_source.Heap() ? HeapGetTop(m_source.Heap()) : nullptr);
     const WindHandle window = panel.Get() ? HeapGetWindow(panel.Get()) : nullptr;
     if (!window || WTrackingWindow()) return;
@@ -457,7 +457,7 @@ void Drag::Run() {
     };
     WStartTracking(window, false);
     constexpr WEvent kAnyPress = {};
-    // What the user dragged while a program had the panel arrives now, with its release.
+    // The mouse may have been released while a program had the panel: its moves arrive only now.
     const bool isHeld = WIsHeldDown(kAnyPress) || (m_takesPart && IsReleaseHeld(panel.Get()));
     bool hasMoved = true, isReleased = false, isCancelled = !isHeld;
     uint32_t releasedAt = 0;
@@ -471,7 +471,8 @@ void Drag::Run() {
             if (m_asked == Asked::kNobody && isReleased) continue;
         }
         WEvent event;
-        if (isReleased)  // a program that is still asked has locked the panel: nothing would come from there
+        // The program that is being asked has locked the panel, so its queue has no events for the drag.
+        if (isReleased)
             WGetTrackEvent(&event, kIntervalMs);
         else
             FetchTrackingEvent(panel.Get(), &event, kIntervalMs);

@@ -1,19 +1,19 @@
-// One drag at a time: data leave a control, follow the mouse, and another control takes them, or its program does.
-// Programs hear of each step. For the UI thread.
+// Drag and drop, one drag at a time: data leave a control and follow the mouse, until another control or its program
+// takes them. Programs get events for each step. For the UI thread.
 #pragma once
 #include "heapobjs/DragRecord.h"
 #include "panel/DragData.h"
 #include "qxrt/Windows.h"
 
-bool DragRuns();                   // until the last program that was asked has answered
-const DragData* GetRunningDrag();  // what is dragged; null for nothing
-// Whether the user drags what the object has given. A program may drag something else from it.
+bool DragRuns();                   // true until the last program has answered
+const DragData* GetRunningDrag();  // the dragged data, or null
+// Whether the user drags the object's own data. A program may start a drag of other data from the object.
 bool DragsOwnData(const BasicObject* source);
 
-// By a program; the array is as TypeOfDragData says. The drag begins afterwards.
+// Starts a drag for a program, a little later. data: an array of the type TypeOfDragData.
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations);
-// By the user, who holds the mouse on the object: it gives its data in MakeDragData, and gets kDragEndedAction in the
-// end. The event is the last of the mouse.
+// Starts a drag for the user, who holds the mouse button on the object. The object gives its data in MakeDragData, and
+// gets kDragEndedAction at the end. The event is the last one of the mouse.
 void DragFromObject(BasicObject* source, const WEvent& event);
 
 // Whether a press has become a drag.

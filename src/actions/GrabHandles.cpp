@@ -26,7 +26,7 @@ static Rect SquareAt(int32_t top, int32_t left, int32_t size) {
     return {Pinned(top), Pinned(left), Pinned(top + size), Pinned(left + size)};
 }
 int32_t HandleGeometry(ShapeHandles* out, const Rect& bounds, ShapeKind kind, int32_t size) {
-    constexpr double kOnOval = 0.8535533905933;  // of the diameter: where its diagonal meets it
+    constexpr double kOnOval = 0.8535533905933;  // the part of the diameter at which the diagonal meets the oval
     if (size == kUsualHandleSize) size = 6;
     *out = {};
     switch (kind) {

@@ -16,10 +16,10 @@
 
 namespace {
 
-struct Spot {              // where an object lies
-    uint32_t pane = 0;     // 0: in something else
-    int32_t depth = 0;     // how many lie in front of it
-    int32_t v = 0, h = 0;  // of its corner, in its own coordinates
+struct Spot {              // the place of an object
+    uint32_t pane = 0;     // the pane's UID; 0: the object lies inside another one
+    int32_t depth = 0;     // the number of objects in front of it
+    int32_t v = 0, h = 0;  // its corner, in its own coordinates
     bool operator==(const Spot&) const = default;
 };
 
@@ -37,10 +37,10 @@ Rect GetObjOutline(BasicObject* object) {
     return outline;
 }
 
-static BasicObject* OnPane(BasicObject* object) {  // what the pane has for it
+static BasicObject* OnPane(BasicObject* object) {  // the object itself, or its controller, which is in the pane's list
     return ObjIsKindOf(object->owner, kFPDCOClass) ? object->owner : object;
 }
-static Pane* PaneOf(BasicObject* object) {  // null for what doesn't lie on the panel itself
+static Pane* PaneOf(BasicObject* object) {  // null when the object doesn't lie directly on the panel
     BasicObject* const owner = OnPane(object)->owner;
     return owner && IsPanelPane(owner) ? static_cast<Pane*>(owner) : nullptr;
 }

@@ -37,7 +37,7 @@ bool GrabHasMoved(uint32_t startMs, bool waits, Point by) {
     return !waits || MilliSecs() - startMs > kLongMs || by.h * by.h + by.v * by.v > kFar * kFar;
 }
 
-static Rect SeenOf(ObjectHeap* panel) {  // what shows of it, on the screen
+static Rect SeenOf(ObjectHeap* panel) {  // the visible area, in screen coordinates
     const WindHandle window = HeapGetWindow(panel);
     Rect seen = {};
     Point origin = {};
@@ -59,12 +59,12 @@ public:
     static Grab* Current() { return s_current; }
     void Run();
     uint32_t TakeInto(Pane* pane);
-    KeptObject tree;  // that takes them
+    KeptObject tree;  // the tree that takes the objects
 
 private:
     struct Grabbed {
         KeptObject object;
-        Rect outline;  // on the screen, as the next two
+        Rect outline;  // in screen coordinates
     };
 
     bool FollowMouse();
@@ -84,19 +84,19 @@ private:
     const uint32_t m_options, m_limits;
     const bool m_waits;
     const uint32_t m_startMs = MilliSecs();
-    const Point m_press;  // on the screen
+    const Point m_press;  // in screen coordinates
     std::vector<Grabbed> m_objects;
 
-    WEvent m_last;  // of the mouse
+    WEvent m_last;  // the last event of the mouse
     Point m_by = {};
     enum { kAnyAxis, kUpright, kLevel } m_axis = kAnyAxis;
     bool m_copies = false;
-    KeptHeap m_target;   // the panel under the mouse, if it takes them
-    Point m_where = {};  // in its window
+    KeptHeap m_target;   // the panel under the mouse, if it accepts the objects
+    Point m_where = {};  // the mouse's place in the window of m_target
     KeptPath m_treePath;
     AutoScroll m_scroll;
     KeptHeap m_drawnOn;
-    std::vector<Rect> m_drawn;  // in that window
+    std::vector<Rect> m_drawn;  // in the window of m_drawnOn
 };
 
 Grab::Grab(ObjectHeap* panel, const ActionRecord& record, bool waits)
@@ -129,7 +129,8 @@ Point Grab::WayTo(Point mouse) {
     return by;
 }
 
-// A program that runs has the controls that it was compiled with. A dialog says itself what it takes.
+// Whether a panel accepts the objects. That of a running program doesn't, since the program needs the controls with
+// which it was compiled. A dialog is asked.
 bool Grab::MayGoTo(ObjectHeap* panel) const {
     if (PanelFocusOnClick(panel)) {
         WEvent question = {};
@@ -142,7 +143,8 @@ bool Grab::MayGoTo(ObjectHeap* panel) const {
     return (IsStandardLikeVI(uint16_t(kind)) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI) &&
            vi->GetExecState() <= kVIIsIdle;
 }
-// A little beside its panel the mouse is still on it, which scrolls. Around one in a subpanel lies another.
+// Finds the panel under the mouse. Near the edge of the objects' own panel, the mouse still counts as being on it, so
+// that it scrolls. Beside a subpanel, it can also be on the panel around.
 UnderMouse Grab::PlaceOfMouse() const {
     constexpr int16_t kNear = 30;
     ObjectHeap* const own = m_panel.Get();
@@ -188,7 +190,7 @@ void Grab::TellTree(const KeptObject& its, uint32_t action, bool leaves) {
     DragRecord drag = {nullptr, m_objects[0].object.Get(), its.Get(), true, leaves};
     if (drag.target) SendToDropTarget(HeapGetTop(drag.target->heap), m_treePath, action, drag, m_last, m_where);
 }
-// Nothing else in a dialog takes them.
+// Offers the objects to a tree in the dialog under the mouse, since nothing else there takes them.
 void Grab::OfferToTree() {
     const KeptObject before = std::exchange(tree, KeptObject());
     ObjectHeap* const panel = m_target.Get();
@@ -224,7 +226,7 @@ void Grab::Step() {
     DrawOutlines();
 }
 
-// Whether the button is up now, and the objects have moved.
+// Follows the mouse. True when the button was released after the objects have moved.
 bool Grab::FollowMouse() {
     class Tracking {
     public:
@@ -295,7 +297,7 @@ void Grab::Drop() {
     else if (!(reply & kReplyFailed))
         WBringToFront(HeapGetWindow(panel));
 }
-// The pieces of a pipe move together, and the others follow them.
+// The pieces of a pipe are moved together, with the first one.
 static bool MovesWithPipe(const BasicObject* object) {
     constexpr int32_t kPipe = 317;
     return object->owner && ObjClassId(object->owner) == kPipe;
@@ -382,7 +384,7 @@ uint32_t GrabObjects(ObjectHeap* clicked, const ActionRecord& record) {
         if (!kept.Get()) return reply;
     }
     DrawHeapSelectionFrames(panel);
-    // The next keys are for the panel in a subpanel, not for the one around it.
+    // In a subpanel, the next keys go to its panel, not to the one around it.
     if (panel != clicked && HeapGetHost(panel)) SetKeyFocus(panel, HeapExtension(panel)->root, 0, nullptr);
     TakeHeldInput();
     return reply;

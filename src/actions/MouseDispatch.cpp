@@ -21,7 +21,7 @@
 static bool SuppressesPopUps() {
     return GetSetting("suppressPopups");
 }
-// How objects see an event. Those that press nothing have odd kinds.
+// The kind of an event, as objects see it. Events without a pressed button have odd kinds.
 static int32_t ToolKindOf(WEvent* event) {
     switch (event->what) {
         case weMouseDown:
@@ -55,7 +55,7 @@ static void PrepareMouseTool(ObjectHeap* heap, WEvent* event, ActionRecord& reco
     (event->input.wheelAxis == kHorizontalAxis ? record.scroll.horizontal : record.scroll.vertical) = steps;
 }
 
-// A shortcut menu is for what is selected. A click elsewhere selects nothing.
+// Selects the object for which a shortcut menu opens. A click elsewhere deselects everything.
 static void SelectForMenu(ObjectHeap* heap, uint32_t action, const ActionRecord& record) {
     const bool opensMenu = action == kPopUpAction || action == kLegendMenuAction || action == kCursorLegendMenuAction ||
                            action == kAnnotationMenuAction;
@@ -87,7 +87,7 @@ static void DoAndTell(const Click& click, uint32_t toldAction = kButtonAction) {
     const uint32_t reply = HeapDoitEx(click.heap, click.path, click.action, click.record);
     if (root) DlgDispatchEvent(click.heap, click.path, reply, &click.record, toldAction);
 }
-// Takes over what was typed, which may run a program.
+// Accepts the text that the user was typing, before carrying out the action. That may run a program.
 static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction) {
     const ObjWatcher root(HeapExtension(click.heap)->root);
     FinishKeyFocusEdit(click.heap);
@@ -159,7 +159,7 @@ static void DoClick(const Click& click) {
 uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     const OHExtension* extension = HeapExtension(heap);
     if (!extension || !extension->root) return kNoAction;
-    const ObjWatcher root(extension->root);  // programs hear of the event, and may close the panel
+    const ObjWatcher root(extension->root);  // programs get the event, and may close the panel
     if (event->what != weMouseDownRepost && RaisePanelMouseEvents(heap, *event)) return kSwallowedAction;
     if (!root) return kNoAction;
     WEvent seen = *event;
@@ -191,7 +191,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
         if (!rests) gPanelState.lastEvent = seen;
         if (root && gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
     }
-    if (!root) return action;  // a menu ends what was being typed
+    if (!root) return action;  // a menu ends the current edit, which may close the panel
     if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
     const PressScope press(heap, *event);

@@ -1,7 +1,7 @@
-// What the mouse does on a panel. For the UI thread.
+// Handles the mouse on panels. For the UI thread.
 #pragma once
 #include "heapobjs/Actions.h"
 
-// Asks the panel's objects which action an event of the mouse calls for, and has it done. *event is as before in the
-// end. The action. eventsOnly: the program is told, and nothing else happens.
+// Asks the panel's objects for the action that an event of the mouse means, carries it out, and answers it. *event is
+// unchanged in the end. eventsOnly: only raises events for the program.
 uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly);

@@ -1,12 +1,12 @@
-// A transaction of a VI, from the outside in:
+// The transaction of a VI, from the outside in:
 //
-//     vi3InTransaction           other requests to the VI are refused,
-//       BeginTransaction           or are part of this one while vi7SuppressTransactions is set
-//         vi7ObjOperation        when undo records nothing
-//           Doit
-//       AbortTransaction         when the action fails
+// vi3InTransaction           other requests to the VI are refused,
+// BeginTransaction           or become a part of this one while vi7SuppressTransactions is set
+// vi7ObjOperation        set when undo records nothing
+// Doit
+// AbortTransaction         when the action fails
 //
-// An action can do anything, also close the panel or remove the VI from memory.
+// An action can have any effect, even close the panel or unload the VI.
 #include "actions/Requests.h"
 
 #include <string>
@@ -25,11 +25,12 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 
-static constexpr uint32_t kRedrawAtEnd = 0x4000000;             // of heaps
+static constexpr uint32_t kRedrawAtEnd = 0x4000000;  // a flag of heaps
 
 namespace {
 
-// Knows the VI as long as it lives. One with a panel goes after that; of others the set of VIs knows.
+// A VI, with the knowledge whether it still exists. A VI with a panel outlives its panel, so the panel is watched;
+// others are looked up in the set of VIs.
 class RequestedVI {
 public:
     RequestedVI(VirtualInstrument* vi, ObjectHeap* heap)
@@ -115,7 +116,7 @@ static uint32_t DoAction(const PanelRequest& request, VirtualInstrument* vi) {
     return reply;
 }
 
-// The rest of an outermost request: the panel lives.
+// Ends an outermost request whose panel still exists.
 static void EndRequest(const PanelRequest& request, const RequestedVI& vi, int32_t undoAction, uint32_t reply,
                        InTransaction& transaction, uint32_t* changed) {
     if (reply & kReplyFailed) {
@@ -158,7 +159,7 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
         request.path = context.First();
         return DoTransaction(request, changed);
     }
-    if (!request.vi) return DoAction(request, nullptr);  // a panel of no VI: there is nothing to undo it in
+    if (!request.vi) return DoAction(request, nullptr);  // a panel without a VI has no undo
 
     const RequestedVI vi(request.vi, request.heap ? request.heap : request.vi->GetFPHeap());
     const GoDoitBreadCrumb crumb(vi, request);

@@ -1,5 +1,5 @@
-// A click into a text, and the mouse while it selects there. The text shows what is selected at once; its control gets
-// each event too, the first of which gives it the keys.
+// Clicks into texts, and selecting text with the mouse. The text shows its selection at once. Its control also gets
+// each event; the first one gives it the focus.
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "actions/Above.h"
@@ -23,11 +23,12 @@
 #include "windows/Selections.h"
 #include "windows/TrackingLoop.h"
 
-// The label that has the text, while there is one.
+// Finds the label with this text, or null.
 static Label* LabelWithText(BasicObject* object, const TextRecord* text) {
     if (object->IsKindOf(kLabelClass))
         return static_cast<Label*>(object)->textRec == text ? static_cast<Label*>(object) : nullptr;
-    BasicObject* const edited = HeapExtension(object->heap)->editObject;  // in a table's cell it is no part
+    // The label in a table's cell isn't a part of the table.
+    BasicObject* const edited = HeapExtension(object->heap)->editObject;
     Label* found = ObjIsKindOf(edited, kLabelClass) && static_cast<Label*>(edited)->textRec == text && text
                        ? static_cast<Label*>(edited)
                        : nullptr;
@@ -46,7 +47,7 @@ static void GiveSelectionToOthers(const ActionRecord& record) {
     WSetPrimarySelection(reinterpret_cast<const char*>((*label->GetText())->str) + start, end - start);
 }
 
-// The middle button puts what is selected anywhere on the screen where it was pressed.
+// Inserts the text that is selected in any program, after a press of the middle button.
 static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& pressed) {
     constexpr Rect kAnyPlace = {16, 16, 32, 32};
     const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t))));
@@ -66,8 +67,9 @@ static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& 
     TDispose(own);
 }
 
-// A text's scroll bar follows the mouse by itself, and fetches nothing that waits for its panel. When the press had to
-// wait, the button may be up again. The mouse is tracked in the window with the keys, where the user may have gone.
+// A text's scroll bar tracks the mouse by itself, and doesn't see events that wait for its panel. If the press had to
+// wait, the button may have been released since, so this posts the release. It goes to the window with the focus, where
+// the mouse is being tracked.
 static void TellBarOfRelease(TextRecord* text, Point where, const WEvent& press) {
     const int32_t part = TFindPart(text, where);
     const bool isOfUser = press.reserved;
@@ -81,7 +83,7 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (!record.text.heap || !record.text.object || record.event.what != weMouseDown) return;
     const ObjWatcher root(HeapExtension(heap)->root), clicked(record.text.object);
     const WindHandle window = HeapGetWindow(heap);
-    // Programs and handlers may close the panel meanwhile, whose objects can stay loaded.
+    // Programs and handlers may close the panel meanwhile. Its objects can stay loaded then.
     const auto isThere = [&] { return root && clicked && HeapGetWindow(heap) == window; };
     uint32_t reply = 0;
     const auto tell = [&] {
@@ -113,7 +115,7 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     TGetSelection(record.text.record, &record.text.start, &record.text.end);
     record.text.flags = pressed == kTextDragFollows ? kSelectsByMouse : 0;
     tell();
-    std::vector<WEvent> typed;  // before the button was up; it replaces what is selected then
+    std::vector<WEvent> typed;  // keys from before the release; the text replaces the selection afterwards
     if (isThere() && reply & kReplyTrackOn && pressed == kTextDragFollows) {
         WStartTracking(window, false);
         while (isThere() && reply & kReplyTrackOn && record.text.flags & kSelectsByMouse) {

@@ -39,8 +39,8 @@ static void UpdateWindowOf(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);
 }
 
-// A click that comes while its panel is being changed waits until that is over: who changes it may have opened a
-// dialog, and handles events meanwhile. What the user does on the panel after it waits, too.
+// Clicks that come while their panel is being changed, and are handled afterwards. The code that changes the panel may
+// have opened a dialog, which handles events meanwhile. Later input for the panel waits, too.
 
 namespace {
 
@@ -59,11 +59,13 @@ struct WaitingClick {
     const WEvent event;
     const uint64_t lock;
 };
-std::list<WaitingClick>& gWaitingClicks = *new std::list<WaitingClick>;  // panels may go after static objects
+// Never destroyed: panels may be closed after static objects.
+std::list<WaitingClick>& gWaitingClicks = *new std::list<WaitingClick>;
 
 }  // namespace
 
-// A second one waits for the end of the first, which would take it for its own.
+// Whether a click must still wait. A second click waits until the first one is handled, since that would track it as
+// its own.
 static bool HasToWait(uint64_t click, uint64_t, uint64_t, uint64_t) {
     ObjectHeap* const heap = HeapWatcherGetHeap(&reinterpret_cast<WaitingClick*>(click)->panel);
     const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
@@ -106,7 +108,7 @@ bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
 
 namespace {
 
-class MouseTracking {  // ends also when an action throws: else no control would follow the mouse any more
+class MouseTracking {  // ends the tracking even if an action throws, since no control could track the mouse otherwise
 public:
     MouseTracking(ObjectHeap* heap, WindHandle window, DoitStep path, ActionRecord& record)
         : m_heap(heap), m_path(path), m_record(record), m_outer(std::exchange(s_current, this)) {
@@ -145,7 +147,7 @@ private:
     const DoitStep m_path;
     ActionRecord& m_record;
     MouseTracking* const m_outer;
-    bool m_isWaiting = false, m_isOver = false;  // the control isn't at work while it waits for the user
+    bool m_isWaiting = false, m_isOver = false;  // while it waits for the user, the control isn't working
 };
 
 }  // namespace
@@ -154,7 +156,7 @@ void EndTrackingIn(const BasicObject* object) {
     if (MouseTracking::Current()) MouseTracking::Current()->EndIn(object);
 }
 
-// What the control answered last.
+// Sends the events to the control, and answers its last reply.
 static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, ActionRecord& record) {
     BasicObject* const object = record.track.object;
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
@@ -165,11 +167,11 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
         if (!root) break;
         UpdateWindowOf(heap);
-        if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
+        if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // regardless of the reply
         tracking.Wait(&record.event);
         if (tracking.IsOver()) return 0;
         if (!isThere()) break;
-        if (!ObjOnShownTabPages(object)) record.event.what = weAbortTrack;  // a program shows another one
+        if (!ObjOnShownTabPages(object)) record.event.what = weAbortTrack;  // a program has changed the page
         if (record.event.what == weAbortTrack)
             oUpdate(object, 0);
         else if (!IsKey(record.event.what))
@@ -187,7 +189,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         return;
     }
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
-    const auto isThere = [&] { return root && followed; };  // programs and handlers may close the panel meanwhile
+    const auto isThere = [&] { return root && followed; };  // programs and handlers may close the panel
     if (HeapExtension(object->heap)->keyFocus != object) CommitHeapKeyFocus(object->heap);
     if (!isThere()) return;
     const WindHandle window = HeapGetWindow(heap);
@@ -204,7 +206,8 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (reply & kReplyStartDrag && !(reply & kReplyFailed) && isThere()) DragFromObject(object, record.event);
 }
 
-// A text that takes a click as a whole gets it once.
+// Sets the cursor for the place of the mouse, and the area in which it is valid. A text that is clicked as a whole gets
+// only one click.
 void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record) {
     const WindHandle window = HeapGetWindow(record.heap ? record.heap : heap);
     if (!window) return;
@@ -225,7 +228,7 @@ void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record) {
     SetObjCursor(isHand ? record.cursor : -1, window);
 }
 
-// Frames of two pixels, along the inside of an object.
+// Highlights drop targets with a frame of two pixels inside the object.
 
 static constexpr int16_t kHighlightWidth = 2;
 static BasicObject* HighlightedPart(BasicObject* object) {

@@ -1,16 +1,17 @@
-// Following the mouse while it operates a control. For the UI thread.
+// Tracks the mouse while it operates a control. For the UI thread.
 #pragma once
 #include "heapobjs/Actions.h"
 
-// The control gets kTrackAction for each event of the mouse and the keys, until it answers without kReplyTrackOn or the
-// button is up.
+// Sends kTrackAction to a control for each event of the mouse and the keys, until the reply lacks kReplyTrackOn or the
+// button is released.
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record);
-// Ends that for what lies in the object, or in a panel there: a program takes it away under the mouse. Null: for all.
+// Ends the tracking of controls inside an object, or in a panel that it shows, when a program removes the object. Null:
+// ends all tracking.
 void EndTrackingIn(const BasicObject* object);
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record);
-// What the pointer looks like where it rests, and how far that holds.
+// Sets the cursor for the place of the mouse, and the area in which it is valid.
 void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record);
 
-// Around an object onto which something can be dropped.
+// Draws and erases the frame around an object on which the dragged data can be dropped.
 void DrawDropHighlight(BasicObject* object, const Rect* clip);
 void EraseDropHighlight(BasicObject* object, const Rect* clip);

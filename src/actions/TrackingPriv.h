@@ -1,4 +1,4 @@
-// What following the mouse in a control and in a text have in common, and over panels with something that is dragged.
+// Functions for tracking the mouse in controls and in texts, and for dragging over panels.
 #pragma once
 #include "heapobjs/Actions.h"
 
@@ -7,17 +7,17 @@ struct DragRecord;
 
 constexpr uint32_t kTrackingIntervalMs = 50;
 
-// A click that comes while its panel is being changed waits until that is over.
+// Handles a click later, when its panel isn't being changed any more.
 void ClickLater(ObjectHeap* heap, const WEvent& click);
-// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may. The control
-// gets it when it comes back.
+// Raises the events for the user's input during tracking. True: a program must allow the input first, and the control
+// gets it after the answer.
 bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event);
 
 struct UnderMouse {
-    ObjectHeap* panel = nullptr;  // null: no panel
-    Point where = {};             // in its window
+    ObjectHeap* panel = nullptr;  // null when the mouse isn't on a panel
+    Point where = {};             // in the panel's window
 };
 UnderMouse PanelAt(Point global);
-// To the object that takes what is dragged; the place is in the panel's window.
+// Sends an action to the object that accepts the drag. The place has the coordinates of the panel's window.
 uint32_t SendToDropTarget(ObjectHeap* panel, const KeptPath& path, uint32_t action, DragRecord& drag,
                           const WEvent& event, Point where);

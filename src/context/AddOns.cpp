@@ -18,7 +18,7 @@
 
 namespace {
 
-std::mutex gMutex;  // guards the next
+std::mutex gMutex;  // guards the variables below
 std::optional<PathRef>& ChosenRoot() {
     static auto& chosen = *new std::optional<PathRef>;
     return chosen;
@@ -38,7 +38,7 @@ std::vector<PathRef> FoldersIn(const PathRef& folder) {
     return folders;
 }
 
-// "22.3" as the engine writes its own version; none for what has another form.
+// Converts a version such as "22.3" to the form of the engine's version. UINT32_MAX for other texts.
 uint32_t VersionWord(std::string_view text) {
     uint32_t major = 0, minor = 0;
     const char* const end = text.data() + text.size();

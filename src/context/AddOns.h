@@ -1,8 +1,9 @@
 // Add-ons: folders with libraries that are installed beside the engine.
 //
-//     <root>/<add-on>/<version>/qxaddoninfo.json
+// <root>/<add-on>/<version>/qxaddoninfo.json
 //
-// Of each add-on the version counts that needs the newest engine which is not newer than this one.
+// Only one version of each add-on is used. Among those that run with this engine, it is the one that needs the newest
+// engine.
 #pragma once
 #include <string>
 #include <vector>
@@ -10,14 +11,14 @@
 #include "mgcore/PathRef.h"
 
 bool UsesAddOns();  // the setting "QXAddons.Enabled"
-// Where they lie: the setting "QXAddons.CustomLocation", or a place that products share. The new place holds until the
-// engine ends.
+// The folder with the add-ons: the setting "QXAddons.CustomLocation", or a place that products share. SetAddOnsRoot
+// changes it until the engine ends.
 PathRef GetAddOnsRoot();
-PathRef SetAddOnsRoot(const PathRef& root);  // the one before
-std::vector<PathRef> DiscoverAddOns();       // the folders of their versions
+PathRef SetAddOnsRoot(const PathRef& root);  // answers the previous folder
+std::vector<PathRef> DiscoverAddOns();       // the folders of the versions in use
 
 struct AddOnInfo {
     std::string name, apiVersion, bitness;
-    uint32_t oldestVersion = UINT32_MAX;  // of the engine
+    uint32_t oldestVersion = UINT32_MAX;  // the oldest engine that can use the add-on
 };
-MgErr ReadAddOnInfo(const PathRef& file, AddOnInfo* info);  // 1: it is damaged, or lacks something
+MgErr ReadAddOnInfo(const PathRef& file, AddOnInfo* info);  // 1: the file is damaged, or lacks an entry

@@ -23,11 +23,11 @@ namespace {
 constexpr int32_t kNoResponse = 2;
 struct {
     std::atomic<uint32_t> state;
-    bool hasResponse;  // these two are the UI thread's
+    bool hasResponse;  // for the UI thread, as the next one
     int32_t response = kNoResponse;
 } gQuit;
 
-std::mutex gLogMutex;  // guards the log and the next two
+std::mutex gLogMutex;  // guards the log and the next two variables
 bool gLogHasBegun;
 bool gWritesLog;
 
@@ -41,7 +41,7 @@ std::string LogPath() {
     return path.ToString(PathRefFormatUnix());
 }
 
-// The name may be known to others who can write to the folder: the log is a new file of ours, or there is none.
+// Creates the log as a new file, or fails: other users may know the name, and be able to write to the folder.
 int OpenLog(const std::string& path) {
     if (gLogHasBegun) return OpenOwnLog(path.c_str(), true);
     gLogHasBegun = true;

@@ -1,22 +1,23 @@
-// Whether the application is ending, and the log in which it tells what it does.
+// The state of the application when it ends, and its status log.
 #pragma once
 #include <cstdint>
 
-// 0: it isn't. The state is set while the user is still asked, and set back when he cancels.
+// 0: the application isn't ending. The state is set before the user is asked, and reset when he cancels.
 uint32_t GetAppQuitState();
-void SetAppQuitState(uint32_t state);  // a new one forgets the answer below
+void SetAppQuitState(uint32_t state);  // a new state forgets the answer of QXQuitTimeUserResponseForRunningVIs
 
-// The user is asked once about the programs that still run. set: keep this answer, which only works while the
-// application is ending; else: get it. False when there is none.
+// Stores or reads the user's answer about programs that still run, so that he is asked only once. set: stores it, which
+// works only while the application is ending. False: there is no answer.
 bool QXQuitTimeUserResponseForRunningVIs(int32_t* response, bool set);
 
-// What the file of the application says of it, and whoever built it: see appcore/AppTrailer.h. Set before it starts.
+// The start flags from the application's file, as its builder set them: see appcore/AppTrailer.h. They are set before
+// the start.
 constexpr uint32_t kStartsDebugServer = 0x8;
 uint32_t GetAppStartFlags();
 void SetAppStartFlags(uint32_t flags);
 
-bool IsRTTarget();  // by the setting RTMode: this machine runs what its host sends
+bool IsRTTarget();  // the setting RTMode: this machine runs the programs that its host sends
 
-// A line of the status log, which begins anew with each process; the previous one stays beside it. Formatted as by
-// SPrintf and at most 1000 bytes long. Any thread may write.
+// Writes a line to the status log. Each process begins a new log, and keeps the previous one beside it. The format is
+// that of SPrintf; lines have at most 1000 bytes. For any thread.
 void WriteStatusMessage(const char* format, ...);

@@ -1,4 +1,4 @@
-// How a context reaches the machine that its programs run on.
+// Bindings: the connections of contexts to the machines on which their programs run.
 #pragma once
 #include <memory>
 #include <string>
@@ -7,15 +7,15 @@
 
 class ConfigManager;
 
-// Holds one of its references.
+// Holds one counted reference.
 using SettingsPtr = std::shared_ptr<ConfigManager>;
 SettingsPtr HoldSettings(ConfigManager* settings);  // null for null
 
-// The state of each binding; a context tells its observers of changes.
+// The states of a binding. A context notifies its observers of changes.
 enum BindingState : uint32_t {
     kCntxtOffline = 0,
-    kCntxtLocal = 1,     // on this machine
-    kCntxtHostSide = 2,  // on line: programs run on the other machine
+    kCntxtLocal = 1,     // programs run on this machine
+    kCntxtHostSide = 2,  // connected: programs run on the other machine
     kCntxtTargetSide = 3,
     kCntxtConnecting = 4,
     kCntxtBadState = 5,
@@ -30,15 +30,16 @@ public:
     void SetContext(uint64_t context) { m_context = context; }
     uint64_t GetContext() const { return m_context; }
     uint32_t GetState() const { return m_state; }
-    uint32_t SetState(uint32_t state);                              // the old one
-    const SettingsPtr& GetTargetCfg() const { return m_settings; }  // of the machine's class; may be null
+    uint32_t SetState(uint32_t state);                              // answers the previous state
+    const SettingsPtr& GetTargetCfg() const { return m_settings; }  // the settings of the machine's class; may be null
 
     static constexpr uint32_t kNoPort = UINT32_MAX;
     virtual uint32_t GetPort() const { return kNoPort; }
     virtual void SetAddress(const std::string&) {}
     virtual std::shared_ptr<QXContextBinding> Clone() const = 0;
 
-    // What projects ask: the machine takes its settings, tells them, and how many differ. 0, or 1 without a connection.
+    // Requests of projects: apply the settings to the machine, read them from it, count the differences. 0, or 1
+    // without a connection.
     virtual MgErr ApplySettings() { return kErrNone; }
     virtual MgErr UpdateTargetSettings() { return kErrNone; }
     virtual MgErr DiffTargetSettings(int32_t* count) {
@@ -69,7 +70,7 @@ public:
     }
 };
 
-// To a real-time machine on the network.
+// The port of real-time machines on the network.
 constexpr uint16_t kRealTimePort = 3079;
 class RTPxBinding final : public TargetBinding {
 public:
@@ -79,7 +80,7 @@ public:
     void SetAddress(const std::string& address) override;
     std::shared_ptr<QXContextBinding> Clone() const override;
     const std::string& GetServiceName() const { return m_serviceName; }
-    // The machine has its own settings.
+    // Nothing to send, since the machine has its own settings.
     MgErr ApplySettings() override { return IsOnline(); }
     MgErr UpdateTargetSettings() override { return IsOnline(); }
     MgErr DiffTargetSettings(int32_t* count) override {
@@ -93,7 +94,8 @@ private:
     std::string m_serviceName, m_targetName;
 };
 
-// "host:port", with blanks in front of a port that has two digits at least. Other texts are a host as a whole.
+// A text of the form "host:port", where blanks may precede a port of two or more digits. Other texts are the host
+// alone.
 struct HostAndPort {
     std::string host;
     uint16_t port;

@@ -53,7 +53,7 @@ MgErr RsrcFileBoundFile::OpenItemResourceFile(const PathRef& item, uint32_t* fil
     if (err) return err;
     *file = found.file;
     DSDisposeHandle(found.bytes);
-    return found.file ? kErrNone : MgErr{kErrWrongFileType};  // it was a plain file
+    return found.file ? kErrNone : MgErr{kErrWrongFileType};  // the item was a plain file
 }
 
 MgErr RsrcFileBoundFile::ExtractItemToHandle(const PathRef& item, UHandle* bytes) {
@@ -76,7 +76,7 @@ MgErr RsrcFileBoundFile::GetContainerItemInfo(const PathRef& item, uint32_t* kin
 namespace {
 
 using BoundFilePtr = std::shared_ptr<IBoundFile>;
-std::mutex gMutex;  // guards them
+std::mutex gMutex;  // guards BoundFiles
 std::map<uint64_t, BoundFilePtr>& BoundFiles() {
     static Lasting<std::map<uint64_t, BoundFilePtr>> files;
     return *files;
@@ -94,7 +94,7 @@ void SetBoundFile(uint64_t context, BoundFilePtr file) {
     if (file)
         BoundFiles()[context].swap(file);
     else if (const auto found = BoundFiles().find(context); found != BoundFiles().end()) {
-        file.swap(found->second);  // it ends when the lock is free again
+        file.swap(found->second);  // destroys the old file only after the lock is released
         BoundFiles().erase(found);
     }
 }

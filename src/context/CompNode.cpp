@@ -12,7 +12,7 @@
 
 static constexpr char kDefaultSystem[] = "Default QXSystem";
 
-// Those that live, the oldest first.
+// All existing systems, the oldest first.
 static std::vector<QXSystem*>& Systems() {
     static auto& systems = *new std::vector<QXSystem*>;
     return systems;
@@ -61,7 +61,7 @@ MgErr QXSystem::AddSubSystem(QXSystem& child) {
     return kErrNone;
 }
 void QXSystem::RemoveSubSystem(QXSystem& child) {
-    const Ptr itself = shared_from_this();  // the child may be the last to hold it
+    const Ptr itself = shared_from_this();  // the child may hold the last reference
     std::erase(m_children, &child);
     std::erase(child.m_parents, itself);
 }

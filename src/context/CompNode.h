@@ -1,10 +1,10 @@
-// Where contexts are:
+// The places of contexts:
 //
-//     QXSystem "Default QXSystem" --- CompNode "localhost" --- QXTarget this machine
-//                                              `-- contexts, with names that differ
+// QXSystem "Default QXSystem" --- CompNode "localhost" --- QXTarget this machine
+// `-- contexts, each with its own name
 //
-// A system groups machines: there is the default one, and each project may have its own. Whoever holds a context holds
-// its node, and that its system. UI thread only.
+// A system groups machines: there is a default one, and each project may have its own. A context keeps its node alive,
+// and a node its system. For the UI thread.
 #pragma once
 #include <memory>
 #include <string>
@@ -18,19 +18,19 @@ class QXContext;
 class QXSystem : public std::enable_shared_from_this<QXSystem> {
 public:
     using Ptr = std::shared_ptr<QXSystem>;
-    // An empty name: the default one's. reuse: one that there is.
+    // An empty name means that of the default system. reuse: answers an existing system of that name.
     static Ptr GetOrCreateSystem(const std::string& name, bool reuse, const QXGuidType* id = nullptr);
-    static Ptr FindSystemByName(const std::string& name);  // the oldest
+    static Ptr FindSystemByName(const std::string& name);  // the oldest one of that name
     ~QXSystem();
     QXSystem(const QXSystem&) = delete;
     QXSystem& operator=(const QXSystem&) = delete;
 
     const std::string& GetName() const { return m_name; }
     const QXGuidType& GetGUID() const { return m_id; }
-    int32_t AdoptGUID(const QXGuidType& id);  // 1: it has one
+    int32_t AdoptGUID(const QXGuidType& id);  // 1: the system has an id already
     const std::vector<CompNode*>& GetCompNodes() const { return m_nodes; }
     CompNode* FindCompNode(const std::string& name, const QXTarget* target = nullptr) const;
-    // 1: a system cannot be below itself.
+    // 1: that would put a system below itself.
     MgErr AddSubSystem(QXSystem& child);
     void RemoveSubSystem(QXSystem& child);
     QXSystem* FindSubSystem(const std::string& name) const;
@@ -51,15 +51,15 @@ struct ContextRequest {
     std::string name;
     uint32_t flags = 0;
     bool mustBeNew = false;
-    SettingsPtr settings;  // of the context itself; null: it has none
+    SettingsPtr settings;  // the context's own settings, or null
     std::shared_ptr<QXContextBinding> binding;
-    QXGuidType openId{};  // the item of a project that it is opened for
+    QXGuidType openId{};  // the project item for which the context is opened
 };
 
 class CompNode : public std::enable_shared_from_this<CompNode> {
 public:
     using Ptr = std::shared_ptr<CompNode>;
-    // The one that the system has of this name and target, or a new one. Throws 1418 without a name, 1 without a
+    // Finds the node with this name and target in the system, or makes one. Throws 1418 without a name, 1 without a
     // system.
     static Ptr CreateCompNode(const QXSystem::Ptr& system, const std::string& name, std::shared_ptr<QXTarget> target);
     ~CompNode();
@@ -70,10 +70,10 @@ public:
     QXTarget* GetTarget() const { return m_target.get(); }  // may be null
     const QXSystem::Ptr& GetSystem() const { return m_system; }
     QXContext* FindContext(const std::string& name) const;
-    // With a reference, which is the caller's. One of the name is taken when it has the same flags, else 1427; 5: it
-    // must be new.
+    // Opens a context, and gives the caller a reference. An existing context with that name and the same flags is
+    // reused. 1427: it has other flags; 5: the request demands a new one.
     QXContext* OpenQXContextObj(MgErr* err, const ContextRequest& request);
-    // To another address of the machine, when all its contexts have gone off line. 1419: there is none.
+    // Takes all contexts of the machine off line, and changes its address. 1419: the address is empty.
     MgErr ReBind(const std::string& address);
 
 private:
@@ -86,15 +86,15 @@ private:
     std::vector<QXContext*> m_contexts;
 };
 
-// This machine; made when it is first asked for. Null when that fails.
+// The node of this machine, which is made at the first call. Null when that fails.
 CompNode::Ptr OpenLocalHostObj();
-CompNode::Ptr GetLocalHost();  // null unless it has been made
+CompNode::Ptr GetLocalHost();  // null before OpenLocalHostObj
 void CloseLocalHost();
-// A context on another machine; see QXTarget::CreateQXTarget. Names: the machine's is that of the class when it is
-// empty, the context's that of the machine.
+// Opens a context on another machine; see QXTarget::CreateQXTarget. An empty machine name becomes that of the class, an
+// empty context name that of the machine.
 QXContext* OpenPxQXContextObj(MgErr* err, const QXSystem::Ptr& system, const std::string& className, uint32_t kind,
                               const TargetOrigin& origin, const ContextRequest& request);
-MgErr UpdateRTPxContextURL(uint64_t context, const std::string& address);  // 1428: not in this state
+MgErr UpdateRTPxContextURL(uint64_t context, const std::string& address);  // 1428: the binding's state doesn't allow it
 
-// The folders of this machine's class in a library, the special ones first.
+// The folders for this machine's class in a library, the most specific ones first.
 std::vector<PathRef> GetTargetSupportFolders(const PathRef& library, const std::string& className);

@@ -26,7 +26,7 @@ struct Known {
     ConfigPtr config;
     uint16_t port = 0;
 };
-std::mutex gMutex;  // guards them
+std::mutex gMutex;  // guards All
 std::map<uint64_t, Known>& All() {
     static auto& all = *new std::map<uint64_t, Known>;
     return all;
@@ -41,13 +41,13 @@ ContextConfig Defaults() {
     return config;
 }
 
-// What the settings lack stays as it is.
+// Reads a setting. A missing one leaves *value unchanged.
 void Read(ConfigManager& from, const char* key, bool* value) {
     int32_t read = *value;
     if (!from.Read(kBool, std::string(key), &read)) *value = read;
 }
 
-// Whether anybody may debug the context from elsewhere is for the application to say first.
+// Reads the settings for remote debugging, which the application must allow first.
 void ReadDebugSettings(ConfigManager& from, uint32_t flags, ContextConfig* config) {
     const uint32_t wanted = flags & kDebuggedWithoutRequest ? 0 : GetAppStartFlags() & kStartsDebugServer;
     bool enabled = false;

@@ -1,7 +1,7 @@
-// What the outside may do in an application context: the settings of its server. Any thread may ask for them, and keeps
-// what it got as it was then.
+// The access of others to an application context: the settings of its server. Any thread may ask for them, and gets a
+// copy that doesn't change.
 //
-//     if (GetContextConfig(context)->viCallsEnabled) ...
+// if (GetContextConfig(context)->viCallsEnabled) ...
 #pragma once
 #include <memory>
 #include <string>
@@ -11,13 +11,14 @@
 
 class ConfigManager;
 
-// Entries of access lists stand as in the settings file: "+" or "-" and a host, or a VI. Later ones overrule.
+// Access lists have the form of the settings file: "+" or "-" before a host or a VI. Later entries overrule earlier
+// ones.
 struct ContextConfig {
     bool tcpEnabled = false;  // whether the server listens
     int32_t tcpPort = 3363;
-    bool isStrict = true;  // entries that tell nothing forbid
+    bool isStrict = true;  // forbids access when an entry says neither
     std::string serviceName;
-    std::string defaultServiceName;  // while there is no other
+    std::string defaultServiceName;  // used while serviceName is empty
     std::vector<std::string> tcpAccess, viAccess;
     bool viCallsEnabled = true, viPropertiesEnabled = true, appPropertiesEnabled = true,
          controlPropertiesEnabled = true;
@@ -30,27 +31,27 @@ struct ContextConfig {
     const std::string& GetServiceName() const { return serviceName.empty() ? defaultServiceName : serviceName; }
 };
 
-// Never null: without a context the defaults, which allow this machine alone.
+// Never null: without a context, answers the defaults, which allow only this machine.
 std::shared_ptr<const ContextConfig> GetContextConfig(uint64_t context);
 
-bool ContextSupportsTracing(uint64_t context);  // whether anybody may debug or trace its programs from elsewhere
-// Its programs stand still at first, until who debugs them lets them go on.
+bool ContextSupportsTracing(uint64_t context);  // whether its programs can be debugged or traced from elsewhere
+// Whether its programs pause at their start until a remote debugger lets them continue.
 inline bool WaitsForDebugger(uint64_t context) {
     const auto config = GetContextConfig(context);
     return config->debugServerEnabled && config->debugServerWaitsOnLaunch;
 }
 
-// The rest on the UI thread.
+// The other functions are for the UI thread.
 void SetContextConfig(uint64_t context, ContextConfig config);
-// The listener says on which port it listens, 0 for none: a new name of the service is then told to the locator.
+// Sets the port on which the server listens; 0: none. Also tells the service locator a new name of the service.
 void SetListenerPort(uint64_t context, uint16_t port);
 uint16_t GetListenerPort(uint64_t context);
-MgErr SetServiceName(uint64_t context, const std::string& name);  // empty: the default one
+MgErr SetServiceName(uint64_t context, const std::string& name);  // empty: the default name
 
-// For contexts: when one comes, is renamed, and has gone. Without settings the defaults hold.
+// Called by contexts: when one is opened, renamed and closed. Null settings: the defaults.
 void LoadConfigEntries(uint64_t context, ConfigManager* settings);
 void NameDefaultService(uint64_t context);
 void ForgetContextConfig(uint64_t context);
 
-// Of numbers that are new: 0 single, 1 double, 2 extended.
+// The precision of new numbers: 0 single, 1 double, 2 extended.
 int32_t GetDefPrecision();

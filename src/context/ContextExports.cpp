@@ -103,7 +103,7 @@ MgErr LocateFileByTargetDirChain(Path folder, Path path, uint32_t, int32_t searc
     });
 }
 
-// Nobody takes it apart: the number finds the folders, also after they have been read again.
+// Callers don't look inside: the number finds the folders, even after they have been read again.
 void* QXContextGetTargetLibChain(uint64_t context) {
     if (FindTargetOf(context)) return reinterpret_cast<void*>(context);
     DbgMsg(kDWarnInternal) << "No QXTargetBase for Context: " << context;

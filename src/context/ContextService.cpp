@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int32_t kContextNames = 10052;  // of the resource file: 1 is the application's
+constexpr int32_t kContextNames = 10052;  // a resource with the names; 1 is that of the application's context
 constexpr struct {
     const char* name;
     uint32_t flags;
@@ -35,7 +35,7 @@ static_assert(std::size(kWellKnown) == kWellKnownContexts);
 uint64_t gWellKnown[kWellKnownContexts];
 QXSystem::Ptr gRemotePanels;
 
-// VIs of one context may call those of another, so all of them go together.
+// Closes the VIs of all contexts together, since they may call each other.
 void CloseAllVIs() {
     std::vector<VirtualInstrument*> all;
     for (const QXContext* const context : QXContext::All())
@@ -54,7 +54,7 @@ void ShutdownContexts() {
         DbgFmtQXContext(message << "Failed to Release ", context->GetNumber());
         context->CloseNow();
     }
-    for (uint32_t i = kWellKnownContexts; i--;) {  // the application's goes last
+    for (uint32_t i = kWellKnownContexts; i--;) {  // the application's context is closed last
         if (QXContext* const context = QXContext::Find(gWellKnown[i])) context->CloseNow();
         gWellKnown[i] = 0;
     }
@@ -63,7 +63,7 @@ void ShutdownContexts() {
     DisposeTargetClasses();
 }
 
-// What documents are opened and made with is for the context that the user works in.
+// Sends the commands for opening and making documents to the context in which the user works.
 void RouteDocumentCommands() {
     for (const WellKnownContext one : {kEditorContext, kPlugInContext, kDialogContext}) {
         MenuRoutes& routes = GetWellKnownContext(one)->Parts().routes;

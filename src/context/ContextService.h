@@ -1,10 +1,10 @@
-// The contexts that are there as long as the engine runs: that of the application, and private ones for parts of the
-// engine. UI thread only.
+// The contexts that exist as long as the engine runs: that of the application, and private ones for parts of the
+// engine. For the UI thread.
 #pragma once
 #include "context/QXContext.h"
 
 class IServiceObject;
-IServiceObject* GetContextService();  // its end closes all contexts, with all that runs in them
+IServiceObject* GetContextService();  // when it ends, it closes all contexts with their programs
 
 enum WellKnownContext : uint32_t {
     kMainContext,
@@ -18,7 +18,7 @@ enum WellKnownContext : uint32_t {
     kCallVIContext,
     kWellKnownContexts
 };
-QXContext* GetWellKnownContext(WellKnownContext which);  // null while the service does not run
+QXContext* GetWellKnownContext(WellKnownContext which);  // null while the service isn't running
 inline QXContext* GetMainContext() {
     return GetWellKnownContext(kMainContext);
 }
@@ -26,13 +26,14 @@ inline uint64_t GetMainContextNumber() {
     const QXContext* const main = GetMainContext();
     return main ? main->GetNumber() : 0;
 }
-uint64_t QXContextGetDefault();  // that of the current project, else the main one; 0 while the service does not run
+// The context of the current project, or else the main one. 0 while the service isn't running.
+uint64_t QXContextGetDefault();
 
-// A context with settings of its own, from a file. Without a name it has the one that the file gives it as "url", or a
-// new one. It lives as long as who holds it, and no longer than the service.
+// Opens a context with its own settings from a file. An empty name: the one that the file contains as "url", or else a
+// new one. The context ends with its last reference, or with the service.
 class PathRef;
 QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const std::string& name, const PathRef& file,
                                      uint32_t flags);
-// Programs come to the machine of a context, or have come. 1424: there is no such context.
+// Note that a deployment to the context's machine begins or ends. 1424: there is no such context.
 MgErr DeploymentStarts(uint64_t context);
 MgErr DeploymentEnds(uint64_t context);

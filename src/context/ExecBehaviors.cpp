@@ -42,7 +42,7 @@ MgErr Refuse(const VirtualInstrument& vi, const char* why, MgErr err) {
     return err;
 }
 
-// The program at the top of those that called the VI; on the way only a run by hand stands for itself.
+// Finds the top-level program among the callers of a VI. A VI that was run by hand counts as one.
 DSHeader* TopOfCallers(VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     for (DSHeader* program = space ? space->Header() : nullptr; program;) {
@@ -116,7 +116,8 @@ MgErr DefaultExecBehavior::RunVIContinuously(VirtualInstrument& vi) {
 MgErr DefaultExecBehavior::AbortVI(VirtualInstrument& vi, bool waits) {
     DSHeader* const top = TopOfCallers(vi);
     if (!top || top->viKind != kPxCallerVI) return ResetChecked(top ? *top->vi : vi, waits);
-    const std::string name = GetVIDisplayName(&vi);  // called from outside: that call ends, and the VI may go with it
+    // The name is needed after the call from outside has ended, and the VI may end with it.
+    const std::string name = GetVIDisplayName(&vi);
     const bool endsLater = WaitsOnUIThread(*top->vi);
     EndProxyCall(top, kErrCallAborted);
     if (waits && !endsLater) WaitForVIReset(name);
@@ -155,13 +156,13 @@ MgErr DefaultExecBehavior::ResetChecked(VirtualInstrument& vi, bool waits) {
 }
 
 void DefaultExecBehavior::Reset(VirtualInstrument& vi, bool waits) {
-    const std::string name = GetVIDisplayName(&vi);  // it may be gone with its run
+    const std::string name = GetVIDisplayName(&vi);  // read before the run ends, since the VI may end with it
     vi.Execution().Abort();
-    if (WaitsOnUIThread(*vi.GetMasterVI())) return;  // it ends afterwards
+    if (WaitsOnUIThread(*vi.GetMasterVI())) return;  // the VI waits for this thread, and ends later
     if (waits) WaitForVIReset(name);
 }
 
-// Texts for the user: the machine is unknown, or off.
+// Texts for the user: the machine is unknown, or off line.
 static void TellOf(int32_t text) {
     OneButtonAlertStd(GetAppIndString(kTargetTexts, text), "", "");
 }
@@ -190,7 +191,8 @@ void EndRunElsewhere(VirtualInstrument& vi) {
     if (IsValidVI(&vi)) vi.Execution().SetVIIdle();
 }
 
-static std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>& Behaviors() {  // of contexts that have their own
+// The behaviors of contexts that don't use the default one.
+static std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>& Behaviors() {
     static auto& behaviors = *new std::map<uint64_t, std::shared_ptr<TargetExecBehavior>>;
     return behaviors;
 }
@@ -231,8 +233,9 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
         TryMgErr([&] { return gone->Uninit(); });
     }
     if (!behavior) return answer;
-    if (QXContext::Find(number) != &context) return kErrNoContext;  // what was to end here has closed it
-    // It is in charge already while it waits for its machine: nothing that is run meanwhile may run on this one.
+    if (QXContext::Find(number) != &context) return kErrNoContext;  // ending the old programs has closed the context
+    // Sets the new behavior before it connects to its machine: programs that are started meanwhile must not run on this
+    // one.
     const std::shared_ptr<TargetExecBehavior> made = std::move(behavior);
     Behaviors()[number] = made;
     const MgErr err = TryMgErr([&] { return made->Init(&context, flags); });
@@ -242,5 +245,5 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
     if (isPresent && !hasFailed) return err;
     if (isPresent) Behaviors().erase(present);
     TryMgErr([&] { return made->Uninit(); });
-    return hasFailed ? err : MgErr{kErrCancelled};  // another one has come, or the context has gone
+    return hasFailed ? err : MgErr{kErrCancelled};  // another behavior was set meanwhile, or the context was closed
 }

@@ -1,8 +1,8 @@
-// How the VIs of a context are run, paused and stopped: what the buttons of their windows do, and what others ask for
-// on behalf of the user. Each context has a behaviour; those of other machines derive from this machine's and replace
-// single operations. UI thread only.
+// Runs, pauses and stops the VIs of a context: for the buttons of their windows, and for code that acts for the user.
+// Each context has a behavior. Those for other machines derive from that for this machine, and replace single
+// operations. For the UI thread.
 #pragma once
-#include <iosfwd>  // names std::string
+#include <iosfwd>  // for std::string
 #include <memory>
 
 #include "mgcore/MgTypes.h"
@@ -14,39 +14,40 @@ class TargetExecBehavior {
 public:
     virtual ~TargetExecBehavior() = default;
 
-    // When a context gets it, and loses it. 55: it goes on in the background.
+    // Called when a context gets the behavior, and when it loses it. 55: Init continues in the background.
     virtual MgErr Init(QXContext* owner, uint32_t flags) = 0;
     virtual MgErr Uninit() = 0;
-    // To the machine that runs it. reason: why not; null: the errors of the context get it.
+    // Functions for sending a VI to its machine. reason: receives why that is impossible; null: the context's errors
+    // get it.
     virtual bool CanDownloadApp(VirtualInstrument& vi, std::string* reason) = 0;
     virtual MgErr DownloadApp(VirtualInstrument& vi) = 0;
 
-    // The buttons. 1000: the state of the VI doesn't allow it; 1003: it is broken; 1035: it cannot run by itself; 53:
-    // it has no debugger.
+    // The operations of the buttons. 1000: the VI's state doesn't allow it; 1003: the VI is broken; 1035: it can't run
+    // by itself; 53: there is no debugger.
     virtual MgErr CheckRunCommand(VirtualInstrument& vi) = 0;
-    // Run. A call that is suspended is run by hand.
+    // The Run button. Runs a suspended call by hand.
     virtual MgErr RunVI(VirtualInstrument& vi, bool opensPanel) = 0;
-    // Run again and again, or not any more. The caller of a suspended VI goes on.
+    // The button for running repeatedly, or for ending that. For a suspended VI, continues its caller.
     virtual MgErr RunVIContinuously(VirtualInstrument& vi) = 0;
-    virtual MgErr AbortVI(VirtualInstrument& vi, bool waits) = 0;  // with all that called it
-    virtual MgErr PauseVI(VirtualInstrument& vi) = 0;              // at its next node, or no more
-    virtual MgErr ContinueVI(VirtualInstrument& vi) = 0;           // when it is paused
+    virtual MgErr AbortVI(VirtualInstrument& vi, bool waits) = 0;  // also aborts all of its callers
+    virtual MgErr PauseVI(VirtualInstrument& vi) = 0;              // pauses the VI at its next node, or cancels that
+    virtual MgErr ContinueVI(VirtualInstrument& vi) = 0;           // continues a paused VI
 
-    // What they come down to.
+    // The basic operations behind the buttons.
     virtual MgErr Start(VirtualInstrument& vi) = 0;
     virtual MgErr Resume(VirtualInstrument& vi) = 0;
     virtual MgErr Retry(VirtualInstrument& vi) = 0;
-    virtual MgErr ResetChecked(VirtualInstrument& vi, bool waits) = 0;  // aborts what the VI itself runs
+    virtual MgErr ResetChecked(VirtualInstrument& vi, bool waits) = 0;  // aborts the programs that the VI itself runs
     virtual void Reset(VirtualInstrument& vi, bool waits) = 0;
 
-    // The machine.
+    // Properties of the machine.
     virtual bool IsEmbeddedTarget() const = 0;
     virtual bool IsRTHostSide() const = 0;
     virtual bool RunsLocally() const = 0;
     virtual bool CanExecute() const = 0;
 };
 
-class DefaultExecBehavior : public TargetExecBehavior {  // of this machine
+class DefaultExecBehavior : public TargetExecBehavior {  // for this machine
 public:
     MgErr Init(QXContext* owner, uint32_t flags) override;
     MgErr Uninit() override;
@@ -72,7 +73,7 @@ protected:
     QXContext* m_owner = nullptr;
 };
 
-class VirtualTargetExecBehavior : public DefaultExecBehavior {  // of a machine that cannot be reached: runs nothing
+class VirtualTargetExecBehavior : public DefaultExecBehavior {  // for a machine that can't be reached; runs nothing
 public:
     MgErr DownloadApp(VirtualInstrument& vi) override;
     MgErr CheckRunCommand(VirtualInstrument& vi) override;
@@ -84,11 +85,13 @@ public:
     bool CanExecute() const override { return false; }
 };
 
-// Nobody hears any more how a run on another machine goes on: here it has ended. The VI may be gone afterwards.
+// Ends a run on another machine for this one, after the connection is lost. The VI may be deleted by that.
 void EndRunElsewhere(VirtualInstrument& vi);
 
-TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi);  // that of its context; this machine's without one
-// Null: as on this machine. Programs that run have been ended then, or end a little later: 55. An error leaves the
-// context with that of this machine. 43: it got another one while this one waited for its machine.
+// Finds the behavior of the VI's context, or else the one for this machine.
+TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi);
+// Sets the behavior of a context; null: the one for this machine. Running programs are ended, or will end a little
+// later: 55. After an error, the context has the behavior for this machine. 43: another behavior was set while this one
+// was connecting.
 MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavior> behavior, uint32_t flags = 0);
-void ResetTestSet(uint64_t context);  // ends what runs in it
+void ResetTestSet(uint64_t context);  // ends all programs of the context

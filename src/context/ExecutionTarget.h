@@ -1,4 +1,4 @@
-// What a machine that programs run on can do, as far as typed data depend on it.
+// The abilities of a machine that affect typed data.
 #pragma once
 #include <cstdint>
 

@@ -28,7 +28,7 @@ FolderNames ReadFolder(const PathRef& folder) {
     return names;
 }
 
-// What an archive holds; none for another file.
+// The names in a VI archive; none for other files.
 static std::vector<std::string> NamesInArchive(const PathRef& archive) {
     std::vector<std::string> names;
     const AutoPath path(archive);
@@ -41,7 +41,7 @@ static std::vector<std::string> NamesInArchive(const PathRef& archive) {
     return names;
 }
 
-// Most files of a folder have the same extension.
+// Remembers the last extension, since most files of a folder have the same one.
 static bool IsArchiveName(const std::string& name) {
     static thread_local std::string last;
     static thread_local bool isArchive;
@@ -150,7 +150,7 @@ MgErr LibraryDirectoriesNavigator::ResolvePseudoPath(const PathRef& path, PathRe
         PathRef ownPlace, last;
         for (const PathRef& library : m_libraries) {
             PathRef place = path;
-            if (!PseudoPathToPathIn(&place, library)) return kErrNone;  // nobody knows the symbol
+            if (!PseudoPathToPathIn(&place, library)) return kErrNone;  // the symbol is unknown
             last = place;
             if (m_libraries.size() != 1 && place.IsAPath() && FExistsUseContainer(AutoPath(place), nullptr, 0)) {
                 *real = place;

@@ -1,8 +1,8 @@
-// The folders of several libraries as one: what a symbolic folder such as "<vilib>" holds may lie in any of them. What
-// lies in the first one hides what has the same name in others.
+// Combines the folders of several libraries. The files of a symbolic folder such as "<vilib>" may lie in any of them. A
+// file in one library hides those with the same name in later ones.
 //
-//     PathRef path("/<vilib>/u/b.vi", PathRefFormatUnix());
-//     LibraryDirectoriesNavigator(libraries).ResolvePseudoPath(path, &path);
+// PathRef path("/<vilib>/u/b.vi", PathRefFormatUnix());
+// LibraryDirectoriesNavigator(libraries).ResolvePseudoPath(path, &path);
 #pragma once
 #include <memory>
 #include <string>
@@ -14,7 +14,7 @@
 struct FolderNames {
     std::vector<std::string> folders, files;
 };
-FolderNames ReadFolder(const PathRef& folder);  // in any order; nothing when it cannot be read
+FolderNames ReadFolder(const PathRef& folder);  // unsorted; empty when the folder can't be read
 
 class LogicalDirectory {
 public:
@@ -24,7 +24,7 @@ public:
 
     const std::string& GetName() const { return m_name; }
     const std::vector<PathRef>& GetPaths() const { return m_paths; }  // the real folders
-    // These read the folders when it is first needed, and never again. VI archives are folders here. By name.
+    // Answer the contents, sorted by name. The folders are read at the first call only. VI archives count as folders.
     const std::vector<Ptr>& GetSubdirectories();
     Ptr GetSubdirectory(const std::string& name);  // null when there is none
     std::vector<PathRef> GetFilesWithExtension(const std::string& extension);
@@ -37,17 +37,17 @@ private:
     std::vector<PathRef> m_paths;
     bool m_isPopulated = false;
     std::vector<Ptr> m_folders;
-    std::unordered_map<std::string, uint32_t> m_files;  // the number of the folder that each lies in
+    std::unordered_map<std::string, uint32_t> m_files;  // the index of the file's folder in m_paths
 };
 
 class LibraryDirectoriesNavigator {
 public:
     explicit LibraryDirectoriesNavigator(const LibraryDirectoryList& libraries) : m_libraries(libraries) {}
     MgErr GetRootLogicalDirectory(int32_t type, LogicalDirectory::Ptr* root) const;  // see PseudoPathType
-    // 1: the path begins with no symbolic folder. Null, and 0, for a folder that is nowhere.
+    // 1: the path doesn't begin with a symbolic folder. *found is null, with 0, when no library has the folder.
     MgErr FindLogicalDirectory(const PathRef& path, LogicalDirectory::Ptr* found) const;
-    // To the first place where there is something, else to that in the application's own library, else to the last.
-    // Other paths stay.
+    // Converts a symbolic path to that of the first existing file or folder; without any, to the place in the
+    // application's own library, or else in the last library. Other paths stay the same.
     MgErr ResolvePseudoPath(const PathRef& path, PathRef* real) const;
 
 private:

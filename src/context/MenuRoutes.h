@@ -1,5 +1,5 @@
-// Which context carries out a command that was chosen in a window of another one. Contexts do it themselves unless they
-// have a route.
+// Routes for menu commands: they make another context carry out a command that was chosen in a window of this one.
+// Without a route, the context does it itself.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -8,7 +8,8 @@ class MenuRoutes {
 public:
     static constexpr uint64_t kNoRoute = UINT64_MAX;
     explicit MenuRoutes(uint64_t owner) : m_owner(owner) {}
-    // to: a context; 0 for the default one; kNoRoute, or the owner, to remove the route. 1: there is no such context.
+    // Set a route. to: a context; 0 for the default one; kNoRoute, or the owner, removes the route. 1: there is no such
+    // context.
     int32_t SetCommandRoute(int32_t command, uint64_t to) { return Set(m_commands, command, to); }
     int32_t SetMenuRoute(int32_t menu, uint64_t to) { return Set(m_menus, menu, to); }
 
@@ -22,5 +23,5 @@ private:
     Table m_commands, m_menus;
 };
 
-// Of a command by its number, else by the number of its menu. 0 has no route.
+// Finds the context for a command by the command's number, or else by that of its menu. Context 0 has no routes.
 uint64_t RouteMenuCommand(uint64_t context, int32_t command, int32_t menu);

@@ -22,9 +22,9 @@
 
 namespace {
 
-constexpr uint32_t kPrivateSearchKey = 0xAAAAAAAA;  // atomic contexts have the numbers above it
+constexpr uint32_t kPrivateSearchKey = 0xAAAAAAAA;  // atomic contexts have keys above this one
 
-// The jar tells contexts to any thread, with what any thread may ask of them; the list is the UI thread's.
+// A context with the data that any thread may ask for. The list of contexts is for the UI thread.
 struct Known {
     QXContext* context;
     uint32_t flags, searchKey;
@@ -192,7 +192,7 @@ uint32_t QXContext::ReleaseRef() {
     if (m_references) m_references--;
     if (m_references || m_isClosing || IsUsed()) return m_references;
     RefuseReferences();
-    if (PostUserProcEvent(CloseUnused, m_number, 0, 0, 0, true)) CloseNow();  // nobody runs events any more
+    if (PostUserProcEvent(CloseUnused, m_number, 0, 0, 0, true)) CloseNow();  // the event queue is closed already
     return 0;
 }
 
@@ -253,12 +253,12 @@ void QXContext::NotifyObservers(ContextNews kind, VirtualInstrument* vi, const s
     const uint64_t number = m_number;
     const std::vector<CntxtObserver*> observers = m_observers;
     for (CntxtObserver* const observer : observers) {
-        if (!HasCntxtObserver(observer)) continue;  // one of those before it has removed it
+        if (!HasCntxtObserver(observer)) continue;  // an earlier observer has removed this one
         if (kind == kContextGoes) std::erase(m_observers, observer);
         if (observer->isSuspended || !observer->WantsNotification(kind)) continue;
         const MgErr err = TryMgErr([&] { observer->Notify({kind, number, vi, oldName}); });
         if (err) DbgMsg(kDWarn) << "Observer seem to mis behave " << err;
-        if (!Find(number)) return;  // it has closed it
+        if (!Find(number)) return;  // the observer has closed the context
     }
     if (kind != kContextGoes) ReleaseWhenUnused(kind);
 }

@@ -1,8 +1,8 @@
 // An application context: the space into which programs, libraries and classes are loaded, and in which they run. An
-// application has one; so have parts of the engine, and clients that open their own. Everybody else knows a context by
-// its number, which is refused once the context has gone.
+// application has one; so have parts of the engine, and clients that open their own. Other code knows a context by its
+// number, which becomes invalid when the context is closed.
 //
-// Contexts come, change and go on the UI thread. Any thread may ask what a number stands for.
+// Contexts are opened, changed and closed on the UI thread. Any thread may ask for the context of a number.
 #pragma once
 #include <string>
 #include <vector>
@@ -15,32 +15,33 @@ class VirtualInstrument;
 struct ContextParts;
 struct ContextRequest;
 
-// What a context is for. Openers give further bits, which other components know.
+// The purpose of a context. Callers may add other bits, for other components.
 enum ContextFlags : uint32_t {
-    kPrivateContext = 0x1,              // users don't see it
-    kPrivateButAllowSaveChanges = 0x2,  // only with the one above
+    kPrivateContext = 0x1,              // not visible to users
+    kPrivateButAllowSaveChanges = 0x2,  // only together with kPrivateContext
     kApplyChanges_ReaderContext = 0x4,
     kApplyChanges_NoParticipation = 0x8,
-    kDebuggedWithoutRequest = 0x10,    // from elsewhere, although the application does not ask for it when it starts
-    kAutoReleaseWhenIdle = 0x20,       // one reference goes when all its programs have ended,
-    kAutoReleaseWhenEmpty = 0x40,      // or when the last of them has left memory;
-    kAutoReleaseNoMoreAppRefs = 0x80,  // from then on nobody gets a new one
+    // Its programs can be debugged remotely, even if the application doesn't request that at its start.
+    kDebuggedWithoutRequest = 0x10,
+    kAutoReleaseWhenIdle = 0x20,       // releases one reference when all of its programs have ended
+    kAutoReleaseWhenEmpty = 0x40,      // releases it when the last program is unloaded
+    kAutoReleaseNoMoreAppRefs = 0x80,  // afterwards, refuses new references
     kBuildContext = 0x100,
-    kAtomicContext = 0x2000,             // its programs wait for each other, and for no others
-    kUserPriorityContext = 0x8000,       // only for private ones
-    kContextIgnoresLibraries = 0x80000,  // a program is not broken because of its library
+    kAtomicContext = 0x2000,             // its programs wait only for each other
+    kUserPriorityContext = 0x8000,       // only for private contexts
+    kContextIgnoresLibraries = 0x80000,  // programs aren't broken by errors of their library
     kDebuggedRemotely = 0x200000,
 };
 
 enum ContextNews : uint32_t {
-    kObserverInstalled = 1,  // these two reach only the observer itself
+    kObserverInstalled = 1,  // only for the observer itself, as the next one
     kObserverRemoved = 2,
-    kContextGoes = 3,  // all observers have been removed
+    kContextGoes = 3,  // the observer is removed at the same time
     kContextRenamed = 4,
-    kBindingChanged = 5,  // with the new state added; 11 for an unknown one
+    kBindingChanged = 5,  // plus the new state; 11 for an unknown one
     kVIHasEnded = 21,
-    kVIIsDisposed = 22,  // it still has everything
-    kVIGoes = 23,        // it has nothing but its object
+    kVIIsDisposed = 22,  // the VI still has all of its data
+    kVIGoes = 23,        // the VI has only its object left
     kVIKind24 = 24,
     kVIKind25 = 25,
     kServerChanged = 31,
@@ -50,66 +51,66 @@ enum ContextNews : uint32_t {
 struct CntxtNotification {
     const ContextNews kind;
     const uint64_t context;
-    VirtualInstrument* const vi;       // of the news about one
-    const std::string* const oldName;  // of kContextRenamed
+    VirtualInstrument* const vi;       // for news about a VI
+    const std::string* const oldName;  // only for kContextRenamed
 };
 class CntxtObserver {
 public:
     virtual void Notify(const CntxtNotification& news) = 0;
     virtual bool WantsNotification(ContextNews) const { return true; }
-    bool isSuspended = false;  // hears nothing but that it is installed and removed
+    bool isSuspended = false;  // gets only the news that it is installed or removed
 
 protected:
-    ~CntxtObserver() = default;  // belongs to who observes
+    ~CntxtObserver() = default;  // owned by the code that installs it
 };
 
 class QXContext {
 public:
-    // On this machine, with a reference, which is the caller's. Null when it fails; 1420: no name; 1426: another
-    // context has it.
+    // Opens a context on this machine, and gives the caller a reference. Null on failure; 1420: the name is empty;
+    // 1426: another context has it.
     static QXContext* Open(MgErr* err, const std::string& name, uint32_t flags = 0);
-    static QXContext* Find(uint64_t number);  // null when it has gone
+    static QXContext* Find(uint64_t number);  // null when the context is gone
     static QXContext* FindByName(const std::string& name);
-    static const std::vector<QXContext*>& All();  // in the order of their making
+    static const std::vector<QXContext*>& All();  // in the order of creation
     QXContext(const QXContext&) = delete;
     QXContext& operator=(const QXContext&) = delete;
 
-    // What is left. The last reference closes the context, a little later, unless somebody has taken one by then.
+    // References. After the last one is released, the context closes a little later, unless it is in use again.
     uint32_t AddRef() { return ++m_references; }
     uint32_t ReleaseRef();
     bool IsUsed() const { return TotalRefCnt() != 0; }
-    uint32_t TotalRefCnt() const;  // with what the next two count, and the references that programs have to it
-    // Calls of its methods that are under way. False: it takes none any more. Each that began has to end.
+    uint32_t TotalRefCnt() const;  // including calls of methods, and the references of programs
+    // Count the calls of the context's methods. False: it accepts no more calls. Call EndMethod after each success.
     bool BeginMethod();
     void EndMethod();
     uint32_t CountMethods() const { return m_methods; }
-    void CloseNow();  // whoever has references; with all that is in it
+    void CloseNow();  // closes it with all that is in it, even if there are references
 
     uint64_t GetNumber() const { return m_number; }
     const std::string& GetName() const { return m_name; }
-    ConstPStr GetShortName() const { return m_shortName; }  // its first 255 bytes
-    MgErr SetName(const std::string& name);                 // 1: there is none, or another one has it
+    ConstPStr GetShortName() const { return m_shortName; }  // the first 255 bytes of the name
+    MgErr SetName(const std::string& name);                 // 1: the name is empty, or another context has it
     uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_RELAXED); }
-    void TakeNoPartInChanges();  // from now on
+    void TakeNoPartInChanges();  // permanent
     bool IsPrivate() const { return GetFlags() & kPrivateContext; }
-    uint32_t GetSearchKey() const { return m_searchKey; }  // of its programs in run queues; 0: no special one
+    uint32_t GetSearchKey() const { return m_searchKey; }  // the key of its programs in run queues; 0: none
     ContextParts& Parts() const { return *m_parts; }       // see context/ContextParts.h
-    bool IsClosing() const { return m_isClosing; }         // nothing is loaded any more
+    bool IsClosing() const { return m_isClosing; }         // it loads nothing any more
     bool RefusesReferences() const { return m_refusesReferences; }
-    void RefuseReferences();  // for ever
+    void RefuseReferences();  // permanent
 
-    // Whether its users are told of errors that no program handles. Never of those in a private one.
+    // Whether the user is told about errors that programs don't handle. Always false for private contexts.
     bool ReportsErrors() const { return __atomic_load_n(&m_reportsErrors, __ATOMIC_RELAXED) && !IsPrivate(); }
     void ReportErrors(bool on) { __atomic_store_n(&m_reportsErrors, on, __ATOMIC_RELAXED); }
 
-    // Observers hear in the order of their installing. 1: null, or it observes already, or it does not.
+    // Observers get news in the order of installation. 1: null; or it is installed already; or, for removing, it isn't.
     MgErr InstallACntxtObserver(CntxtObserver* observer);
     MgErr RemoveACntxtObserver(CntxtObserver* observer, bool notify = true);
     bool HasCntxtObserver(const CntxtObserver* observer) const;
     void NotifyObservers(ContextNews kind, VirtualInstrument* vi = nullptr, const std::string* oldName = nullptr);
 
-    // Its programs: the ends of a list in which each VI stands before all that call it. TestSetInsert and TestSetRemove
-    // change them.
+    // The ends of the list of VIs, in which each VI stands before all of its callers. TestSetInsert and TestSetRemove
+    // change it.
     VirtualInstrument *firstVI = nullptr, *lastVI = nullptr;
 
 private:
@@ -130,16 +131,16 @@ private:
     ContextParts* m_parts = nullptr;  // owned
 };
 
-uint32_t CheckContextFlags(uint32_t flags);  // without those that others rule out
+uint32_t CheckContextFlags(uint32_t flags);  // removes flags that others exclude
 
-// For who has only the number; nothing happens without a context.
+// For callers that have only the number. Does nothing when the context is gone.
 void NotifyContext(uint64_t context, ContextNews kind, VirtualInstrument* vi);
-uint32_t GetContextFlags(uint64_t context);  // 0 without one; any thread, as the next
+uint32_t GetContextFlags(uint64_t context);  // 0 when the context is gone; for any thread, as the next one
 bool ContextTakesReferences(uint64_t context);
-void PostPurgeContext(uint64_t context);  // closes it later unless somebody uses it
+void PostPurgeContext(uint64_t context);  // closes it later, unless it is in use then
 
 class DebugStream;
-DebugStream& DbgFmtQXContext(DebugStream& stream, uint64_t context);  // how reports name a context
+DebugStream& DbgFmtQXContext(DebugStream& stream, uint64_t context);  // writes the context's name for reports
 
-// "Application Untitled  3", with another number each time, and never the name of a context that there is.
+// Makes a name such as "Application Untitled  3", with a new number each time, that no existing context has.
 std::string MakeUniqueContextName(const std::string& prefix = "AppInstance");

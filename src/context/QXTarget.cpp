@@ -101,7 +101,7 @@ void QXTarget::UnregisterContext(uint64_t context) {
 
 namespace {
 
-// Its programs run elsewhere, and show their panels here. Nobody has connected to one.
+// For contexts whose programs run on another machine, and show their panels here. Connecting to one isn't supported.
 class RemotePanelExecSubSys final : public DefaultExecBehavior {
     MgErr CheckRunCommand(VirtualInstrument&) override { return kErrBadArg; }
     MgErr RunVIContinuously(VirtualInstrument&) override { return kErrNone; }
@@ -133,7 +133,8 @@ TargetPlatform QXRTTarget::GetPlatform() const {
     return ReadTargetPlatform(GetClassConfiguration().get(), kPharLap, kProcessor);
 }
 std::string QXRTTarget::GetDescription(uint64_t context) const {
-    const QXContext* const its = QXContext::Find(context);  // users gave it a name; that of the target is an address
+    // The context's name was given by the user; the target's is an address.
+    const QXContext* const its = QXContext::Find(context);
     return DescribeRTTarget(context, its ? its->GetName() : GetName());
 }
 MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
@@ -144,7 +145,7 @@ MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     if (state == kCntxtBadState) return kErrNotInThisState;
     if (state == (hostSide ? kCntxtHostSide : kCntxtTargetSide)) return kErrInProgress;
     if (state == (hostSide ? kCntxtLocal : kCntxtOffline)) return kErrNone;
-    // The user may close it while it waits for the line.
+    // Keeps the context while it waits for the connection, since the user may close it.
     found->AddRef();
     binding->SetState(hostSide ? kCntxtHostSide : kCntxtTargetSide);
     MgErr err = SetTargetExecBehavior(

@@ -1,5 +1,5 @@
-// A machine on which the programs of contexts run: this one, or another. Each belongs to a class of machines, which has
-// their libraries and settings. UI thread only.
+// Targets: the machines on which the programs of contexts run, which are this one or others. Each belongs to a class of
+// machines, which has libraries and settings for them. For the UI thread.
 #pragma once
 #include "context/ExecutionTarget.h"
 #include "context/Symbols.h"
@@ -10,7 +10,7 @@
 class TargetExecBehavior;
 class VirtualInstrument;
 
-// Numbers of what is made; others are refused.
+// The kinds of targets that can be made; others are refused.
 enum TargetCreationKind : uint32_t {
     kMakeLocalDesktop = 0,
     kMakeRealTime = 1,
@@ -20,7 +20,7 @@ enum TargetCreationKind : uint32_t {
 const char* GetTargetKindName(uint32_t creationKind);
 
 struct TargetOrigin {
-    std::string name;      // of machines on the network also their address
+    std::string name;      // for machines on the network, also the address
     SettingsPtr settings;  // may be null
     QXGuidType id{};
 };
@@ -31,8 +31,8 @@ public:
     QXTarget(const QXTarget&) = delete;
     QXTarget& operator=(const QXTarget&) = delete;
 
-    // Registers its class, with the folder when one is given, and makes it with the binding that its contexts have.
-    // Throws: 1421 without a class, 53 for a kind that is not made, 1 for remote panels without an address.
+    // Makes a target, and the binding for its contexts. Registers the class of machines first, with its folder if that
+    // is given. Throws: 1421 without a class, 53 for an unsupported kind, 1 for remote panels without an address.
     static std::shared_ptr<QXTarget> CreateQXTarget(const std::string& className, uint32_t creationKind,
                                                     const TargetOrigin& origin, const PathRef& folder,
                                                     std::shared_ptr<QXContextBinding>* binding);
@@ -46,20 +46,21 @@ public:
     TargetClassPtr GetClassConfiguration() const { return GetTargetClassConfiguration(m_className); }  // may be null
     PathRef GetTargetDirPath() const;
     const SettingsPtr& GetSettings() const { return m_settings; }
-    MgErr GetConfigString(const std::string& name, std::string* value) const;  // 20: there is none
+    MgErr GetConfigString(const std::string& name, std::string* value) const;  // 20: there is no such setting
     MgErr SetConfigString(const std::string& name, const std::string& value, bool memoryOnly) const;
     bool HasSameClass(const QXTarget& other) const { return !m_className.empty() && m_className == other.m_className; }
-    bool Equals(const QXTarget& other) const;  // whose name may differ in its case
+    bool Equals(const QXTarget& other) const;  // compares names without regard to case
     bool IndicatorConstantsEnabled() const { return m_indicatorConstants; }
     bool VIsDisabled() const { return m_disablesVIs; }
     PPSymbolService& GetSymbolService() { return m_symbols; }
 
-    // Each context on it.
+    // Called for each context on the machine.
     void RegisterContext(uint64_t context);
     void UnregisterContext(uint64_t context);
-    // How programs are run in them; null: as on this machine.
+    // The behavior for running programs in its contexts; null: that for this machine.
     virtual std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const;
-    // hostSide: programs run there from now on. 55: it has been so; 1000: the connection is in a bad state.
+    // Connects a context. hostSide: its programs then run on the target. 55: it is connected already; 1000: the
+    // connection is in a bad state.
     virtual MgErr GoOnline(uint64_t, bool) { return kErrNone; }
     virtual MgErr GoOffline(uint64_t) { return kErrNone; }
 
@@ -69,10 +70,10 @@ public:
     virtual bool IsRealTime() const { return false; }
     virtual bool AllowsOperations() const { return true; }
     virtual TargetPlatform GetPlatform() const;
-    // context: one of those on it; 0 for none.
+    // context: one of those on the target, or 0.
     virtual std::string GetDescription(uint64_t) const { return m_className + " " + m_name; }
 
-    // All machines have these.
+    // The same for all machines.
     FloatLevel MostPreciseFloat() const override { return kFloatExtended; }
     bool PreallocatesData() const override { return false; }
 
@@ -98,7 +99,7 @@ public:
     TargetPlatform GetPlatform() const override { return GetOwnPlatform(); }
 };
 
-// Both are found by their names when somebody asks for the address.
+// The next two targets are found by their names whenever their address is needed.
 class QXRTTarget final : public QXTarget {
 public:
     QXRTTarget(const std::string& className, const TargetOrigin& origin) : QXTarget(className, origin) {}
@@ -121,12 +122,12 @@ public:
     std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const override;
 };
 
-// "Desktop", "RT": what symbols and programs know the kind of a machine by.
+// "Desktop", "RT": the kind of machine, for symbols and programs.
 std::string GetDefaultTargetIDName(const QXTarget& target);
-// The file that a VI came from, with its code, for a machine that loads it. 1: there is no platform; bytes is a new
+// Reads the VI's file, with the compiled code, for sending it to a machine. 1: the platform is unknown. *bytes is a new
 // handle.
 MgErr FlattenVIForTarget(const VirtualInstrument& vi, uint32_t platform, UHandle* bytes);
-QXTarget* FindTargetOf(uint64_t context);  // null when the context has gone, or has none
-// Of the machine that its programs run on. A project may know the system and the processor of another machine better
-// than the settings of its class do.
+QXTarget* FindTargetOf(uint64_t context);  // null when the context is gone, or has no target
+// The platform on which the context's programs run. A project may know the system and the processor of another machine
+// better than the settings of the machine's class.
 TargetPlatform GetPlatformOf(uint64_t context);

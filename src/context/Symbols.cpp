@@ -13,7 +13,7 @@ static constexpr int32_t kSymbolsToken = 453;
 
 namespace {
 
-// The first word of a part of the text.
+// Finds the first word in a part of the text.
 std::string_view Word(std::string_view text) {
     constexpr char kBlanks[] = " \t\r\n\v\f";
     text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
@@ -22,7 +22,7 @@ std::string_view Word(std::string_view text) {
 
 struct Entry {
     std::string_view name, value;
-    size_t valueStart, valueEnd;  // in the text, with its blanks
+    size_t valueStart, valueEnd;  // the place in the text, including blanks
 };
 std::vector<Entry> Entries(std::string_view text) {
     std::vector<Entry> entries;

@@ -76,7 +76,7 @@ PathRef GetApplicationLibrary() {
     return FAppPath(&path) ? PathRef() : path;
 }
 
-// Those that a setting names for the class, else a folder beside that of the application.
+// Finds the libraries of a class: those in its setting, or else a folder beside the application's library.
 static LibraryDirectoryList LibrariesOfClass(const std::string& className) {
     const PathRef own = GetApplicationLibrary();
     LibraryDirectoryList found;
@@ -101,7 +101,7 @@ LibraryDirectoryList GetLibraryDirectoriesFor(const PathRef& library, const std:
     return all;
 }
 
-// The same place in each of the application's libraries that has it.
+// Finds the same folder in each of the application's libraries that has it.
 static LibraryDirectoryList Alternates(const PathRef& library) {
     const LibraryDirectoryList roots = GetLibraryDirectoriesFor(GetApplicationLibrary(), "");
     const auto holds = [&](const PathRef& root) { return root.Depth() && library.IsWithin(root); };
@@ -121,7 +121,7 @@ TargetClassPtr BuildTargetClassConfiguration(const std::string& className, const
     const bool usesAddOns = UsesAddOns();
     const bool isAlternate = GetSwitch("TargetClassConfiguration.AlternateLibrariesConstruction", false);
     std::vector<TargetFolder> folders;
-    std::vector<std::pair<dev_t, ino_t>> places;  // a parent that is there already ends the chain
+    std::vector<std::pair<dev_t, ino_t>> places;  // for ending the chain when a parent occurs twice
     PathRef next = directories.empty() ? leaf : directories[0];
     for (size_t i = 1; next.IsAPath() && next.Depth() && next.IsFolder(); i++) {
         const PathRef listed = i < directories.size() ? directories[i] : PathRef();
@@ -129,7 +129,7 @@ TargetClassPtr BuildTargetClassConfiguration(const std::string& className, const
         if (stat(next.ToString(PathRefFormatUnix()).c_str(), &info)) break;
         const std::pair place(info.st_dev, info.st_ino);
         if (std::find(places.begin(), places.end(), place) != places.end()) {
-            if (!directories.empty()) {  // a link to another one of the list
+            if (!directories.empty()) {  // a link to another folder of the list
                 next = listed;
                 continue;
             }
@@ -177,9 +177,9 @@ struct KnownClass {
     uint32_t uses = 0;
 };
 struct Registry {
-    std::recursive_mutex mutex;  // guards the others, also while a chain is built
+    std::recursive_mutex mutex;  // guards the other fields, also while a chain is built
     std::map<std::string, KnownClass> classes;
-    std::map<uint64_t, std::string> ofContexts;  // those that are not of this machine
+    std::map<uint64_t, std::string> ofContexts;  // only for contexts that aren't of this machine's class
 };
 Registry& GetRegistry() {
     static auto& only = *new Registry;
@@ -244,7 +244,7 @@ TargetClassPtr GetTargetClassConfiguration(const std::string& className) {
     }
     KnownClass& known = found->second;
     if (!known.isBuilt) {
-        known.isBuilt = true;  // also when there is nothing: it isn't tried again
+        known.isBuilt = true;  // also after a failure, which isn't tried again
         known.chain = Build(className, known.source);
     }
     return known.chain;

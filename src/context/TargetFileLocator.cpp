@@ -28,7 +28,7 @@ private:
         return std::any_of(m_target.folders.begin(), m_target.folders.end(), isIn);
     }
 
-    // The name may be a pattern: the first one that fits.
+    // Checks whether a file exists. The name may be a pattern, for which the first matching file is taken.
     bool CheckFile(const PathRef& path) {
         if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth()) return false;
         const auto exists = [](const PathRef& one) { return FExistsUseContainer(AutoPath(one), nullptr, 0) > 0; };
@@ -51,7 +51,8 @@ private:
 
     bool SearchFolders() {
         for (const PathRef& folder : m_search.folders) {
-            if (PathRef symbolic = folder; PathIsPseudoPath(&symbolic, 0)) {  // each library may have one
+            // Each library may contain the symbolic folder.
+            if (PathRef symbolic = folder; PathIsPseudoPath(&symbolic, 0)) {
                 for (const PathRef& library : m_target.libraries)
                     if (PathRef real = folder; PseudoPathToPathIn(&real, library) && real.IsAPath())
                         if (SearchFolder(real)) return true;

@@ -12,7 +12,7 @@ static constexpr char kInfoFile[] = "TargetInfo.ini";
 
 namespace {
 
-std::mutex gMutex;  // guards the next
+std::mutex gMutex;  // guards the variables below
 PathRef& Targets() {
     static auto& targets = *new PathRef;
     return targets;
@@ -33,7 +33,7 @@ void CheckFolder(const PathRef& folder, MgErr isMissing, MgErr isFile, const cha
     ThrowMgErr(folder.Exists() ? isFile : isMissing, detail);
 }
 
-// The file may lie in an add-on, which has the same folders as the library. Empty when it is nowhere.
+// Finds a folder's TargetInfo.ini, which may also lie at the same place in an add-on. Empty when there is none.
 PathRef LocateTargetInfoAcrossQXAddons(const PathRef& folder) {
     LibraryDirectoryList roots{GetApplicationLibrary()};
     for (const PathRef& addOn : DiscoverAddOns()) roots.push_back(addOn);
@@ -120,7 +120,7 @@ TargetFolder ReadTargetDir(const PathRef& asked, PathRef* parent, PathRef* libra
     if (!opened) return folder;
     folder.settings = HoldSettings(opened);
     opened->Release();
-    opened->SetSectionName("Qarnix");  // whatever the application is called
+    opened->SetSectionName("Qarnix");  // independent of the application's name
 
     PathRef said;
     if (!opened->Read(FourCC("Path"), std::string("libdir"), &said)) {

@@ -1,4 +1,5 @@
-// One handler of the UI thread wakes for the earliest call; the thread arms it itself, since it belongs to who does.
+// Delayed calls. A single handler of the UI thread wakes for the earliest one. Only that thread sets the handler, which
+// belongs to the thread that made it.
 #include "context/UserProcTimer.h"
 
 #include <algorithm>
@@ -12,17 +13,17 @@
 namespace {
 
 struct PostedProcParams {
-    int64_t dueMs;  // on the clock of MonotonicMs
+    int64_t dueMs;  // a time of MonotonicMs
     UserProc function;
     uint64_t arguments[4];
 };
 
 std::mutex gMutex;
-std::vector<PostedProcParams>& Pending() {  // the earliest last; guarded
+std::vector<PostedProcParams>& Pending() {  // sorted, with the earliest call last; guarded by gMutex
     static auto& pending = *new std::vector<PostedProcParams>;
     return pending;
 }
-MagicCookie gOccurrence, gHandler;  // the UI thread's; the occurrence is never raised
+MagicCookie gOccurrence, gHandler;  // for the UI thread; the occurrence is never raised, and the wait always times out
 
 void CallDue(void*);
 
@@ -31,7 +32,8 @@ void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
     {
         const std::lock_guard hold(gMutex);
         if (Pending().empty()) return;
-        wait = std::max<int64_t>(1, Pending().back().dueMs - MonotonicMs());  // events have their turn first
+        // The wait is at least 1, so that events have their turn first.
+        wait = std::max<int64_t>(1, Pending().back().dueMs - MonotonicMs());
     }
     if (!gOccurrence) gOccurrence = AllocOccur();
     if (!gHandler) gHandler = AllocOccurHdlr(gOccurrence, CallDue, nullptr);
@@ -39,7 +41,7 @@ void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
     OnOccurrenceWithTimeout(gHandler, 1, static_cast<int32_t>(std::min<int64_t>(wait, INT32_MAX)));
 }
 
-// Each as an event of its own: one that opens a dialog doesn't hold up the others.
+// Posts each due call as a separate event, so that a call that opens a dialog doesn't delay the others.
 void CallDue(void*) {
     for (const int64_t now = MonotonicMs();;) {
         PostedProcParams next;

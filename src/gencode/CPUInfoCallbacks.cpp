@@ -1,4 +1,4 @@
-// The processors, module 47.
+// Information about the processors, module 47.
 #include "gencode/CallbackModules.h"
 #include "qxrt/Processors.h"
 

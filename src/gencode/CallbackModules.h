@@ -1,4 +1,4 @@
-// The modules of routines that compiled code calls. Each has a source, with its table.
+// The modules of routines that compiled code calls. Each module has its own source, with the table of its routines.
 #pragma once
 #include "execsys/CallbackModule.h"
 

@@ -98,7 +98,7 @@ void* MapTakePair(const GMap* map, GIterator iterator, void* endResult, void* pa
     return map ? map->IterTakePair(iterator, endResult, pair) : endResult;
 }
 
-// Iterators serve every collection of their type; they stand nowhere until Begin.
+// An iterator can be used for all collections of its type. It has no position until Begin is called.
 MgErr NewSetIterator(const DSTM* types, uint32_t set, uint32_t kind, GIterator* iterator) {
     *iterator = NewGSetIterator(kind, GetEltTDRFromContainer(TypeAt(types, set)));
     return *iterator ? kErrNone : kErrNoMemory;

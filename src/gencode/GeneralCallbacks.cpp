@@ -88,7 +88,7 @@ namespace gencode {
 using namespace zd::variable;
 using namespace zd::variable::dynamic;
 
-#define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
+#define NOTHING CallToNonexistentRoutine  // for numbers without a routine, or without a known name
 
 static void DoNothing() {}
 

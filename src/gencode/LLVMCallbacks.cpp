@@ -1,4 +1,4 @@
-// What the newer back end of the compiler calls: the C library and numeric conversions, module 48.
+// The routines for the compiler's newer back end: the C library and numeric conversions, module 48.
 #include <cmath>
 #include <cstring>
 
@@ -8,7 +8,7 @@
 
 namespace gencode {
 
-// The members for float, double and long double of a function of the C library, which C++ overloads.
+// The versions of a function of the C library for float, double and long double, which C++ overloads.
 #define C_REAL(name)                                                       \
     ROUTINE(name##f), ROUTINE(static_cast<double (*)(double)>(::name)), \
         ROUTINE(static_cast<long double (*)(long double)>(name##l))

@@ -8,7 +8,7 @@
 
 namespace gencode {
 
-// The three precisions of a family.
+// The three precisions of a kernel.
 #define KERNEL(name) ROUTINE(name##S), ROUTINE(name##D), ROUTINE(name##X)
 #define NOTHING CallToNonexistentRoutine
 

@@ -1,5 +1,5 @@
-// Sessions of refnums as compiled code asks for them. Values are those of refnums, in the form that the engine's
-// setting says; cookies are so whatever it says.
+// Sessions of refnums, for compiled code. Refnum values have the form that the engine's setting chooses, except
+// cookies, which always have the same form.
 #pragma once
 #include "objmgr/Sessions.h"
 
@@ -14,16 +14,18 @@ MgErr GMRegisterSesnCookie(const LStrHandle* name, uint64_t session, const RefOb
                            const DSTM* types, int32_t index, uint32_t cleanup);
 MgErr GMUnregisterSesnCookie(RefObjCookie* cookie);
 
-// Of the class of the node, or of one that it descends from. All but info and generation must be there.
+// Find the session for the node's class, or for a class below it. A missing one gives 0, and no error. 1 for a null
+// output, except `found`, and `info` in GMFindSesnOfClassAux.
 MgErr GMFindSesnOfClass(const void* value, const GMRCClassDefinition* node, uint64_t* session, uint32_t* found);
 MgErr GMFindSesnOfClassInfo(const void* value, const GMRCClassDefinition* node, uint64_t* session, GMSesnInfo* info,
                             uint32_t* found);
 MgErr GMFindSesnOfClassAux(const void* value, const GMRCClassDefinition* node, uint64_t* session, GMSesnInfo* info,
                            uint64_t* generation, uint32_t* found);
-MgErr GMAddSesnToTopVI(const void* value);  // the session lasts until the program that runs has ended, too
+MgErr GMAddSesnToTopVI(const void* value);  // keeps the session until the top-level program has ended, too
 
 MgErr GMCloseSesn(const void* value);
 MgErr GMCloseSesnProxy(const void* value, void* proxyArgument);
-MgErr GMCleanupCloseSesn(const void* value, VirtualInstrument* vi, void* proxyArgument);  // when nobody else uses it
+// Closes the session when nobody else uses it.
+MgErr GMCleanupCloseSesn(const void* value, VirtualInstrument* vi, void* proxyArgument);
 
 }  // namespace gencode

@@ -1,11 +1,11 @@
-// Modules none of whose routines is built yet. They are entered all the same: code with a reference to a module that
-// there is not cannot be loaded at all, even when it never calls the routine. Who builds the first routine of a module
-// gives it a file of its own.
+// Modules without any implemented routine. They must be registered all the same: code with a reference to a missing
+// module can't be loaded, even if it never calls the routine. A module's first implemented routine gets a source of its
+// own.
 #include "gencode/CallbackModules.h"
 
 namespace gencode {
 
-#define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
+#define NOTHING CallToNonexistentRoutine  // for numbers without a routine, or without a known name
 #define MODULE(Class, id, count, table, getter)               \
     namespace {                                               \
     struct Class final : CallbackModule_T<Class, id, count> { \

@@ -29,7 +29,7 @@ EventSource EventsOfControl(const BasicObject* control);
 bool RaiseValueChange(BasicObject* control);
 bool IsValueChangeRegistered(const BasicObject* control);  // also true for a control inside it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // an event without data
-bool RaiseSelectionChange(ObjectHeap* heap);              // the event has references to all selected objects
+bool RaiseSelectionChange(ObjectHeap* heap);  // the event has references to all selected objects
 // withRect: the event tells the visible part of the panel, unless the panel is split.
 bool FireVIScroll(VirtualInstrument* vi, bool withRect);
 
@@ -88,15 +88,15 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBu
                                   uint32_t unused, uint32_t state, int32_t staysWhilePressed);
 // Tells the machine on which the program runs that the user holds this button; 0: no button any more.
 MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
-// The menu items that all controls offer; see InternalPopUp.
+// Adds the menu items that all controls offer, or carries out the chosen one; see InternalPopUp.
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);
 
-// What controls have in themselves.
+// The styles and contents of controls.
 int32_t ObjStyleId(const BasicObject* object);  // the look out of a palette, see controls/ObjectStyles.cpp; 0: none
 int32_t PagesOfTabControl(const BasicObject* tabControl);
 int32_t ObjectsOnPage(const BasicObject* tabControl, int32_t page);
 BasicObject* ObjectOnPage(const BasicObject* tabControl, int32_t page, int32_t index);  // null for none
-// Whether the tab control shows it.
+// Whether the tab control shows this page.
 bool IsCurrentPage(const BasicObject* page);
 bool IsPageEnabled(const BasicObject* page);
 uint32_t TypeDefStamp(const BasicObject* typeDef);  // the stamp of its definition; 0: unchanged since it was placed

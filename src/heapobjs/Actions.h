@@ -1,6 +1,6 @@
-// What the mouse, the keys and programs ask of the objects of a panel, and what goes with it. A press of the mouse is
-// offered to the panel's root, which offers it to what lies under it, and so on: `Mouse` answers the action to take,
-// and leaves the way to the object in a path. `Doit` then goes that way with the action.
+// The actions by which the mouse, the keys and programs operate the objects of a panel, and the data for them. A press
+// of the mouse is offered to the panel's root, which offers it to what lies under it, and so on: `Mouse` answers the
+// action to take, and leaves the way to the object in a path. `Doit` then goes that way with the action.
 #pragma once
 #include "heapobjs/BasicObject.h"
 #include "qxrt/Drawing.h"
@@ -190,7 +190,7 @@ struct ActionRecord : ObjMessage {  // partID, partOrder: the part that was hit,
     struct {
         BasicObject* object;
         uint32_t options, mode;
-    } grab = {};  // 12
+    } grab = {};      // 12
     StepRecord step;  // 14, 146, 147
     struct {
         int32_t vertical, horizontal;

@@ -9,7 +9,7 @@ class StdCluster;
 
 constexpr uint32_t kAdopted = 1, kAdoptionFailed = 2;
 
-// False, and a report, for an object of another heap.
+// Whether the child is in the adopter's heap. Reports an object of another heap.
 bool IsOfSameHeap(const BasicObject* adopter, const BasicObject* child);
 
 // Finds or makes the data controller of a control, and sees that it is in the panel's list, where a new one is put at

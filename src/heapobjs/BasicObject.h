@@ -134,18 +134,18 @@ public:
     // Copies the object, with all that belongs to it, unless the other heap has its counterpart already. Answers a
     // MgErr, or another code of the class.
     virtual MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags);
-    // flags; *bool: whether to search inside, too.
+    // Compares the object with what is searched for. The number has flags; *bool: whether to search inside, too.
     virtual uint32_t FindMatch(ObjSearch&, uint32_t, bool*) { return 0; }
     virtual uint32_t OffsetBy(Point) { return 0; }
     virtual uint32_t MarkChanged(void*) { return 0; }
-    // Null: fits the object to its parts; the part that has changed.
+    // Gives the object a new size. Null: fits it to its parts, of which the one with the given id has changed.
     virtual uint32_t Size(const Rect*, int32_t) { return 0; }
-    virtual BasicObject* Create() { return nullptr; }          // completes a new object; null when that fails
+    virtual BasicObject* Create() { return nullptr; }  // completes a new object; null when that fails
     virtual BasicObject* BindDDO(BasicObject*) { return nullptr; }
     virtual uint32_t TypeDefHook() { return 0; }
     virtual BasicObject* InitWithDefinition(Point, void*) { return nullptr; }
     virtual BasicObject* Init(Point, int16_t) { return nullptr; }  // completes a new object from a built-in template
-    // The index of its value's type in the VI's types; 0: none.
+    // The type of the object's value, as an index into the VI's types; 0: none.
     virtual uint32_t TypeDescIndex() const { return 0; }
     // Sets the colours of a part. The arguments: its id and order, the foreground, the background, and a mask of the
     // colours to set.
@@ -211,9 +211,9 @@ public:
     virtual uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp);
     virtual void LocalToGlobal(Point* point);  // converts to the window's coordinates
     virtual void GlobalToLocal(Point* point);
-    virtual void CalcCoordSystemClipRect(BasicObject* child,
-                                         Rect* clip);  // the visible area, in the child's coordinates
-    virtual void PointToParentCoords(Point*) {}        // converts from the coordinates inside it to its own
+    // Answers the visible area, in the child's coordinates.
+    virtual void CalcCoordSystemClipRect(BasicObject* child, Rect* clip);
+    virtual void PointToParentCoords(Point*) {}  // converts from the coordinates inside it to its own
     virtual void ParentPointToObjCoords(Point*) {}
     virtual BasicObject* PaneAtPoint(Point);
     virtual void VisitPanes(PaneHierarchyWalker&);
@@ -224,9 +224,9 @@ public:
     virtual uint32_t UpdateSystemScrollbarSize() { return 0; }
     virtual TDImpPtr DataType();
     virtual void DropExternalRefs() {}
-    virtual void PaintBackground(const Rect& r, uint32_t color,
-                                 bool grey);  // draws the objects behind it, else the colour
-    virtual void RedirectToScratch();         // makes its pointers lead to the copies of their objects
+    // Draws what is behind the object, or else the colour.
+    virtual void PaintBackground(const Rect& r, uint32_t color, bool grey);
+    virtual void RedirectToScratch();  // makes its pointers lead to the copies of their objects
     virtual void RemoveReferencesTo(BasicObject*) {}
     virtual CLStrObj* GetDescription() const { return nullptr; }
     virtual void SetDescription(CLStrObj*) {}
@@ -247,14 +247,12 @@ public:
     // For heap classes whose objects belong to different classes for programs: see GetQXObjClass. 0: the heap class
     // decides.
     virtual int32_t RefClass() const { return 0; }
-    // The element of an array, or the control in a refnum.
+    // Answers the element of an array, or the control in a refnum.
     virtual BasicObject* ContainedControl() const { return nullptr; }
-    // The index of an object inside this one; -1: it isn't inside.
+    // Answers the index of an object inside this one; -1: it isn't inside.
     virtual int32_t IndexOf(const BasicObject*) const { return -1; }
 
-    const HeapClass* Class() const {
-        return HeapClassById(ObjClassId(this));
-    }  // null for a deleted object
+    const HeapClass* Class() const { return HeapClassById(ObjClassId(this)); }  // null for a deleted object
     bool IsKindOf(int32_t classId) const { return ObjIsKindOf(this, classId); }
     bool IsHidden() const { return objFlags & kObjHidden; }
 
@@ -280,7 +278,7 @@ BasicObject* oGetScratch(BasicObject* object);  // null for null
 TDImpPtr ObjGetTDR(const BasicObject* object);  // the type of its data; null when it has none
 // The object's counterpart in the heap: the one with the same UID, or the one that the scratch record names.
 BasicObject* ObjCounterpart(BasicObject* object, ObjectHeap* heap, bool byUID);
-// Copies the bytes from objFlags on.
+// Copies the given number of bytes, from objFlags on.
 void CopyPrivateBytes(const BasicObject* source, BasicObject* destination, int32_t count);
 void DisposeHeapWithData(ObjectHeap* heap);  // also disposes of the data of its objects
 

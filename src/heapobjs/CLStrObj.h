@@ -15,9 +15,9 @@ public:
     uint32_t Traverse(ObjTraversal& walk) override;
 };
 
-int32_t CLStrObjCount(const CLStrObj* object);                                     // 0 for null, as the functions below
-const LStr* CLStrObjStringAt(const CLStrObj* object, int32_t index);               // null for a missing text
-// Gives an empty text for a missing one.
+int32_t CLStrObjCount(const CLStrObj* object);                        // 0 for null, as the functions below
+const LStr* CLStrObjStringAt(const CLStrObj* object, int32_t index);  // null for a missing text
+// Copies a text. A missing one gives an empty text.
 MgErr CLStrObjGetString(const CLStrObj* object, int32_t index, LStrHandle* text);
 // Sets a text. Makes the object when it is missing, and empty texts below the index.
 MgErr CLStrObjSetString(ObjectHeap* heap, CLStrObj** object, const LStr* text, int32_t index);

@@ -290,8 +290,7 @@ static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     if (!seen)
         GlobalRectToCoordSystem(gCurrent, &visible, &visible);
     else if (seen != gCurrent.object && IsCoordSystemObj(seen))
-        // The clip of the system as an object, in the coordinates around it.
-        seen->BasicObject::CalcCoordSystemClipRect(nullptr, &visible);
+        seen->BasicObject::CalcCoordSystemClipRect(nullptr, &visible);  // as an object, not as a system
     else
         seen->CalcCoordSystemClipRect(nullptr, &visible);
     if (!(flags & kClipToOld) || !before.hasClip) return WSetClipRectQX(&visible, nullptr);

@@ -21,7 +21,7 @@ void ObjRectToParentCoords(BasicObject* object, Rect* r);
 void ObjOffsetRectByPaneOrigin(BasicObject* object, Rect* r);  // from the owner's coordinates to those inside
 void ObjRgnToParentCoords(BasicObject* object, Region region);
 void ObjRgnFromParentCoords(BasicObject* object, Region region);
-// From the coordinates inside the system.
+// Converts a rectangle from the coordinates inside the system.
 void CoordSystemRectToGlobal(const CoordSystem& system, const Rect* r, Rect* out);
 void GlobalRectToCoordSystem(const CoordSystem& system, const Rect* r, Rect* out);
 void ObjOffsetByGlobalToLocal(BasicObject* object);  // converts its place from the window's coordinates
@@ -61,7 +61,7 @@ enum GPortFlags : uint32_t {
     kNoPort = 0x8,     // for InvalObj alone: nothing is drawn
 };
 void ObjCoordSystemSetGPort(ObjectHeap* heap, BasicObject* object, uint32_t flags = 0);
-// For the objects inside a pane or subpanel.
+// Sets the port for the objects inside a pane or subpanel.
 void ObjCoordSystemSetGPortInside(BasicObject* system, uint32_t flags = 0);
 void ObjCoordSystemRestoreGPort();
 const CoordSystem& CurrentCoordSystem();

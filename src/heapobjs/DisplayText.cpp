@@ -37,7 +37,7 @@ const ParsedFormat& Parse(std::string_view text) {
     if (format.text == text && !text.empty()) return format;
     format.text.clear();  // the entry is invalid until it is complete
     format.parts = ParseFormatText(text, &format.isValid);
-    // The decimal separator, which the later segments contain.
+    // Removes the segments for the decimal separator, which the later segments contain.
     std::erase_if(format.parts, [](const FormatSegment& part) {
         return !part.isText && !part.error && part.display.conversion == '.';
     });

@@ -10,7 +10,7 @@ static void LogHeapDocMod(const ObjectHeap* heap, const VirtualInstrument* vi, u
     constexpr uint32_t kCategories = 0xF0000000;
     const uint32_t categories = part & kCategories;
     const bool isMixed = categories & (categories - 1);
-    // Not logged by default: programs change their panels all the time.
+    // Most changes aren't logged by default, since programs change their panels all the time.
     if (!part || (!isMixed && !DebugTracesAreRead())) return;
     const std::string name = DbgStringVI(vi);
     if (isMixed)

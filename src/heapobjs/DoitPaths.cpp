@@ -154,7 +154,7 @@ MgErr MakeCurValueDefault(BasicObject* control, bool makeDefault) {
     if (MgErr err = BkUpDSObject(control->heap, control, makeDefault)) return err;
     BasicObject* const controller = FindDCOOwner(control);
     if (!ObjIsKindOf(controller, kFPDCOClass)) return kErrBadArg;
-    // Else the control is inside a cluster or the like.
+    // False for a control inside a cluster or the like.
     const bool isWhole = static_cast<FPDCO*>(controller)->ddo == control;
     const TDImpPtr type = isWhole ? static_cast<FPDCO*>(controller)->GetTDR() : ObjGetTDR(control);
     const QXDataPtr operate{type, control->owner->DataPtr(control, kDataIfThere)};

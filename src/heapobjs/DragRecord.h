@@ -17,7 +17,7 @@ struct DragRecord {
     const DragData* data = nullptr;  // the dragged data, see panel/DragData.h, or null
     BasicObject* source = nullptr;   // null: the source was deleted, or isn't an object
     BasicObject* target = nullptr;
-    bool copies = false;                       // the dragged data stay at their source
+    bool copies = false;  // the dragged data stay at their source
     // With kDragOverAction: the drag has left the object, which removes its marks.
     bool leaves = false;
     DragResult result = DragResult::kNothing;  // with kDragEndedAction: the outcome

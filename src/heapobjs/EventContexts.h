@@ -15,7 +15,7 @@ private:
     DoitPath m_path;
     DoitPath* const m_previous;
 };
-// The first position of the current path; false when no event is being handled.
+// Answers the first position of the current path; false when no event is being handled.
 DoitStep CurrentDoEventContext();
 int32_t DoEventContextSlotsLeft(DoitStep at);  // the number of steps that fit in from this position on
 

@@ -10,10 +10,10 @@ Part* FindPart(const BasicObject* object, int32_t partID, int32_t partOrder = 0)
 bool ShowHidePart(BasicObject* object, int32_t partID, bool show, int32_t partOrder = kEveryOrder, bool redraw = true);
 // True when all parts with that id are hidden, or there is none.
 bool PartIsHidden(const BasicObject* object, int32_t partID);
-// Leaves *out unchanged when there is no such part.
+// Gets a part's rectangle. Leaves *out unchanged when there is no such part.
 void GetPartRect(BasicObject* object, int32_t partID, Rect* out, int32_t selector);
-bool HasAttachedPart(const Grouper* owner, int32_t partID);                          // whether any part follows it
-// The parts of a plain grouper; deep: also those of groupers inside.
+bool HasAttachedPart(const Grouper* owner, int32_t partID);  // whether any part follows it
+// Counts the parts of a plain grouper; deep: also those of groupers inside.
 int32_t CountParts(const BasicObject* object, bool deep);
 
 // The smallest size that a part may get without others, which follow it, losing their places. corner: the corner that

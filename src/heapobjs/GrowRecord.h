@@ -25,12 +25,12 @@ struct GrowRecord {
 // Functions for PrepareGrow and GrowLimits.
 void GrabHandlesPreventGrowing(GrowRecord& grow);
 void GrabHandlesPreventGrowingExceptLabels(const BasicObject* object, GrowRecord& grow);
-// The rectangle's size is a minimum, too, unless null.
+// Sets the least size. The rectangle's size is a minimum, too, unless it is null.
 void MinSizeFromRect(GrowRecord& grow, const Rect* r, int16_t width, int16_t height);
-// The width changes by whole pixels.
+// Makes the width change by whole pixels.
 void SetDiscreteHorizontalGrow(GrowRecord& grow);
 void SetDiscreteGrow(GrowRecord& grow);
-// Whether the part that grows has changed.
+// Lets the part with this id grow. True when another one grew before.
 bool SetDefaultGrowPart(BasicObject* object, GrowRecord& grow, int32_t partID);
 bool GrowPartIs(const BasicObject* object, const BasicObject* growPart, int32_t partID);
 // Asks the object's owners for their limits. 1 for an outermost object, 0 when passUp is false.

@@ -343,7 +343,7 @@ static void CheckTypesInside(BasicObject* object) {
     if (control->IsKindOf(kClusterClass)) {
         const auto* const cluster = static_cast<const StdCluster*>(control);
         const TDImpPtr fields = cluster->ValueType();
-        // Their group's value is a number, but each button is a Boolean.
+        // The value of a group of radio buttons is a number, but each button is a Boolean.
         const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);
         for (int32_t i = 0; i < cluster->ElementCount(); i++)
             check(cluster->ElementAt(i), hasButtons ? GetBooleanTDR() : GetEltTDR(fields, uint32_t(i)));

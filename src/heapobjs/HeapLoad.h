@@ -50,7 +50,7 @@ private:
 
     std::vector<Pending> m_pending;
     std::unordered_map<uint32_t, BasicObject*> m_objects;  // the objects by their UIDs in the stream
-    // One for all stock objects, since making it takes time in large heaps.
+    // Reserved once for all stock objects, since reserving takes time in large heaps.
     std::optional<AutoReserveScratch> m_copying;
 };
 

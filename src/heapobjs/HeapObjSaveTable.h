@@ -121,7 +121,7 @@ public:
     const SaveField* FindEntryById(int32_t tag) const;  // null when the class has no such field
     const SLTag* FindById(int32_t tag) const override;
     const SLTag* FindByName(const char* name) const override;
-    // Also the parents' fields.
+    // All fields of the class, with those of its parents.
     const std::vector<std::pair<int32_t, const SaveField*>>& All() const { return m_fields; }
 
 private:

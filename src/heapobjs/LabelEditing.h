@@ -30,7 +30,7 @@ constexpr uint32_t kSelectsByMouse = 0x1;     // a bit of ActionRecord::text.fla
 uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord& record, uint32_t reply);
 // Gives an event to a label that stands alone. LabelPartDoit uses it, too.
 uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply);
-// As LabelTextDoit, when the port is the label's already.
+// Works as LabelTextDoit. The port must be the label's already.
 uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);
 
 bool LabelIsEdited(const Label* label);
@@ -41,23 +41,23 @@ void EndLabelEdit(Label* label);  // removes the caret; the control isn't told o
 bool IsKey(const WEvent& event);  // pressed, or held
 bool IsReturnKey(const WEvent& event);
 
-// Replaces the text, or without one lays it out again; a label that fits its text gets another size. kReplyResized
-// then.
+// Replaces the text; without one, lays the text out again. A label that fits its text changes its size, and answers
+// kReplyResized.
 uint32_t InterpretLabel(Label* label, const uint8_t* text, int32_t length);
 uint32_t InterpretLabel(Label* label, const LStr& text);
-void SelectTextRange(Label* label, int32_t start, int32_t end);  // as a click does, and scrolls to it
-bool EditWholeText(Label* label);  // of one that takes the keys itself; whether it is edited now
+void SelectTextRange(Label* label, int32_t start, int32_t end);  // gives it the focus, and scrolls to the selection
+bool EditWholeText(Label* label);  // for labels without a control; whether the label is edited now
 
-// Cut, copy and paste of what is selected in the text that has the keys: kCutCommand and so on.
+// Cuts, copies or pastes in the text with the focus: kCutCommand and so on.
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
-std::string_view WithoutLineEnd(std::string_view text);  // that spreadsheets copy with a number
+std::string_view WithoutLineEnd(std::string_view text);  // removes the line end that spreadsheets copy with a number
 bool TextCanTakeUnicode(const Label* label, bool warn);
 
-// Where an array draws its elements with one control, a label whose text is being edited shows other values for as
-// long. Its own text comes back with this. The label may be null: any one of the heap's.
+// Brings back the edited text of a label. In arrays, which draw all elements with one control, the label shows other
+// texts during the drawing: see Label::PutEditAside. Null label: any label of the heap.
 void DoEditText(ObjectHeap* heap, BasicObject* target = nullptr);
 
-// How the text of a part is laid out. They answer what has changed.
+// Change the layout of a part's text. They answer reply bits.
 uint32_t SetSizeToText(Label* label, bool relayout);
 void ClearSizeToText(Label* label);
 uint32_t SetTextVScrollbar(Label* label, bool on);
@@ -66,6 +66,6 @@ void SetTextOverflowGradient(Label* label, bool on);
 uint32_t ToggleTextOverflowGradient(Label* label);
 uint32_t SetTextJustify(Label* label, uint32_t bits);
 
-bool IsMainTextPart(const Label* label);  // shows the value of a string, a number or a ring
-// The whole of a text that is cut off at an edge, when the pointer is near that.
+bool IsMainTextPart(const Label* label);  // whether it shows the value of a string, a number or a ring
+// Shows the whole text in a tip when the pointer is near an edge where the text is cut off.
 void ShowClippedTextTip(Label* label, Point where);

@@ -35,7 +35,7 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;  // null: makes room for the lines of the format
-    void Draw(void* data, int32_t mode) override;  // data: the owner's value, or null to keep the text
+    void Draw(void* data, int32_t mode) override;                // data: the owner's value, or null to keep the text
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
 
 private:

@@ -22,8 +22,8 @@ struct VolatileHeapFields {
     DocWndRec window;
     ParentRec parent;
     DoitPath* focusPath;  // the path to the object with the focus; owned, null for none
-    bool framesShow;  // whether the selected objects have frames
-    bool editsCell;   // events about the edit of a cell are being delivered
+    bool framesShow;      // whether the selected objects have frames
+    bool editsCell;       // events about the edit of a cell are being delivered
 };
 
 class OHExtension final : public BasicObject {
@@ -61,7 +61,7 @@ public:
 
 OHExtension* HeapExtension(const ObjectHeap* heap);  // null when the heap has no OHExtension
 VirtualInstrument* HeapGetVI(const ObjectHeap* heap);
-// The version that saved the heap's VI; without a VI, that of the engine.
+// Answers the version that saved the heap's VI; without a VI, that of the engine.
 uint32_t HeapVIVersion(const ObjectHeap* heap);
 ParentRec* HeapGetParentRec(const ObjectHeap* heap);
 BasicObject* HeapGetHost(const ObjectHeap* heap);  // the object of another panel that shows this one, or null

@@ -37,12 +37,12 @@ public:
 ObjList* NewObjList(ObjectHeap* heap, int32_t elements, int32_t listClass = kListClass, bool empty = false);
 bool IsValidObjList(const ObjList* list);
 MgErr ObjListInsert(ObjList** list, BasicObject* element, int32_t index);  // pins the index; kAtEnd appends
-// Answers the removed element; null for an empty list.
+// Removes the element at the index, and answers it; null for an empty list.
 BasicObject* ObjListDelete(ObjList* list, int32_t index);
-// The last index of the element; -1 when it isn't in the list.
+// Finds the last index of the element; -1 when it isn't in the list.
 int32_t ObjListSearch(const ObjList* list, const BasicObject* element);
 bool ObjListRemove(ObjList* list, BasicObject* element);
-// The index, or -1 when `old` isn't in the list.
+// Replaces an element, and answers its index; -1 when `old` isn't in the list.
 int32_t ObjListReplace(ObjList* list, BasicObject* old, BasicObject* replacement);
-bool ObjListBringToFront(ObjList* list, BasicObject* element);                      // false when it is in front already
+bool ObjListBringToFront(ObjList* list, BasicObject* element);  // false when it is in front already
 bool ObjListSendToBack(ObjList* list, BasicObject* element);

@@ -5,10 +5,10 @@
 #include "heapobjs/BasicObject.h"
 #include "qxrt/Strings.h"
 
-// The name of a control, or of a data controller's.
+// The name of a control. For a data controller, the name of its control.
 std::string DDOName(const BasicObject* object, bool preferCaption = false);
-std::string GetLabelAndCaption(const BasicObject* object);                   // "Speed [num1]"; only the one that exists
-// "Boolean", or a more specific name, such as "Tank".
+std::string GetLabelAndCaption(const BasicObject* object);  // "Speed [num1]"; only the one that exists
+// The kind of an object: "Boolean", or a more specific name, such as "Tank".
 std::string GetObjTypeName(const BasicObject* object);
 
 enum ObjText : int32_t { kDescriptionText = 0, kTipStripText = 1 };

@@ -320,7 +320,7 @@ static void MarkForDisplay(BasicObject* control, const void* old) {
 void MarkForDisplay(BasicObject* control) {
     MarkForDisplay(control, nullptr);
 }
-// True for the control with the focus, and for buttons, since Return may press them.
+// Whether the frame around a control may be wide: that of the focus, or of a button that Return presses.
 static bool HasWideFrame(const BasicObject* control) {
     return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
 }

@@ -232,9 +232,8 @@ void ObjectHeap::BroadcastCallEx(ObjectHeap* heap, BroadcastCallEx_Callback& cal
     Broadcast all{{}, pools.broadcasts};
     try {
         all.objects = pools.objects;
-    } catch (
+    } catch (const std::bad_alloc&) {
         // Heaps must be cleared even without memory. Going backwards, deleted objects don't hide others.
-        const std::bad_alloc&) {
         for (size_t i = pools.objects.size(); i--;)
             if (i < pools.objects.size()) callback.Call(ObjectIn(pools.objects[i]));
     }

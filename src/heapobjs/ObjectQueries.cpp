@@ -276,7 +276,7 @@ int32_t RadioValueToIndex(const BasicObject* cluster, int32_t value) {
     return value - FirstRadioValue(cluster);
 }
 
-// What users can operate.
+// The program, and whether users can operate objects.
 
 DataSpace* GetPanelDataSpace(const ObjectHeap* heap) {
     const VirtualInstrument* vi = HeapGetVI(heap);

@@ -12,9 +12,9 @@ bool ObjIsShown(const BasicObject* object);
 bool ObjOnShownTabPages(const BasicObject* object);  // checks only the pages around it
 bool ObjOnEnabledTabPages(const BasicObject* object);
 
-BasicObject* FindOwningArray(const BasicObject* object);       // the array whose element is the object, or contains it
-BasicObject* FindOwningRefNum(const BasicObject* object);      // the refnum whose control is the object, or contains it
-// The set or map whose element is the object, or contains it.
+BasicObject* FindOwningArray(const BasicObject* object);   // the array whose element is the object, or contains it
+BasicObject* FindOwningRefNum(const BasicObject* object);  // the refnum whose control is the object, or contains it
+// Finds the set or map whose element is the object, or contains it.
 BasicObject* FindOwningCollection(const BasicObject* object);
 BasicObject* FindOwningCluster(const BasicObject* object);
 BasicObject* FindOwningRadioCluster(const BasicObject* object);  // null when the nearest cluster has no radio buttons
@@ -22,7 +22,7 @@ BasicObject* FindOwningTypeDef(const BasicObject* object);
 BasicObject* FindOwningTypeDefFrom(BasicObject* object);  // the object itself, if it is a type definition
 BasicObject* GetOwningFPDCO(const BasicObject* object);
 BasicObject* GetTopLevelObj(BasicObject* object);  // the panel's control around the object, or the object itself
-// True for parts of the owner, not for its content.
+// True for parts of the owner, but not for its content.
 bool IsDirectPart(const BasicObject* owner, const BasicObject* object);
 bool IsOwnerOf(const BasicObject* owner, const BasicObject* object);
 bool IsInGroup(const BasicObject* object);
@@ -59,7 +59,7 @@ constexpr bool IsNonTextPartId(int32_t partID) {
 bool PartIdIsDataPart(int32_t partID);
 bool PartIdIsOperablePart(int32_t partID);
 bool PartIdPassesDoit(int32_t partID);
-// Whether its text determines the size of its owner.
+// Whether the text of the part determines the size of its owner.
 bool IsCosmeticLabelPart(const BasicObject* object, int32_t partID);
 bool PaneClickGoesToObject(const BasicObject* object);
 bool CosmeticIsOperablePart(const Part* cosmetic);

@@ -12,8 +12,8 @@ uint32_t ObjHiddenState(const BasicObject* object, bool runTime);
 bool ObjIsHidden(const BasicObject* object, bool runTime);
 uint32_t ObjDisabledState(const BasicObject* object, bool runTime);
 bool ObjIsDisabled(const BasicObject* object, bool runTime);
-// Also checks the subpanels that show the object's panel.
+// Whether the object or an owner is greyed, up to the subpanels that show the object's panel.
 bool ObjOrOwnerIsGreyed(const BasicObject* object, bool runTime);
 
-// The annex with the program's settings; null when these don't apply.
+// Finds the annex with the program's settings; null when these don't apply.
 Annex* ObjRuntimeAnnex(const BasicObject* object);

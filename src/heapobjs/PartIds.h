@@ -5,9 +5,8 @@
 enum PartId : int32_t {
     kMainPart = 0,  // for searches: the last part that follows no other
     kKnobCenterPart = 1,
-    kIncrementPart =
-        // For numerics, rings, time stamps and tab arrays; for scroll bars, the arrow at the lower or right end.
-        2,
+    // For numerics, rings, time stamps and tab arrays; for scroll bars, the arrow at the lower or right end.
+    kIncrementPart = 2,
     kDecrementPart = 3,  // for scroll bars, the arrow at the upper or left end
     kSecondIncrementPart = 4,
     kSecondDecrementPart = 5,

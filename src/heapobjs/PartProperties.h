@@ -11,7 +11,7 @@ enum PropPair : int32_t { kWholePair = 0, kFirstOfPair = 1, kSecondOfPair = 2 };
 uint32_t GivePair(const PropCall& call, PropPair which, int32_t first, int32_t second);
 // Writes left, top, right and bottom. False when the value is no cluster of four.
 bool GiveRect(const QXDataPtr& value, const Rect& r);
-// Leaves a number alone that `which` excludes.
+// Reads a pair of numbers from the call. Leaves a number unchanged that `which` excludes.
 void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second);
 
 // Width and height of a part. New values are kept between the room that the parts around it need and 16000.

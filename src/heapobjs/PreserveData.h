@@ -16,7 +16,7 @@ enum TransactFlags : uint32_t {
     kNoTransact = 0x2,             // a result: there is no note for the object
     kDataSource = 0x4,             // the object gets the value of the source
     kReplacement = 0x8,            // the object gets no value, whatever is noted for it later
-    kSourceDefault = 0x10,         // the source's default value is replaced by its current one
+    kSourceDefault = 0x10,         // both values of the object become the source's default value
     kNewType = 0x20,               // the object's type has changed; the source is the old object
     kOwnsSourceHeap = 0x80000000,  // the source's heap is disposed of with the last note that names it
 };

@@ -11,9 +11,9 @@ bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object);  // whether
 // Answer 0, or kReplyFailed. After an object that can't be selected, nothing is selected.
 uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront);
 uint32_t SetHeapSelection(ObjectHeap* heap, BasicObject* object);
-// Moves an object that is selected already.
+// Selects an object. One that is selected already only moves to the front of the selection.
 uint32_t SelectObjInHeap(ObjectHeap* heap, BasicObject* object, bool toFront);
-uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);             // adds it at the end
+uint32_t AddToHeapSelection(ObjectHeap* heap, BasicObject* object);  // adds it at the end
 // Selects the outermost group around the object.
 void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);
 // Selects an object as a click does: it replaces a selected owner. onlyIfRelated: false, and no change, unless the
@@ -31,7 +31,7 @@ struct MoveSelectionMessage : ObjMessage {
 constexpr int32_t kSelectionTimer = 17;
 void MoveSelectionFrames(ObjectHeap* heap);  // call it when the panel's timer fires
 void DrawHeapSelectionFrames(ObjectHeap* heap);
-// The dashes are shifted by `phase` pixels; the caller disposes of the pen.
+// Makes a pen whose dashes are shifted by `phase` pixels. The caller disposes of it.
 int32_t NewDashPen(uint32_t phase);
 bool HideHeapSelectionFrames(ObjectHeap* heap);  // whether there were frames; also the next
 bool HideObjSelectionFrame(BasicObject* object);

@@ -29,7 +29,7 @@ struct FontChange {
 };
 MgErr ParseFontValue(const QXDataPtr& value, int32_t attribute, FontChange* out);
 
-// For the selected text, or else for all of it.
+// The fonts of the selected text, or else of all of the text.
 uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call);
 uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call);
 

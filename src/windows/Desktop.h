@@ -4,11 +4,11 @@
 #pragma once
 #include "qxrt/Desktop.h"
 
-// Call it when the display is open. 7: there is no such library; 43: the user has switched it off.
+// Loads the library. Call it when the display is open. 7: there is no such library; 43: the user has switched it off.
 MgErr InitNativeDesktop();
 void UninitNativeDesktop();
 
 // Lets the user choose a colour. 0: chosen; 1: there is no such dialog; others: cancelled. title may be null.
 int32_t NativeColorPicker(const char* title, uint32_t color, uint32_t* chosen);
-// 1: the library is missing, and nothing has changed.
+// Gets the desktop's colours and measures. 1: the library is missing, and nothing has changed.
 int32_t NativeSystemUISettings(uint32_t* colors, int32_t* metrics, uint32_t argument);

@@ -17,7 +17,7 @@ void StartFonts();
 
 // When the server goes away, calls of the X library do nothing from then on, and the main loop ends with code 1.
 // Programs and their files are closed as usual.
-int DisplayFile();                            // a descriptor for awaiting the display's events; -1 without a server
+int DisplayFile();                             // a descriptor for awaiting the display's events; -1 without a server
 void DropRequests(struct _XDisplay* display);  // drops all further requests to a lost server
 
 struct VisualFormat {  // the form of pixels

@@ -18,7 +18,7 @@ public:
     virtual void PresentGL(const Rect* destination) = 0;        // for images: draws the image on the current port
     virtual bool IsDoubleBuffered() = 0;
 };
-// Null when the window can't be drawn on with OpenGL.
+// Makes a context for a window; null when the window can't be drawn on with OpenGL.
 std::unique_ptr<GLContext> NewGLXOnScreenContext(WindHandle window);
 std::unique_ptr<GLContext> NewGLXOffScreenContext(int32_t width, int32_t height);
 

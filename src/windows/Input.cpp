@@ -287,7 +287,7 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
         }
     }
     const unsigned state = key->state;
-    // To get the character without modifiers.
+    // The text is looked up without these modifiers, to get the plain character.
     key->state &= ~(Mod1Mask | (GetSetting("useControlAsMeta") ? ControlMask : 0u));
     KeySym symbol;
     const Wind_t* const w = WindowRecord(event->window);

@@ -42,7 +42,7 @@ void WGetLastMousePoint(Point* out);  // in screen coordinates
 bool WIsMappedVKey(uint16_t key);     // whether a keyboard can produce the key
 // Sends all clicks to the window of an open menu, wherever the mouse is. Null: no longer.
 void WKeepPointer(WindHandle window);
-bool WUsesControlAsMeta();            // whether Control is the key for menu shortcuts, or Alt
+bool WUsesControlAsMeta();  // whether Control is the key for menu shortcuts, or Alt
 // The Latin letter on a key that gives a letter of another script, since menu shortcuts use Latin letters. 0: none.
 uint32_t WLatinLetterOf(const InputEvent& key);
-void WEventToLocal(WEvent* event);    // converts the global point of a key event to the window's coordinates
+void WEventToLocal(WEvent* event);  // converts the global point of a key event to the window's coordinates

@@ -49,8 +49,7 @@ bool HandOver(Window engine, unsigned long property, const std::string& path) {
             const ServerGrab grab;
             const XProperty now(engine, property);
             if (isThere && (now.count != path.size() || memcmp(now.data, path.data(), path.size())))
-                // True unless the engine has ended without opening it.
-                return Exists(engine);
+                return Exists(engine);  // false: the engine has ended without opening it
             if (isThere && i == kTurns) XDeleteProperty(gDisplay, engine, property);  // this process opens it instead
             if (!isThere && !now.count && i < kTurns) {
                 XChangeProperty(gDisplay, engine, property, XA_STRING, 8, PropModeReplace,
@@ -101,7 +100,7 @@ void DropDocument(WEvent* event) {
 bool HandOverDocuments(std::vector<std::string>* paths) {
     const bool wasOpen = gDisplay;
     if (WOpenDisplay()) return false;
-    // The engine may end meanwhile.
+    // Errors are ignored, since the engine may end meanwhile.
     const XErrorHandler handler = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     const bool taken = HandOverAll(paths);
     XSync(gDisplay, 0);

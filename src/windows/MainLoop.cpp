@@ -60,9 +60,8 @@ void (*gDesktopHandler)();
 bool gRunning;
 bool gWasSignalled;  // a signal has come, and nobody has looked for work since
 std::atomic<bool> gQuitRequested{false};
-bool
-    // The main loop has ended. Until its next start, windows get no events, but posted calls are still delivered.
-    gQuitIsOver;
+// The main loop has ended. Until its next start, windows get no events, but posted calls are still delivered.
+bool gQuitIsOver;
 std::atomic<int32_t> gExitCode{0};
 bool gNestedLoopEnds;
 uint32_t gNesting;

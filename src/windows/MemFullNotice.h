@@ -17,5 +17,5 @@ enum MemFullText : int32_t {
 };
 // wanted: the size of the first failed request since the last notice.
 bool MemFullPending(size_t* wanted = nullptr);
-void ClearMemFullNotice();                      // for callers that have managed without the memory
-void MMShowMemFullInfo(int32_t text);           // shows the notice, if one is pending
+void ClearMemFullNotice();             // for callers that have managed without the memory
+void MMShowMemFullInfo(int32_t text);  // shows the notice, if one is pending

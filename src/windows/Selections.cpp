@@ -42,7 +42,7 @@ void Clear(Offer* offer) {
 }
 
 bool Own(int32_t index) {
-    // 0, the current time, in case another program has taken the selection since the last click.
+    // The time 0 means now, and is for the case that another program has taken the selection since the last click.
     for (const unsigned long time : {LastUserTime(), 0ul}) {
         XSetSelectionOwner(gDisplay, SelectionOf(index), gWM.topLevel, time);
         if (XGetSelectionOwner(gDisplay, SelectionOf(index)) == gWM.topLevel) return true;

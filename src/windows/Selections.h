@@ -17,8 +17,8 @@ void WCheckClipboardChange();
 enum ClipboardContent : int32_t { kNoClipboard = 0, kClipboardText = 1, kClipboardImage = 2 };
 ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text);
 
-bool HasClipboard();     // whether any program has put data there
-bool OwnsClipboard();    // whether the data come from the engine itself
+bool HasClipboard();   // whether any program has put data there
+bool OwnsClipboard();  // whether the data come from the engine itself
 // Whether another program offers a text. Doesn't read it, since that can take long.
 bool OthersOfferText();
 enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };

@@ -271,7 +271,7 @@ void WUpdateTipStripText(const uint8_t* text, int32_t length) {
     SetText(text, length);
     Point size, centre;
     WMeasureTipStripText(&size, text, length, gStandardFonts.system);
-    // In steps, so that the size doesn't change with each character.
+    // The width grows in steps, so that it doesn't change with each character.
     size.h = static_cast<int16_t>(((size.h + 9) / 10 + 1) * 10);
     Rect r;
     WGetContentRect(gTip.window, &r);

@@ -89,8 +89,7 @@ int HandleXError(Display* display, XErrorEvent* error) {
         }
         constexpr int kSetInputFocus = 42;  // the server refuses it for a window that is no longer visible
         const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
-                                 // A graphics context that couldn't be made for such a window.
-                                 error->error_code == BadGC ||
+                                 error->error_code == BadGC ||  // a context that couldn't be made for it
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && gAdoptedWindows) gHasLostAdopted = true;
         if (isAboutGone && (gIgnoreScopes || gAdoptedWindows || error->serial <= gLastIgnored)) return 0;

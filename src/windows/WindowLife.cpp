@@ -25,9 +25,8 @@ std::vector<WindHandle> gKept;
 // Keeps a window's handler from getting events, except that of its end: other code may destroy the window meanwhile.
 class WithoutNotices {
 public:
-    explicit WithoutNotices(WindHandle window)
-        // The caller keeps the window's record.
-        : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {
+    // The caller must keep the window's record.
+    explicit WithoutNotices(WindHandle window) : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {
         (*window)->handler = nullptr;
         gInnermost = this;
     }

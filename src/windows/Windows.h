@@ -109,7 +109,7 @@ private:
 // afterwards.
 class HeldWindow {
 public:
-    // May be null, but no special value such as kCurrentWindow.
+    // The window may be null, but no special value such as kCurrentWindow.
     explicit HeldWindow(WindHandle window) : m_window(window) {
         if (m_window) (*m_window)->holds++;
     }
@@ -137,10 +137,9 @@ WindHandle WFirstDocWindow();  // floaters don't count
 WindHandle WWindowInFront(WindHandle window, bool visibleOnly);
 WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
 bool WGetFrontModal(WindHandle* out);  // whether a modal window is visible; out may be null
-int32_t WSetCursorAll(
-    // Sets a cursor for all windows, in place of their own; 0: no longer. Answers the previous one.
-    int32_t cursor);
-void WForgetCursor(int32_t cursor);  // call it before the cursor's disposal: its windows get the arrow
+// Sets a cursor for all windows, in place of their own; 0: no longer. Answers the previous one.
+int32_t WSetCursorAll(int32_t cursor);
+void WForgetCursor(int32_t cursor);         // call it before the cursor's disposal: its windows get the arrow
 constexpr uint32_t kDoubleClickTime = 500;  // ms
 
 // Defers a window's events. Earlier input is kept elsewhere; state 2 drops keys and clicks.

@@ -17,7 +17,7 @@ struct WMgrCore {
     WindHandle afterModal;    // was clicked behind a modal window, and is raised when that is closed
     WindHandle ignoresFocus;  // ignores the next offer of the focus
     int32_t nativeDialogs;
-    int32_t cursor;              // the cursor for all windows; 0: each has its own
+    int32_t cursor;  // the cursor for all windows; 0: each has its own
     // An X window that is never visible. It represents all other windows, and owns the selections.
     unsigned long topLevel;
     unsigned long dialogParent;  // another program's window that owns the next modal ones
