@@ -52,8 +52,8 @@ QX_EXPORT int32_t IIsRecording(void);
 /* Draws the source part of the image, or all of it for null, scaled to the destination. Images with one bit for each
  * pixel are drawn with the foreground for set bits and the background for others, which may be no colour. */
 QX_EXPORT void IDraw(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors);
+/* mask: the image is drawn only where this has pixels set; 0: everywhere. */
 QX_EXPORT void IDrawMasked(int32_t image, const Rect* source, const Rect* destination, ColorPair colors,
-                           /* Draws only where the mask has pixels set; 0: everywhere. */
                            ColorPair bwColors, int32_t mask);
 QX_EXPORT int32_t IIsMaskImage(int32_t image); /* whether the image can be a mask */
 /* Copies an image, except cursors, windows and printed pages. The copy of a part of an image shows the same image. */
