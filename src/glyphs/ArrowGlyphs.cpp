@@ -202,9 +202,8 @@ void DrawKOVSlideSwitch(const Rect* r, uint32_t thumbFrame, uint32_t thumbFill, 
 void DrawKOVRadioButton(const Rect* r, uint32_t frame, uint32_t fill) {
     if (RefusedShape(r, "DrawKOVRadioButton empty rect")) return;
     const int32_t size = std::min(RectWidth(r), RectHeight(r));
-    const int32_t third =
-        // Odd or even like the circle's size; otherwise the dot isn't in the middle.
-        size / 3 + ((size - size / 3) & 1);
+    // Odd or even like the circle's size; otherwise the dot isn't in the middle.
+    const int32_t third = size / 3 + ((size - size / 3) & 1);
     const Rect circle = Middle(*r).Around(size, size), dot = InsetRect(Middle(*r).Around(third, third), -1);
     DrawOval(&circle, frame, fill, kFlatRound, 1, 0);
     DrawOval(&dot, kNoColor, MarkOn(fill), kFlatRound, 1, 0);
