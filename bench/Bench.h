@@ -14,7 +14,7 @@ class Bench {
 public:
     Bench(const char* name, const char* about) : m_name(name), m_about(about) {}
     void Ours(std::function<void()> run) { m_ours = std::move(run); }
-    void Against(const char* what, const std::function<void()>& run);  // may be called for several alternatives
+    void Against(const char* what, const std::function<void()>& run);  // can be called for several alternatives
 
 private:
     const char* m_name;
@@ -22,12 +22,13 @@ private:
     std::function<void()> m_ours;
 };
 
-// The first base of what derives from a fixture of tests: that starts the services which benchmarks find running.
+// The first base of a struct that is derived from a test fixture: it starts the services that the fixture expects,
+// which benchmarks find running.
 struct WithoutServices {
     WithoutServices();
 };
 
-// Keeps the compiler from dropping a result that nothing else uses.
+// Keeps the compiler from optimising away a result that isn't used.
 template <class T>
 inline void Keep(const T& value) {
     asm volatile("" : : "r,m"(value) : "memory");

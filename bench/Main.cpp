@@ -1,5 +1,5 @@
-// Runs the benchmarks whose name contains the first argument, or all. Those that draw do so on the display that the
-// environment names, or on one of their own.
+// Runs the benchmarks whose names contain the first argument, or all of them. Those that draw use the display named by
+// the environment, or a display of their own.
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -60,7 +60,7 @@ BenchEntry::BenchEntry(const char* n, const char* a, void (*r)(Bench&)) : name(n
 
 void Bench::Against(const char* what, const std::function<void()>& run) {
     constexpr int kLeastTurns = 5, kMostTurns = 51;
-    constexpr double kSeconds = 1.5;  // more turns for what is short
+    constexpr double kSeconds = 1.5;  // short benchmarks are repeated more often
     m_ours();
     run();
     std::vector<double> ours, others;
@@ -77,7 +77,7 @@ void Bench::Against(const char* what, const std::function<void()>& run) {
 
 int main(int argc, char** argv) {
     KeepFreedMemory();          // as applications do
-    std::thread([] {}).join();  // locks and counts are cheaper in a process that never had a second thread
+    std::thread([] {}).join();  // locks and counts would be cheaper in a process that has never had a second thread
     std::vector<BenchEntry*> entries;
     for (BenchEntry* entry = gFirst; entry; entry = entry->next)
         if (argc < 2 || std::strstr(entry->name, argv[1])) entries.push_back(entry);
@@ -86,8 +86,8 @@ int main(int argc, char** argv) {
     if (!getenv("DISPLAY")) StartXServer();
     int failed = 0;
     for (BenchEntry* entry : entries) {
-        // Each has a process of its own: what one leaves (threads, an engine that has ended) is not measured by the
-        // next.
+        // Each benchmark runs in a process of its own, so that its remains, such as threads or an engine that has
+        // ended, don't influence the next one.
         std::fflush(stdout);
         const pid_t child = fork();
         if (child == 0) {

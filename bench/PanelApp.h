@@ -1,4 +1,5 @@
-// What shows panels: the application with its main loop, its windows and its types. Declare it before the VIs.
+// What is needed to show panels: an application with its main loop, its windows and its types. Declare it before the
+// VIs.
 #pragma once
 #include "../tests/TestApp.h"
 #include "mgcore/ServiceRegistry.h"
@@ -20,7 +21,7 @@ public:
         GetWindowManagerService()->Release();
         GetMainLoopService()->Release();
     }
-    explicit operator bool() const { return m_hasDisplay; }  // without one nothing can be measured
+    explicit operator bool() const { return m_hasDisplay; }  // false without a display: nothing can be measured then
 
 private:
     const TestApp m_app;

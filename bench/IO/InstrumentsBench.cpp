@@ -88,7 +88,7 @@ static void BenchReads(Bench& bench, uint32_t size, int times) {
 BENCH(VisaLongReads, "reads of 64 MB") {
     BenchReads(bench, 64 << 20, 4);
 }
-// Slower by 40 ns, in which the refnum is looked up and kept from going, and the string gets its size.
+// Ours is slower by 40 ns: it looks up the refnum, keeps it alive, and resizes the string.
 BENCH(VisaShortReads, "a million reads of 16 bytes") {
     BenchReads(bench, 16, 1000000);
 }
@@ -107,7 +107,7 @@ BENCH(VisaPeeks, "10 million peeks into a window") {
             Keep(value);
         }
     });
-    // Ours looks whether the window is still mapped, and whether the address lies in it: 3 ns.
+    // Ours also checks that the window is still mapped and contains the address: 3 ns.
     bench.Against("viPeek32", [&] {
         for (int i = 0; i < kTimes; i++) {
             uint32_t value;
@@ -117,8 +117,8 @@ BENCH(VisaPeeks, "10 million peeks into a window") {
     });
 }
 
-// Slower by 55 ns, in which the board is looked up and the device's settings are compared with those of this write. On
-// a bus a kilobyte takes thousands of times as long.
+// Ours is slower by 55 ns: it looks up the board, and compares the device's settings with those of this write. On a bus
+// a kilobyte takes thousands of times as long.
 BENCH(GpibWrites, "100,000 writes of 1 KB to a device") {
     constexpr int kTimes = 100000;
     LoadTestLibrary("libzd4882.so");
@@ -147,7 +147,7 @@ BENCH(TagNames, "filtering and sorting 10,000 names") {
         list->ApplyFilter(false, filter);
         Keep(list->Visible().size());
     });
-    // Ours compares the names whatever their case, and filters them.
+    // Ours compares names without regard to case, and filters them.
     bench.Against("std::sort", [&] {
         std::vector<std::string> copy = names;
         std::sort(copy.begin(), copy.end());

@@ -51,7 +51,7 @@ BENCH(ArrayInterfaceResize, "a matrix of 1000 x 1000 doubles that gains a column
     });
 }
 
-// Slower: each Resize checks the sizes of both dimensions, old and new, and then the handle (24 ns).
+// Ours is slower: each Resize checks the old and new sizes of both dimensions, and then the handle (24 ns).
 BENCH(ArrayInterfaceRows, "a matrix of 20000 x 10 doubles made row by row") {
     constexpr uint64_t kRows = 20000, kColumns = 10;
     bench.Ours([] {
@@ -68,7 +68,8 @@ BENCH(ArrayInterfaceRows, "a matrix of 20000 x 10 doubles made row by row") {
     });
 }
 
-// Slower: besides the allocation, each element counts who holds its interface and its type, with atomic steps.
+// Ours is slower: it not only allocates the elements, but also counts references to the interface and the type of each,
+// with atomic operations.
 BENCH(ArrayInterfaceElements, "a million doubles set through interfaces of the elements") {
     static constexpr uint64_t kCount = 1000000;
     static const auto array = [] {
@@ -94,7 +95,7 @@ BENCH(ArrayInterfaceElements, "a million doubles set through interfaces of the e
     });
 }
 
-// Slower: each part is an object with a type of its own, which is made and looked up.
+// Ours is slower: each part is an object with a type of its own, which is made and looked up.
 BENCH(ArrayInterfaceIndex, "every row and every column of a matrix of 500 x 500 doubles as an array") {
     constexpr uint64_t kSize = 500;
     static const auto matrix = NewMatrix(kSize, kSize);
@@ -120,7 +121,7 @@ BENCH(ArrayInterfaceIndex, "every row and every column of a matrix of 500 x 500 
     });
 }
 
-// Slower: each Append is a virtual call that asks the handle for its room (5 ns).
+// Ours is slower: each Append is a virtual call that asks the handle for its size (5 ns).
 BENCH(StringInterfaceAppend, "a million pieces of 10 bytes appended to a string with room for them") {
     constexpr uint64_t kCount = 1000000;
     bench.Ours([] {

@@ -1,4 +1,4 @@
-// Texts for Python, with the library that takes the place of the real one in tests.
+// Texts for Python, with the stand-in library of the tests.
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>

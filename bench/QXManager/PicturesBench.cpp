@@ -1,4 +1,4 @@
-// Pictures and pixels that shine through, on a pixmap.
+// Drawing pictures and transparent pixels on a pixmap.
 #include <memory>
 #include <vector>
 
@@ -43,7 +43,7 @@ BENCH(PicturePlay, "a picture of 100,000 shapes") {
     });
 }
 
-// Slower: ours may scale the frame, and reads and writes by way of a pixmap, since windows may be covered.
+// Ours is slower: it may scale the frame, and reads and writes through a pixmap, since windows may be covered.
 BENCH(AlphaFrame, "1920 by 1080 pixels with alpha over others") {
     constexpr int16_t kWidth = 1920, kHeight = 1080;
     const PixmapPort port(kWidth, kHeight);
@@ -97,7 +97,7 @@ BENCH(ScaledFont, "the font of a text that is drawn 200 times as high") {
         constexpr Rect kFrom = {0, 0, 20, 100}, kTo = {0, 0, 4000, 12000};
         TDisposeFont(TScaleFont(gStandardFonts.application, &kFrom, &kTo, text, 9));
     });
-    // Three sizes are tried until the text is as wide as it may be, and X opens a font for each.
+    // Ours tries three sizes until the text has the right width, and X opens a font for each.
     bench.Against("one such font, measured once", [] {
         uint8_t name[256];
         int16_t size, weight;

@@ -1,4 +1,4 @@
-// Pages written as PostScript, without a display, into a file of the temporary folder.
+// Writes pages as PostScript to a temporary file, without a display.
 #include <unistd.h>
 
 #include <cstdio>
@@ -19,7 +19,7 @@ namespace {
 
 constexpr int32_t kSide = 4096;
 
-// What is drawn goes to a new page.
+// Draws on a new page.
 template <class Draw>
 void Print(Draw draw) {
     FILE* const temporary = std::tmpfile();

@@ -1,4 +1,4 @@
-// Long texts, laid out without a display.
+// The layout of long texts, without a display.
 #include <algorithm>
 #include <memory>
 #include <string>

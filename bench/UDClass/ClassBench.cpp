@@ -1,4 +1,4 @@
-// Values of classes, calls of their methods, and the loading of class files.
+// Values of classes, calls of their methods, and loading class files.
 #include <functional>
 #include <memory>
 #include <shared_mutex>
@@ -39,7 +39,7 @@ struct Shape {
 struct Circle final : Shape {
     void* Next() override { return this; }
 };
-struct Square final : Shape {  // with one shape alone the compiler would make no virtual call
+struct Square final : Shape {  // with only one shape, the compiler wouldn't make a virtual call
     void* Next() override { return nullptr; }
 };
 
@@ -61,7 +61,7 @@ void CompareLookUps(Bench& bench, int32_t threads) {
             }
         });
     });
-    // Ours also looks whether the class has such a method, with a program that is ready: 1 to 3 ns.
+    // Ours also checks that the class has such a method, and that its program is ready: 1 to 3 ns.
     bench.Against("C++ virtual call", [&] {
         OnThreads(threads, [&] {
             std::unique_ptr<Shape> value = std::make_unique<Circle>();
@@ -88,7 +88,7 @@ void CompareDefaults(Bench& bench, int32_t threads) {
         });
     });
     const auto shared = std::make_shared<int64_t>(1);
-    // All threads wait for one word, the count. Ours also looks whether the value that goes was the last one.
+    // All threads compete for one word, the count. Ours also checks whether the last value is released.
     bench.Against("copy of a std::shared_ptr", [&] {
         OnThreads(threads, [&] {
             for (int32_t i = 0; i < kTimes; i++) {
@@ -169,7 +169,7 @@ std::string FlatValues(OMUDClass& udClass) {
 
 }  // namespace
 
-// Slower by the memory that each value has of its own, and by the class's name and version before its data.
+// Ours is slower: each value has memory of its own, and the name and version of its class are stored in front.
 BENCH(SavedClassData, "a million values of a class, written and read") {
     const StartClasses start;
     const TDImpPtr data = FirstData();
@@ -187,7 +187,8 @@ BENCH(SavedClassData, "a million values of a class, written and read") {
     for (size_t i = 0; i < kSavedValues; i++) data.DeflateDataEx(&clusters[i * data.DataSize()], true);
 }
 
-// Slower, since each value is read as it was and then copied into one of today, which takes memory for a second text.
+// Ours is slower: each value is read as it was, and then copied to a value of the present version, which needs memory
+// for a second text.
 BENCH(OldClassData, "a million values of a class's last version, read") {
     const StartClasses start;
     const TDImpPtr now = (MakeClusterTD() << GetInt64TDR() << GetStringTDR() << GetInt64TDR()).Canonical();
@@ -244,7 +245,7 @@ namespace {
 constexpr int32_t kCalls = 1000000;
 UDClassInst** gValue;
 int32_t gIndex;
-DataSpace** gCallee;  // the call's own place for it: compiled code knows where that is
+DataSpace** gCallee;  // the call's own place for the callee, which compiled code knows
 
 int64_t Next(DSHeader* program, QE*, int64_t) {
     Param<int32_t>(program, 1) = Param<int32_t>(program, 0) + 1;
@@ -285,8 +286,8 @@ BENCH(ClassMethodCalls, "a million calls of the method of a value") {
     GetMainLoopService()->Release();
 }
 
-// Each below the one before, ten in a row; the rows have the first class in common. Four times as many take four times
-// as long when each is looked at once.
+// Each class is derived from the one before, in rows of ten that share the first class. Four times as many classes take
+// four times as long if each is examined only once.
 BENCH(ClassFiles, "1000 classes in one hierarchy against 250") {
     const TestApp app;
     const StartClasses start;

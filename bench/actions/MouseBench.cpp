@@ -1,4 +1,4 @@
-// The mouse over a panel with many controls.
+// Moving the mouse over a panel with many controls.
 #include <memory>
 #include <vector>
 
@@ -50,7 +50,7 @@ BENCH(MouseMoves, "a thousand moves over a thousand controls") {
             Keep(panel->pane->Mouse({kOtherTool, Next(i), 0}, context.First(), record));
         }
     });
-    // Each control hears of the move: while the mouse is elsewhere it forgets that it may take the wheel.
+    // Ours tells every control about the move: a control that the mouse isn't over must no longer take the wheel.
     bench.Against("a loop over their rectangles", [=] {
         for (int i = 0; i < 1000; i++) {
             const PackedPoint p = PackPoint(Next(i));

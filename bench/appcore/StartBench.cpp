@@ -1,4 +1,4 @@
-// How fast the engine starts, and what hosts of built libraries pay for a call. ProgramToPanel needs a display.
+// The start of the engine, and the cost of calls from hosts of built libraries. ProgramToPanel needs a display.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -29,7 +29,7 @@
 
 namespace {
 
-// The engine starts what every other benchmark has already.
+// Stops the services that the engine starts itself, but that other benchmarks find running.
 void StopServices() {
     GetConfigCoreTypesService()->Release();
     GetConfigManagerService()->Release();
@@ -54,7 +54,7 @@ int64_t CallsMany(DSHeader* program, QE* element, int64_t state) {
     return left ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
 }
 
-// Lets one thread in at a time, in the order in which they came, as programs do.
+// Lets one thread in at a time, in the order of their arrival, as programs do.
 class Turns {
 public:
     void Enter() {
@@ -150,17 +150,17 @@ void RunInProcess(const std::function<void()>& run) {
 
 }  // namespace
 
-// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's. A third of the
-// time goes into that, a quarter into reserving the program and releasing it.
+// Ours is much slower: each call is a separate run, for which the host's thread becomes a thread of the engine. That
+// takes a third of the time; reserving and releasing the program takes a quarter.
 BENCH(LibraryCalls, "100000 times a host's thread reserves a program, calls and releases it") {
     CompareLibraryCalls(bench, 1);
 }
-// The program is not reentrant. So each call wakes the thread whose turn is next, which takes nearly all of the time.
+// The program isn't reentrant, so each call wakes the thread whose turn is next. That takes nearly all of the time.
 BENCH(LibraryCallsOnThreads, "the same calls from 8 threads") {
     CompareLibraryCalls(bench, 8);
 }
 
-// Slower by the thread on which the engine runs for its hosts, and by what it knows of them.
+// Ours is slower: the engine runs on a thread of its own for its hosts, and has to register them.
 BENCH(EngineOfAClient, "a host gets the engine, and ends it") {
     StopServices();
     bench.Ours([] {
@@ -209,7 +209,7 @@ BENCH(SettingsOfFile, "all settings out of a file of 500 lines") {
     GetConfigManagerService()->Acquire();
     GetConfigCoreTypesService()->Acquire();
     bench.Ours([] { LoadSettings(); });
-    // Settings are looked up whatever the case of their names, and their values become numbers.
+    // Ours finds settings without regard to the case of their names, and converts their values to numbers.
     bench.Against("a std::unordered_map", [&] {
         std::ifstream file(folder / "my.conf");
         std::unordered_map<std::string, std::string> map;

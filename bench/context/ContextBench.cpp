@@ -14,7 +14,7 @@
 
 namespace {
 
-struct Settings final : WithoutServices, ConfigTest {  // a settings file, and the services that read one
+struct Settings final : WithoutServices, ConfigTest {  // makes a settings file, and starts the services that read it
     using ConfigTest::folder;
     void TestBody() override {}
 };
@@ -83,7 +83,7 @@ BENCH(LibraryFolder, "the first look into a folder of 3 libraries with 10000 fil
     });
 }
 
-// Slower: a number is a cookie, whose record is copied under the lock.
+// Ours is slower: a number is a cookie, whose record is copied under the lock.
 BENCH(ContextFind, "contexts by their numbers on 8 threads, against unordered_map under shared_mutex") {
     constexpr int kThreads = 8, kLookups = 100000;
     const ExecServices services;

@@ -16,7 +16,7 @@ namespace {
 constexpr int16_t kRows = 10, kColumns = 20;
 constexpr int kCells = kRows * kColumns, kTimes = 20;
 
-// What shows panels, and a panel that does.
+// An application that can show panels, with a panel that is shown.
 class Shown {
 public:
     Shown() {

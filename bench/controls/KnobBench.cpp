@@ -54,7 +54,8 @@ BENCH(Knob, "the needle of a knob is dragged 1000 steps") {
             WUpdate(window);
         });
     });
-    // Each step finds the needle's place by its angle, and draws all that lies there: housing, scale and needle.
+    // In each step ours finds the place of the needle by its angle, and draws everything there: housing, scale and
+    // needle.
     int32_t image = 0;
     ICreatePixmap(window, &kHousing, 0, &image, 0);
     bench.Against("copying the housing's image", [=] {

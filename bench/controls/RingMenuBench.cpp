@@ -16,7 +16,7 @@ BENCH(RingMenu, "the menu of a ring with 10,000 items is made") {
         CPStrInsertEfficient(texts, text, i, 0);
     }
     bench.Ours([=] { DisposeMenu(BuildRingMenu(texts, kItems, 7, false)); });
-    // Each item is an object with a name, in which tabs and ends of lines become blanks.
+    // Ours makes an object with a name for each item, and replaces tabs and line ends in names by blanks.
     bench.Against("as many strings", [=] {
         std::vector<std::string> all;
         const uint8_t* at = (*texts)->str;

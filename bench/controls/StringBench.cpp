@@ -18,7 +18,7 @@ std::string Lines(size_t size) {
     return text;
 }
 
-class LogOnPanel {  // a string that shows so much text, at its end
+class LogOnPanel {  // a string control with so much text, scrolled to its end
 public:
     explicit LogOnPanel(size_t size) {
         constexpr Rect kPlace = {5, 5, 195, 395};
@@ -61,7 +61,7 @@ BENCH(TextAppend, "1 KB appended to a text of 10 MB that shows") {
     bench.Ours([&] {
         for (int i = 0; i < kAppends; i++) log.Append(more);
     });
-    // Half of the time goes into comparing the 10 MB with the value when they are drawn.
+    // Half of our time goes into comparing the 10 MB with the value, before they are drawn.
     bench.Against("std::string::append, and drawing one screen of lines", [&] {
         for (int i = 0; i < kAppends; i++) {
             plain += more;

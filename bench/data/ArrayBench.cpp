@@ -8,7 +8,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
 
-// Slower: each step is a call that checks the handle; the vector grows without one.
+// Ours is slower: each step is a call that checks the handle; the vector needs none.
 BENCH(ArrayAppend, "10 million doubles appended one by one") {
     constexpr int32_t kCount = 10000000;
     bench.Ours([] {
@@ -29,7 +29,7 @@ BENCH(ArrayAppend, "10 million doubles appended one by one") {
     });
 }
 
-// Slower, since each step is a call that checks the handle (6 ns); the vector grows without one.
+// Ours is slower: each step is a call that checks the handle (6 ns); the vector needs none.
 BENCH(ArrayNumericResize, "an array of a million int16 made longer one by one, in blocks of the exact size") {
     constexpr int32_t kCount = 1000000;
     bench.Ours([] {

@@ -32,11 +32,11 @@ static void TransposeDoubles(Bench& bench, int32_t rows, int32_t columns) {
         Keep(to.data());
     });
 }
-// Against memcpy slower: it reads in another order than it writes. That one is the bound, no goal.
+// Ours is slower than memcpy, since it reads in another order than it writes. memcpy is only the limit, not a goal.
 BENCH(ArrayTransposeSquare, "4096 x 4096 doubles transposed in place") {
     TransposeDoubles(bench, 4096, 4096);
 }
-// Against memcpy slower: it reads in another order than it writes. That one is the bound, no goal.
+// Ours is slower than memcpy, since it reads in another order than it writes. memcpy is only the limit, not a goal.
 BENCH(ArrayTransposeOblong, "3000 x 5592 doubles transposed") {
     TransposeDoubles(bench, 3000, 5592);
 }

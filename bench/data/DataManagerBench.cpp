@@ -21,7 +21,7 @@ uint32_t Add(DSTM& types, const TDImpPtr& type) {
     return index;
 }
 
-// Kept for all runs; the process ends with them.
+// The same array for all runs; it is never freed.
 UHandle Doubles() {
     static const UHandle array = [] {
         UHandle made = DSNewHClr(8 + kBytes);
@@ -124,7 +124,7 @@ BENCH(TypeCastWords, "100 MB of 16-bit words cast to a string") {
     });
 }
 
-// Ours replaces in a copy of the text, as a program does whose text has other readers; so does the other.
+// Both replace in a copy of the text, like a program that uses the original text elsewhere, too.
 static void BenchReplace(Bench& bench, const char* search, const char* replacement) {
     static std::string text, wanted, put;
     wanted = search;
@@ -155,7 +155,7 @@ BENCH(ReplaceByLonger, "every \"fox\" in 100 MB becomes a longer word") { BenchR
 BENCH(ReplaceByShorter, "every \"brown\" in 100 MB becomes a shorter word") { BenchReplace(bench, "brown", "red"); }
 BENCH(ReplaceByEqual, "every \"fox\" in 100 MB becomes another word") { BenchReplace(bench, "fox", "cat"); }
 
-// Slower: a text is a handle, which has a word of its own and a header of 32 bytes in front of the data.
+// Ours is slower: each text is a handle, which consists of a word, and a header of 32 bytes in front of the data.
 BENCH(CopyStrings, "an array of a million strings copied and freed") {
     static DSTM types;
     static const uint32_t index = Add(types, MakeArrayTD(1, GetStringTDR()).Canonical());

@@ -5,7 +5,8 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Strings.h"
 
-// Slower: each error comes as a handle, and the JSON writer looks for escapes and for what may stand where.
+// Ours is slower: each error is a handle, and the JSON writer checks the order of values, and characters that need an
+// escape.
 BENCH(MergeErrors, "8000 errors merged into one") {
     static constexpr char kSource[] = "Read.vi in Main.vi";
     bench.Ours([] {

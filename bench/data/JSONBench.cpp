@@ -11,7 +11,7 @@
 
 namespace {
 
-void PutDouble(std::string& text, double number) {  // as the format wants it
+void PutDouble(std::string& text, double number) {  // in the form that the format requires
     char digits[40];
     text.append(digits, std::to_chars(digits, digits + 40, number, std::chars_format::general, 20).ptr - digits);
 }
@@ -75,12 +75,13 @@ BENCH(JSONWriteDoubles, "a million doubles as JSON text") {
     const std::vector<double> numbers = RandomNumbers();
     Write(bench, GetFloat64TDR(), MakeArray(numbers), [&] { return NumbersByHand(numbers); });
 }
-// Slower: for each name and value the writer looks what may stand there.
+// Ours is slower: the writer checks for each name and value whether it is allowed there.
 BENCH(JSONWriteClusters, "100,000 clusters of three elements as JSON text") {
     const std::vector<Record> records = RandomRecords();
     Write(bench, RecordTD(), MakeArray(records), [&] { return RecordsByHand(records); });
 }
-// Slower: the whole text is checked before the first value is stored, so that each number is passed over twice more.
+// Ours is slower: it checks the whole text before it stores the first value, so that each number is read two more
+// times.
 BENCH(JSONReadDoubles, "a million doubles from JSON text") {
     const std::string text = NumbersByHand(RandomNumbers());
     Read(bench, GetFloat64TDR(), text, [&] {
@@ -93,7 +94,7 @@ BENCH(JSONReadDoubles, "a million doubles from JSON text") {
         Keep(numbers.back());
     });
 }
-// Slower for the same reason, and because members are found by their names.
+// Ours is slower for the same reason, and because it finds members by their names.
 BENCH(JSONReadClusters, "100,000 clusters of three elements from JSON text") {
     const std::string text = RecordsByHand(RandomRecords());
     Read(bench, RecordTD(), text, [&] {

@@ -1,4 +1,4 @@
-// What the benchmarks of texts write and read.
+// The values that benchmarks write as text and read back.
 #pragma once
 #include <charconv>
 #include <cstring>

@@ -10,7 +10,7 @@
 
 namespace {
 
-// The same text by hand.
+// These write the same text with hand-written code.
 void Put(std::string& text, double number) {
     char digits[64];
     const bool small = number != 0 && number < 0.1 && number > -0.1;

@@ -21,7 +21,7 @@
 
 namespace {
 
-class DialogApp {  // with the engine's own texts and dialogs
+class DialogApp {  // has the engine's own texts and dialogs
 public:
     explicit operator bool() const { return bool(m_panels); }
     DialogApp() {
@@ -43,7 +43,7 @@ private:
     const PanelApp m_panels;
 };
 
-// The user sees what asks him, and presses Escape.
+// Plays the user, who presses Escape when the next dialog is shown.
 void AnswerNext() {
     const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) {
         const WindHandle window = WActiveDocWind(0);
@@ -73,7 +73,7 @@ BENCH(FolderInDialog, "the file dialog shows a folder of 50,000 files") {
         PathRef chosen;
         Keep(FileDialogSinglePath(request, &chosen));
     });
-    // A third of the time goes into the symbols of the files, each the look of a cell.
+    // A third of our time goes into the symbols of the files, each of which changes the look of a cell.
     bench.Against("readdir and std::sort", [&] {
         std::vector<std::string> names;
         DIR* const stream = opendir(std::string(folder.Path()).c_str());

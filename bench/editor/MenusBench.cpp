@@ -1,4 +1,4 @@
-// Menus of running programs, and of documents in folders.
+// Menus of running programs, and menus of documents in folders.
 #include <dirent.h>
 #include <sys/stat.h>
 
@@ -39,7 +39,7 @@ void MakeTree(Bench& bench, bool sameTag) {
         BuildRunTimeMenu(*items, "bar", &bar);
         DisposeRunTimeMenu(bar);
     });
-    // Each item becomes an object with a name and a tag; to find a tag that is free takes a third of the time.
+    // Ours makes an object with a name and a tag for each item. Finding unused tags takes a third of the time.
     bench.Against("tags into a map", [=] {
         std::unordered_map<std::string, size_t> tags;
         for (size_t i = 0; i < items->size(); i++) tags.emplace((*items)[i].tag + std::to_string(sameTag * i), i);
@@ -65,7 +65,7 @@ BENCH(MenuSelectionPoll, "a program asks a million times for the user's choice, 
         for (int32_t i = 0; i < kCalls; i++) RTMGetMenuSelection(menu, nullptr, nullptr, 0, &timedOut);
         Keep(timedOut);
     });
-    // Under the lock, the number of the menu is looked up: 10 ns.
+    // Ours also looks up the menu by its number while it holds the lock: 10 ns.
     bench.Against("a mutex", [] {
         static std::mutex mutex;
         for (int32_t i = 0; i < kCalls; i++) {

@@ -46,7 +46,7 @@ BENCH(EventToManyQueues, "a thousand events, each to 100 queues") {
         for (int32_t i = 0; i < kEvents; i++) RaiseEvent<MouseMoveD>(kSomeControl, kMouseMoveEvent, Point{1, 2});
         DropQueues(queues);
     });
-    // An entry also has the event's time, number and kind and the lock of its panel: 56 bytes in place of 16.
+    // Our entries also have the event's time, number and kind, and the lock of its panel: 56 bytes instead of 16.
     bench.Against("a shared pointer copied into 100 deques, each under its mutex", [] {
         struct Queue {
             std::mutex mutex;
@@ -78,7 +78,8 @@ BENCH(EventsFlushed, "200,000 events into four queues, and half of them flushed"
         Keep(flushed);
         DropQueues(queues);
     });
-    // Ours looks up who waits for an event, and the flush looks each time which of the four queues has the newest one.
+    // Ours finds the receivers of each event. The flush has to find out each time which of the four queues has the
+    // newest event.
     bench.Against("one vector, and std::erase_if", [] {
         std::mutex mutex;
         std::vector<EventPtr> events;
@@ -122,7 +123,7 @@ BENCH(UserEvents, "200,000 user events with a number, each posted, taken and don
         DynEventFreeRegInfo(nullptr, 1, &registration, 0, 0, 0);
         UserEventDestroy(nullptr, event, 0);
     });
-    // Ours also holds the user event, locks the table of who waits for it, and the queue once more when it is done.
+    // Ours also keeps the user event alive, locks the table of its receivers, and locks the queue again at the end.
     bench.Against("a deque of std::function under a mutex", [] {
         std::mutex mutex;
         std::deque<std::function<void()>> events;

@@ -14,8 +14,8 @@ BENCH(ExternalCall, "a million calls of an external function") {
         for (uint64_t i = 0; i < kCalls; i++)
             Keep(ExtFuncWrapper(function, 0, 0, reinterpret_cast<uint8_t*>(&header), offsetof(DSHeader, topQE), i));
     });
-    // Ours also looks whether exceptions are to be caught, and whether a thread of the engine calls: 2 ns. How the
-    // thread rounds is read before and after the call, as the function may change it: 12 ns.
+    // Ours also checks whether exceptions have to be caught, and whether the caller is a thread of the engine: 2 ns. It
+    // reads the thread's rounding mode before and after the call, since the function may change that: 12 ns.
     bench.Against("through a pointer, in a try block", [] {
         for (uint64_t i = 0; i < kCalls; i++) {
             try {

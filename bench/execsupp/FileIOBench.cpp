@@ -104,7 +104,7 @@ BENCH(ReadArray, "a million doubles from a file, big-endian") {
     });
 }
 
-// Slower by the look-up of the refnum, the lock of the file and the type, for eight bytes each.
+// Ours is slower: for only eight bytes it looks up the refnum, locks the file and examines the type.
 BENCH(WriteValues, "a double at a time to an open file") {
     Files files;
     const double number = 1.5;
@@ -125,7 +125,7 @@ BENCH(WriteValues, "a double at a time to an open file") {
     });
 }
 
-// Slower by the look-up of the refnum, the lock of the file and the type, for eight bytes each.
+// Ours is slower: for only eight bytes it looks up the refnum, locks the file and examines the type.
 BENCH(ReadValues, "a double at a time from an open file") {
     Files files;
     FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, 0, 0);
@@ -189,7 +189,7 @@ BENCH(ReadLineByLine, "a million lines of an open file, one at a time") {
     });
 }
 
-// Slower: the file is locked for each record, since others may write to it, and its header is read again.
+// Ours is slower: it locks the file for each record and reads its header again, since others may write to it.
 BENCH(WriteRecords, "100000 records, one at a time, to a data log") {
     Files files;
     const double number = 1.5;

@@ -3,7 +3,7 @@
 #include "Bench.h"
 #include "qxrt/FixedPoint.h"
 
-// Slower: it takes three divisions of 128 bits to get these bits and to tell how the rest rounds.
+// Ours is slower: it needs three divisions of 128 bits to get these bits, and to tell how the rest is rounded.
 BENCH(FixedPointDivision, "quotients of 64-bit numbers with 32 bits of fraction, a million times") {
     static uint32_t overflow, high, low, rounding;
     bench.Ours([] {
@@ -16,7 +16,7 @@ BENCH(FixedPointDivision, "quotients of 64-bit numbers with 32 bits of fraction,
     });
 }
 
-// Slower: squares of 128 bits make the root of a double exact and tell how the rest rounds.
+// Ours is slower: it uses squares of 128 bits to correct the root of a double, and to tell how the rest is rounded.
 BENCH(FixedPointSqrt, "roots with 16 bits of fraction, a million times") {
     static uint32_t overflow, high, low, rounding, work[16];
     bench.Ours([] {
@@ -28,7 +28,7 @@ BENCH(FixedPointSqrt, "roots with 16 bits of fraction, a million times") {
     });
 }
 
-// Slower: the format, the way to round and what an overflow does are arguments.
+// Ours is slower: the format, the rounding mode and the handling of overflow are arguments.
 BENCH(FixedPointFromDouble, "a million doubles to 32.16 numbers as compiled code converts them") {
     static uint32_t high, low;
     static uint8_t overflow;

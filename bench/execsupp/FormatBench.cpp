@@ -56,7 +56,7 @@ void ToChars(const std::vector<T>& values, Form... form) {
     for (const T& value : values) Keep(*std::to_chars(text, text + sizeof text, value, form...).ptr);
 }
 
-// Each in its own string, as they come from lines of a file.
+// Makes a string of its own for each value, like the lines of a file.
 template <class T>
 std::vector<std::string> Texts(const std::vector<T>& values, const char* format) {
     std::vector<std::string> texts;
@@ -87,7 +87,7 @@ void FromChars(const std::vector<std::string>& texts) {
 
 }  // namespace
 
-// Slower than to_chars and from_chars, like all of these: each call reads its format and the type of the value.
+// Ours is slower than to_chars and from_chars, here and below: each call reads its format and the type of the value.
 BENCH(FormatFixed, "a million doubles with %.6f") {
     const auto& numbers = Numbers();
     bench.Ours([&] { Format("%.6f", GetFloat64TDR(), numbers); });
@@ -161,7 +161,7 @@ BENCH(TableOut, "a million doubles to a table with %.3f") {
         Keep(text);
     });
 }
-// Slower, since the text is cut into rows and fields first, for the size of the array, and the fields may have any
+// Ours is slower: it first divides the text into rows and fields to find the size of the array, and fields may have any
 // format.
 BENCH(TableIn, "a million doubles from a table") {
     std::string text;

@@ -9,13 +9,13 @@ namespace {
 constexpr int64_t kSteps = 1000000;
 int64_t gStep;
 
-// A million steps, which give control back each time.
+// Runs a million steps, and returns to the scheduler after each.
 int64_t Steps(DSHeader*, QE*, int64_t) {
     return gStep++ < kSteps ? kDiagram : kEndOfDiagram;
 }
 int64_t StepsWithPoints(DSHeader* program, QE* element, int64_t) {
     if (gStep++ >= kSteps) return kEndOfDiagram;
-    // Compiled code asks only where the node's record says that somebody wants to know.
+    // Compiled code only asks if the node's record says that somebody is interested.
     return program->hasHiliteTable ? AskAtNode(program, element, 1, kDiagram, kProbePoint, 1, 1) : kDiagram;
 }
 

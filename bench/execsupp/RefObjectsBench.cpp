@@ -66,7 +66,7 @@ BENCH(FindRefObj, "finds 2000 instruments by their names") {
             Keep(object);
         }
     });
-    // Half of our time goes into comparing names letter by letter, whatever the case.
+    // Half of our time goes into comparing names without regard to case.
     bench.Against("set of strings, case-sensitive and without a lock", [&] {
         for (LStrHandle name : names)
             Keep(set.count(std::string(reinterpret_cast<char*>((*name)->str), static_cast<size_t>((*name)->cnt))));

@@ -27,7 +27,7 @@ int64_t CallsMany(DSHeader* program, QE* element, int64_t state) {
     return number < kCalls ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
 }
 
-// One million calls, on the calling thread, of a callee of a kind.
+// Compares a million calls on the calling thread; flags: the kind of callee.
 void CompareCalls(Bench& bench, VIFlags flags) {
     const ExecServices services;
     GetMainLoopService()->Acquire();
@@ -39,7 +39,7 @@ void CompareCalls(Bench& bench, VIFlags flags) {
         MgErr err = 0;
         const auto proxy = ProxyCaller::Make(&err, &caller.vi);
         bench.Ours([&] { MustBe(!proxy->Call()); });
-        // The same rule, one caller at a time, for plain functions that cannot wait.
+        // Plain functions that can't wait, also with only one caller at a time.
         std::mutex mutex;
         std::function<void(const int32_t*, int32_t*)> next = [](const int32_t* in, int32_t* out) { *out = *in + 1; };
         bench.Against("std::function under a mutex", [&] {
@@ -56,18 +56,18 @@ void CompareCalls(Bench& bench, VIFlags flags) {
 
 }  // namespace
 
-// Slower than a plain call by what lets the callee wait, be aborted and be watched, and by the addresses of its
+// Ours is slower than a plain call: the callee can wait, be aborted and be observed, and gets the addresses of its
 // terminals.
 BENCH(CallsOfAProgram, "a million calls from one program to another") {
     CompareCalls(bench, {});
 }
-// Slower still, since each call also takes a clone out of the pool, and gives it back.
+// Ours is even slower here: each call also takes a clone out of the pool, and gives it back.
 BENCH(CallsInSharedClones, "a million calls to a program whose calls share clones") {
     CompareCalls(bench, viCallsRunInClones | viUsesClonePool);
 }
 
-// Slower by four readings of the clock a call, so that the profiler's own work counts for nobody, which are a third of
-// the time, and by the sums of memory.
+// Ours is slower: the clock is read four times in each call, so that the work of the profiler itself isn't counted;
+// that takes a third of the time. Sums of memory take some, too.
 BENCH(CallsWhileProfiled, "a million calls from one program to another while both are measured") {
     const ExecServices services;
     GetMainLoopService()->Acquire();
@@ -91,8 +91,8 @@ BENCH(CallsWhileProfiled, "a million calls from one program to another while bot
     GetMainLoopService()->Release();
 }
 
-// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's. A third of the
-// time goes into the locks of its run queue and of the program that stands for the host.
+// Ours is much slower: each call is a separate run, for which the host's thread becomes a thread of the engine. A third
+// of the time goes into the locks of its run queue, and of the program that represents the host.
 BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {
     const ExecServices services;
     GetMainLoopService()->Acquire();

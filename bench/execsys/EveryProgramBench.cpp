@@ -1,4 +1,4 @@
-// Paths that every program uses.
+// Operations that every program uses.
 #include <cstring>
 #include <mutex>
 #include <string>
@@ -12,7 +12,7 @@
 #include "qxrt/Strings.h"
 #include "windows/MainLoop.h"
 
-// Slower, since each step is a call that checks the handle; std::string appends without one.
+// Ours is slower: each step is a call that checks the handle; std::string needs none.
 BENCH(ConcatStrings, "a million times ten characters behind a string") {
     bench.Ours([] {
         LStrHandle text = nullptr;
@@ -84,8 +84,8 @@ BENCH(LoopWithSubVI, "a million iterations that read an array element and call a
             Keep(sum);
         });
         static std::mutex mutex;
-        // Of 40 ns a call, 15 let one caller in at a time, as the mutex does. The others go into the callee's
-        // terminals, and into the way from the code of one program to that of the other and back.
+        // 15 of the 40 ns in a call let only one caller in at a time, as the mutex does. The rest goes into the
+        // terminals of the callee, and into the way from the code of one program to that of the other and back.
         bench.Against("a C function with a mutex", [&] {
             double sum = 0;
             for (int32_t i = 0; i < kTimes; i++) {

@@ -1,4 +1,4 @@
-// What programs need to run in a benchmark.
+// Starts the services that programs need to run in a benchmark.
 #pragma once
 #include "TestApp.h"
 #include "execsys/ExecSystem.h"

@@ -21,7 +21,7 @@ void WaitForAll() {
     while (gLeft) std::this_thread::yield();
 }
 
-// As many threads, fed through one queue.
+// A pool with as many threads, which take work from one queue.
 class Pool {
 public:
     explicit Pool(int32_t threads) {
@@ -101,7 +101,7 @@ BENCH(ClumpsTakeTurns, "64 programs that give control back 2000 times each, on t
     });
 }
 
-// Slower by the look-up of the refnum, which several may have for one queue, and by the buffer for elements of any
+// Ours is slower: it looks up the refnum, of which a queue may have several, and its buffer can have elements of any
 // type.
 BENCH(QueueOfDoubles, "a million numbers in and out of a queue") {
     constexpr int32_t kNumbers = 1000000;

@@ -25,13 +25,13 @@ namespace {
 
 constexpr int32_t kThreads = 8;
 
-// Memory for a program with clumps, whose code is one function.
+// The data space of a program with clumps, whose code is a single function.
 struct ProgramWithClumps {
     ProgramWithClumps(RunProc run, uint32_t clumps) : code{{}, {run}}, memory(clumps * kClumpSize) {
         header.cprocs = &code;
         header.tag = DSHeader::kTag;
         header.priority = 1;
-        header.execSystem = -1;  // that of who starts it
+        header.execSystem = -1;  // the execution system of the thread that starts it
         header.nClumps = clumps;
         header.clumpQEs = memory.data();
         for (uint32_t i = 0; i < clumps; i++) {
@@ -52,7 +52,7 @@ void WaitForRounds(int32_t rounds) {
     while (gRounds < rounds) std::this_thread::yield();
 }
 
-// The first clump waits for the others, which it starts again.
+// The first clump waits for the others, then starts them again.
 constexpr int32_t kJoined = 64, kJoins = 500;
 int64_t JoinStep(DSHeader* program, QE* element, int64_t) {
     QE* const first = QEFromIdx(program, kFirstClumpQE);
@@ -63,7 +63,7 @@ int64_t JoinStep(DSHeader* program, QE* element, int64_t) {
     return 0;
 }
 
-// Two elements that wake each other.
+// Two elements that wake each other in turn.
 constexpr int32_t kWakes = 20000;
 ProgramWithClumps* gPair;
 int64_t WakeOther(DSHeader*, QE* element, int64_t) {
@@ -72,7 +72,7 @@ int64_t WakeOther(DSHeader*, QE* element, int64_t) {
     return 0;
 }
 
-// 80 parts of 20 ms on the queue that their program runs on, which waits for them.
+// A program starts 80 tasks of 20 ms on its own run queue, and waits for them.
 constexpr int32_t kParts = 80;
 ProgramWithClumps* gParts;
 std::atomic<int32_t> gPartsDone;
@@ -125,8 +125,8 @@ BENCH(JoinOfClumps, "64 clumps that one waits for, 500 times, on the threads of 
         EnqPrRunQ(2, program.Clump(0));
         WaitForRounds(kJoins);
     });
-    // Its threads know their share before. Any thread may take any clump, so that each goes through the lock of the
-    // queue.
+    // The alternative's threads know their shares in advance. In ours any thread may take any clump, so that each clump
+    // passes the lock of the queue.
     bench.Against("std::latch, with a thread for each eighth", [&] {
         for (int32_t round = 0; round < kJoins; round++) {
             static std::atomic<std::latch*> gate;
@@ -179,7 +179,7 @@ BENCH(WakeOfParkedElement, "20,000 times an element makes another one ready") {
     });
 }
 
-// One writer and one reader of a control.
+// One thread writes a control while another one reads it.
 template <size_t kSize>
 static void CompareTransfers(Bench& bench) {
     constexpr int32_t kTransfers = 200000;
@@ -217,7 +217,7 @@ static void CompareTransfers(Bench& bench) {
         writer.join();
     });
 }
-// Slower: ours also finds the control, and how its type is copied.
+// Ours is slower: it also finds the control, and determines how its type is copied.
 BENCH(ControlOf8Bytes, "a program writes a number while its panel reads it, 200,000 times") {
     CompareTransfers<8>(bench);
 }
@@ -230,7 +230,7 @@ BENCH(UITasks, "a million tasks for the UI thread, from 8 threads") {
     const ExecServices services;
     GetMainLoopService()->Acquire();
     static int32_t done;
-    LimitUITasks(false);  // else eight threads wait for one
+    LimitUITasks(false);  // otherwise the eight threads wait for one task after the other
     bench.Ours([&] {
         done = 0;
         std::vector<std::jthread> posters;
@@ -243,7 +243,7 @@ BENCH(UITasks, "a million tasks for the UI thread, from 8 threads") {
     });
     std::mutex mutex;
     std::deque<void (*)()> tasks;
-    // The threads mostly wait for the lock, which is held longer for a task with a VI and two numbers.
+    // Most of the time the threads wait for the lock, which ours holds longer: a task also has a VI and two numbers.
     bench.Against("std::deque under a mutex", [&] {
         done = 0;
         std::vector<std::jthread> posters;

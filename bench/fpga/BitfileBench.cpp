@@ -28,7 +28,7 @@ static void Start() {
     Keep(GetPathManagerService()->Acquire());
     Keep(GetTypeManagerService()->Acquire());
 }
-// It lies in the folder for files that come and go.
+// Writes the bitfile to the temporary folder.
 static std::string MakeBitfile(int registers, size_t bitstreamBytes) {
     const std::string path = "/tmp/qxrt_bench_" + std::to_string(getpid()) + "_" + std::to_string(registers) + "_" +
                              std::to_string(bitstreamBytes) + ".bit";
@@ -52,7 +52,7 @@ static std::string MakeBitfile(int registers, size_t bitstreamBytes) {
 }
 
 namespace {
-struct Plain {  // what a program has that uses the XML library itself
+struct Plain {  // the state of a program that uses the XML library directly
     XML_Parser parser;
     std::string text;
     bool isInBitstream = false;
@@ -164,7 +164,8 @@ BENCH(PackedClusters, "a million clusters of 10 numbers packed for an FPGA") {
         reinterpret_cast<const Numbers*>(ArrayElts(type, *static_cast<UHandle*>(QxVariantGetDataPtr(value))));
     static UHandle words;
     bench.Ours([] { Keep(BitwiseFlattenTDR(0, &value, &words)); });
-    // Here the compiler knows the cluster. Ours reads from a list where each number lies and how many bits it has.
+    // In the alternative the compiler knows the cluster. Ours reads the offset and the number of bits of each element
+    // from a list.
     bench.Against("shifts by hand", [] {
         static std::vector<uint32_t> packed(kCount * 6);
         uint32_t* to = packed.data();

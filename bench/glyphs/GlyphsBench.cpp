@@ -1,4 +1,4 @@
-// Parts of controls on the display that the environment names; Xvfb will do.
+// Drawing parts of controls on the display that the environment names; Xvfb is sufficient.
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -70,7 +70,7 @@ BENCH(GlyphPushButtons, "a thousand push buttons of 80 by 24") {
     constexpr int32_t kPushButton = 272;
     constexpr Rect r = {10, 10, 34, 90};
     bench.Ours([=] { DrawMany(kPushButton, r); });
-    // The face, and two edges that each have a light and a dark side.
+    // The face of the button, and two edges with a light and a dark side each.
     GC face = canvas->Context(kNoColor + 5), sides[] = {canvas->Context(0xFFFFFF), canvas->Context(0x404040),
                                                         canvas->Context(0xE0E0E0), canvas->Context(0x808080)};
     bench.Against("the same requests to X", [=] {

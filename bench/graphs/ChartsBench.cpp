@@ -15,7 +15,7 @@ public:
         auto values = MakeClusterTD();
         for (int32_t i = 0; i < plots; i++) values << GetFloat64TDR();
         AddChart(kStripChart, plots == 1 ? GetFloat64TDR() : values.Canonical(), kHistory);
-        x->map.maximum = 198;  // a pixel for each
+        x->map.maximum = 198;  // one pixel for each value
         x->objFlags |= kObjHidden;
         y->map.minimum = -1;
         y->map.maximum = 1;
@@ -41,7 +41,7 @@ public:
         }
         XSync(gDisplay, 0);
     }
-    // Lines as long as the chart's: they take the display most of the time.
+    // Draws lines as long as those of the chart: that is most of the display's work.
     void CopyAndDraw(int32_t points) {
         XCopyArea(gDisplay, m_pixmap, WGetXWindow(window), m_context, 0, 0, 198, 98, 51, 11);
         const std::vector<double> values = NextValues(points + 1);

@@ -32,7 +32,7 @@
 
 namespace {
 
-// A waveform graph on a panel that no window shows.
+// A waveform graph on a panel without a window.
 class GraphOfPoints {
 public:
     explicit GraphOfPoints(const std::vector<double>& values, int32_t plots = 1) {
@@ -138,7 +138,7 @@ BENCH(CursorLegend, "the legend of 1000 cursors, rebuilt") {
     });
 }
 
-// The plots lie in a picture, from which the places come back where the cursor was.
+// Ours has a picture of the plots, from which it restores the old place of the cursor.
 BENCH(CursorDrag, "a cursor moves over a plot of a million points") {
     const PixmapPort port;
     if (!port) return;

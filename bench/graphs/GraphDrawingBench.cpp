@@ -53,7 +53,7 @@ BENCH(AutoscaleScale, "a scale fits 10 million doubles") {
     });
 }
 
-// Slower: first the points become those of the display.
+// Ours is slower: it first converts the points to coordinates of the display.
 BENCH(PlotDrawing, "a line of 100,000 points") {
     constexpr int32_t kPoints = 100'000;
     const PixmapPort port;

@@ -1,4 +1,4 @@
-// A pixmap that is drawn on as long as this lives. False without a display.
+// Makes a pixmap the current port during its life. False without a display.
 #pragma once
 #include <optional>
 

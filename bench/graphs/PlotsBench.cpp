@@ -51,7 +51,7 @@ ScaleMap Scaled(double maximum, int32_t start, int32_t end) {
     return map;
 }
 
-// What anybody would write first.
+// The simplest solution, for comparison.
 void ExtremesOfColumns(const std::vector<double>& values) {
     const size_t width = values.size() / kPixels;
     for (size_t column = 0; column < kPixels; column++) {
@@ -65,7 +65,7 @@ void ExtremesOfColumns(const std::vector<double>& values) {
     }
 }
 
-// A graph with data of its own, on no panel.
+// A graph with its own data, which is on no panel.
 struct GraphForBench {
     GraphForBench(int16_t graphType, int32_t plots) : heap(NewObjHeap(kPanelHeap, 0, 0)) {
         graph = static_cast<StdGraph*>(NewObject(heap, 0, kGraphClass));
@@ -195,7 +195,7 @@ BENCH(DigitalWaveformTypes, "plot types of 10,000 digital waveforms") {
     value.SetArraySize(kWaveforms);
     static GraphForBench made(kDigitalGraph, kWaveforms);
     bench.Ours([=] { Keep(New_GraphTypeObject(made.graph, value, 0, kDigitalWaveforms, 0).get()); });
-    // Half of the time goes into reading the start, the step and the size of each waveform out of its cluster.
+    // Half of our time goes into reading start, step and size of each waveform from its cluster.
     bench.Against("new of as many objects", [] {
         struct Object {
             virtual ~Object() = default;

@@ -1,4 +1,4 @@
-// What graphs do for each point and each redraw of a scale.
+// The work that graphs do for each point, and for each redraw of a scale.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -34,7 +34,7 @@ BENCH(ValuesToPixels, "a million doubles to pixels") {
 
 namespace {
 
-struct ScaleOnHeap {  // of 12 markers
+struct ScaleOnHeap {  // a scale with 12 markers
     ScaleOnHeap() {
         TMgrInit();
         scale = static_cast<Scale*>(NewObject(heap, 0, kScaleClass));
@@ -67,7 +67,7 @@ BENCH(ScaleLayout, "a scale of 12 markers is laid out") {
     bench.Ours([=] {
         for (int i = 0; i < 1000; i++) ScaleCalcBounds(on->scale);
     });
-    // Each number also gets its place on the scale, and the label moves there.
+    // Ours also determines the place of each number on the scale, and moves its label there.
     bench.Against("writing and measuring 12 numbers", [=] {
         for (int i = 0; i < 12000; i++) {
             char text[32];

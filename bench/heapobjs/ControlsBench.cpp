@@ -1,4 +1,4 @@
-// Controls with their values, and actions on their way to one of them.
+// Controls with their values, and the way of actions to a control.
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kControls = 1000;
 
-struct Answering final : DDO {  // what an action costs on its way, and no more
+struct Answering final : DDO {  // does nothing else, so that only the way of the action is measured
     uint32_t Doit(DoitStep, uint32_t, ActionRecord& record) override { return uint32_t(record.cursor); }
 };
 constexpr int32_t kAnsweringClass = 398;
@@ -56,7 +56,7 @@ BENCH(DisplayUnchanged, "a thousand Booleans get the value that they show") {
     });
     const auto others = std::make_shared<std::vector<std::unique_ptr<Comparing>>>();
     for (int i = 0; i < kControls; i++) others->push_back(std::make_unique<Comparing>());
-    // It passes the controller, which makes sure that there is a control and of which class: a nanosecond.
+    // Our call goes through the controller, which checks that there is a control, and its class: a nanosecond.
     bench.Against("memcmp behind a virtual call", [=] {
         for (const auto& one : *others) Keep(one->Compare(&old, &value));
     });
@@ -76,8 +76,8 @@ BENCH(ActionToControl, "an action reaches each of a thousand controls") {
             Keep(panel->panel->Doit(context.First(), kEventAction, record));
         }
     });
-    // It passes the panel, the pane and the controller, which turn places into their coordinates and back, and watch
-    // whether the panel still lives.
+    // Our action goes through the panel, the pane and the controller, which convert coordinates in both directions, and
+    // check that the panel still exists.
     bench.Against("the control's own answer", [=] {
         for (DDO* control : panel->controls) {
             NewDoEventContext context;

@@ -1,4 +1,4 @@
-// Where objects show: through panes in panes.
+// Finding the places of objects on the screen, through panes within panes.
 #include <memory>
 
 #include "Bench.h"

@@ -1,4 +1,4 @@
-// What panels do all the time with the parts of their controls.
+// Frequent operations of panels on the parts of their controls.
 #include <memory>
 #include <vector>
 
@@ -32,7 +32,7 @@ BENCH(FindPart, "each of 30 parts by its id") {
     bench.Ours([=] {
         for (int id = 1; id <= kParts; id++) Keep(FindPart(panel->control, id));
     });
-    // The ids stand in the parts, each of which lies somewhere else in memory.
+    // Ours has to read the IDs from the parts themselves, each of which is elsewhere in memory.
     struct Entry {
         int16_t id, order;
         void* part;

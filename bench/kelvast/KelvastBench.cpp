@@ -1,4 +1,4 @@
-// Values by URL, with the library that takes the place of the real one in tests.
+// Values by URL, with the stand-in library of the tests.
 #include <gtest/gtest.h>
 
 #include <deque>

@@ -1,5 +1,5 @@
-// Kernels beside the loop that anybody would write, made with all that the compiler has for it (without more than the
-// kernels' own instruction set), and beside copying as many bytes as the kernel writes.
+// Compares kernels with simple loops, which are compiled with all optimisations for the kernels' own instruction set,
+// and with copying as many bytes as the kernel writes.
 #include <cstring>
 #include <vector>
 
@@ -15,7 +15,7 @@ PLAIN static void Loop(const T* x, const T* y, T* to, int32_t count, Op op) {
 
 constexpr int32_t kInCache = 1000, kInMemory = 20000000;
 
-// Arrays as handles have them: the elements start 8 bytes behind a 16-byte boundary, or 4.
+// Arrays with the alignment that they have in handles: elements start 8 or 4 bytes after a multiple of 16.
 template <class T>
 static T* Numbers(int32_t which) {
     static std::vector<T> numbers[3];

@@ -1,4 +1,4 @@
-// Measurement files in memory, with the library that takes the place of the real one in tests.
+// Measurement files in memory, with the stand-in library of the tests.
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
@@ -138,8 +138,8 @@ void OnEightThreads(Work work) {
 }
 }  // namespace
 
-// Slower, since it is counted who uses the library and who the lock of a file, so that neither goes meanwhile: the lock
-// of the look-up is taken twice, which eight threads feel.
+// Ours is slower: it counts the users of the library and of a file's lock, so that neither disappears during a call.
+// This takes the lock of the look-up twice, which matters with eight threads.
 BENCH(KvrfNode, "100,000 nodes that do nothing with one file") {
     static const uint32_t file = All().Open();
     bench.Ours([] { EmptyNodes(file); });

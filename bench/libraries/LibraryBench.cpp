@@ -52,8 +52,8 @@ void LoadOf(Bench& bench, int count) {
         Keep(Load(At(*folder, "Lab.qxlib", "Lab.qxlib", 1)));
         CloseUnusedLibraries();
     });
-    // Against it slower: each member gets its full path, an identity in the table of all, and an entry in the library's
-    // lists; and the file is read.
+    // Ours is slower: it gives each member its full path, an entry in the table of identities, and entries in the lists
+    // of the library; and it reads the file.
     bench.Against("its document alone", [=] {
         std::shared_ptr<CProjectData> document;
         LoadDomFromBuffer(PathRef(*folder / "Lab.qxlib", PathRefFormatUnix()), text, &document);

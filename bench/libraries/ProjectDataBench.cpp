@@ -35,8 +35,8 @@ BENCH(ProjectRead, "a project of 20000 VIs read into a document") {
         LoadDomFromBuffer(PathRef("/home/lab/rig.qxproj", PathRefFormatUnix()), text, &document);
         Keep(document.get());
     });
-    // Against it slower: each element gets an ID, its full path, and a place among the names below its parent, and goes
-    // again.
+    // Ours is slower: it gives each element an ID, its full path, and an entry in its parent's list of names; and it
+    // releases all of them.
     bench.Against("expat without a document", [] {
         const XML_Parser parser = XML_ParserCreate("utf-8");
         Keep(XML_Parse(parser, text.data(), static_cast<int>(text.size()), XML_TRUE));

@@ -11,8 +11,7 @@ BENCH(BrokenVILog, "an entry for a VI 1000 calls deep, against the same text thr
     for (int i = 0; i <= kDeep; i++) many->Add("VI " + std::to_string(i));
     for (int i = 0; i < kDeep; i++) many->Call(many->vis[i], many->vis[i + 1]);
     bench.Ours([=] { BrokenVILogEntry(many->vis[kDeep], kVINeedsTypeProp, "bench"); });
-    // Against it slower: each caller is looked up among those before it, as calls may go in circles, and what quotes
-    // would end is escaped.
+    // Ours is slower: it looks up each caller among those before it, since calls may form circles, and escapes quotes.
     bench.Against("fprintf", [=] {
         const std::unique_ptr<FILE, int (*)(FILE*)> file(std::tmpfile(), std::fclose);
         for (const VirtualInstrument* const vi : many->vis)

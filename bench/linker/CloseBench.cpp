@@ -13,12 +13,12 @@ namespace {
 
 constexpr int kVIs = 16000, kCalls = 8;
 
-int CalleeOf(int i, int call) {  // those behind it
+int CalleeOf(int i, int call) {  // a VI that was made later
     return i + 1 + (i * 7 + call * 131) % 1000;
 }
 
 void MakeAndClose(int calls, bool callersFirst, int broken) {
-    const RegisterLoadInProgress load(nullptr);  // else each that gets or loses a broken callee is logged
+    const RegisterLoadInProgress load(nullptr);  // otherwise every VI that gets or loses a broken callee is logged
     ManyVIs many;
     for (int i = 0; i < kVIs; i++) many.Add("VI " + std::to_string(i));
     for (int i = 0; i < broken; i++) many.vis[kVIs - 1 - i]->flags |= viHasErrors;
@@ -34,8 +34,8 @@ void MakeAndClose(int calls, bool callersFirst, int broken) {
 
 }  // namespace
 
-// Slower than without calls: each of the 120,000 finds its callee by name, is entered in both VIs and leaves them
-// again, in a microsecond.
+// Ours is slower than without calls: each of the 120,000 calls finds its callee by name, is entered in both VIs, and
+// removed from them again, in a microsecond.
 static void AgainstLoneVIs(Bench& bench) {
     bench.Against("without calls", [] { MakeAndClose(0, true, 0); });
 }
@@ -48,7 +48,7 @@ BENCH(CloseWithBrokenCallees, "the same, linked from below, with 20 broken ones 
     AgainstLoneVIs(bench);
 }
 
-// The same work in a small and a large program.
+// The same work in a small program and in a large one.
 static std::function<void()> RenamesIn(int vis) {
     const auto many = std::make_shared<ManyVIs>();
     for (int i = 0; i < vis; i++) many->Add("VI " + std::to_string(i));
@@ -67,7 +67,7 @@ BENCH(RecursiveCycle, "the circle of a VI among 10000 with 50000 calls, against 
     const auto many = std::make_shared<ManyVIs>();
     const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);
     for (int i = 0; i < kMany; i++) many->Add("VI " + std::to_string(i));
-    many->EnterSet();  // before they call each other: no order suits a circle
+    many->EnterSet();  // added before they call each other: VIs that call in a circle have no valid order
     for (int i = 0; i < kMany; i++)
         for (int call = 0; call < kEach; call++) {
             const int callee = (i * 7 + call * 131 + 1) % kMany;
@@ -76,7 +76,7 @@ BENCH(RecursiveCycle, "the circle of a VI among 10000 with 50000 calls, against 
             (*calls)[i].push_back(callee);
         }
     bench.Ours([=] { Keep(FindRecursiveCycle(*many->vis[0])); });
-    // Against it slower: the VIs lie apart in memory, and are visited twice, down and back up.
+    // Ours is slower: the VIs are scattered in memory, and each is visited twice, on the way down and on the way up.
     bench.Against("a search", [=] {
         std::vector<char> seen(kMany);
         std::vector<int> open{0};
@@ -108,8 +108,8 @@ BENCH(InsertIntoSet, "10000 VIs into the set in any order, against a topological
         for (VirtualInstrument* const vi : many->vis) TestSetRemove(*vi, TestSetChange::kReorder);
         for (int i = 0; i < kMany; i++) TestSetInsert(*many->vis[i * 7919 % kMany], TestSetChange::kReorder);
     });
-    // Against it slower: here each of them finds the others in order, for which 200,000 callers move. The sort sees all
-    // at once.
+    // Ours is slower: the VIs find each other one by one, which moves 200,000 callers to their places; the sort has all
+    // of them at once.
     bench.Against("a sort", [=] {
         std::vector<int> callers(kMany), order;
         for (const auto& callees : *calls)
@@ -125,10 +125,10 @@ BENCH(InsertIntoSet, "10000 VIs into the set in any order, against a topological
 
 BENCH(BrokenCallee, "a VI that 16000 others use is broken, loses a caller, finds it again and is sound") {
     constexpr int kMany = 16000, kEach = 8;
-    const RegisterLoadInProgress load(nullptr);  // else each of them is logged
+    const RegisterLoadInProgress load(nullptr);  // otherwise each of them is logged
     const auto many = std::make_shared<ManyVIs>();
     for (int i = 0; i < kMany; i++) many->Add("VI " + std::to_string(i));
-    const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);  // the callers of each
+    const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);  // the callers of each VI
     for (int i = kMany - 1; i--;)
         for (int call = 0; call < kEach; call++) {
             const int callee = std::min(CalleeOf(i, call), kMany - 1);
@@ -145,8 +145,8 @@ BENCH(BrokenCallee, "a VI that 16000 others use is broken, loses a caller, finds
         last->flags = last->flags & ~viHasErrors;
         last->linkObj->TestBroken();
     });
-    // Against it slower: each of the 16000 has a list of the broken ones that it uses, which loses one and gets it
-    // back.
+    // Ours is slower: each of the 16000 VIs has a list of the broken VIs that it uses; one entry is removed and added
+    // again.
     bench.Against("a search for them each time", [=] {
         for (int turn = 0; turn < 4; turn++) {
             std::vector<char> seen(kMany);

@@ -55,7 +55,7 @@ void LinkItems(Bench& bench, int32_t kItems, bool areBroken = false) {
         }
         for (LinkObj* item : items) item->Remove();
     });
-    // Against it slower when there are many: each reference stands in three lists, and leaves them one by one.
+    // With many VIs ours is slower: each reference is in three lists, and is removed from them one by one.
     bench.Against("a map", [=] {
         struct Node {
             std::vector<Node**> waiting;
@@ -127,8 +127,8 @@ BENCH(MissingFiles, "1000 files that are nowhere in a tree of 10000 with 20 arch
             Keep(locator.Locate());
         }
     });
-    // Against it slower: each file is looked for where it should be, too, which may be in an archive: that asks the
-    // disk eight times.
+    // Ours is slower: it also looks for each file in its expected place. That may be within an archive, so that the
+    // disk is asked eight times.
     bench.Against("a map", [] {
         std::unordered_map<std::string, std::string> files;
         for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root))

@@ -1,4 +1,4 @@
-// Many VIs that call each other, for benchmarks of the linker.
+// Makes many VIs that call each other, for benchmarks of the linker.
 #pragma once
 #include <string>
 #include <vector>
@@ -34,7 +34,7 @@ public:
         m_outside.push_back(vi);
         return vi;
     }
-    void EnterSet() {  // as loading does: callees, which stand behind their callers here, come first
+    void EnterSet() {  // callees first, as when VIs are loaded; here they were made after their callers
         for (; !m_outside.empty(); m_outside.pop_back()) TestSetInsert(*m_outside.back());
     }
     void Call(VirtualInstrument* caller, VirtualInstrument* callee) {

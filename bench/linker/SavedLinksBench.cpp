@@ -24,8 +24,8 @@ BENCH(LinkInformation, "10000 references of one VI out of its file, against as m
         while (!caller->linkObj->GetHeldLinkRefs().empty()) caller->linkObj->GetHeldLinkRefs().back()->Dispose();
         Keep(many);
     });
-    // Against it slower: each name is looked up in the table of all identities, under its lock, and gets a reference
-    // that leaves its lists again.
+    // Ours is slower: it looks up each name in the table of all identities, under its lock, and makes a reference that
+    // has to be removed from its lists again.
     bench.Against("a map", [=] {
         std::unordered_map<std::string, int32_t> names;
         for (int32_t i = 0; i < kRefs; i++) names.emplace(nameOf(i), i);

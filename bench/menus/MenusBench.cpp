@@ -65,7 +65,7 @@ BENCH(MenuOpening, "a menu of 10,000 items made, laid out, opened and closed") {
         DisposeMenu(menu);
         WMainLoop(0, 1);
     });
-    // Half of the time goes into making the items and giving them back, a third into the window.
+    // Half of our time goes into making and deleting the items, a third into the window.
     bench.Against("measuring the texts", [=] {
         for (int32_t i = 0; i < kItems; i++) {
             Point32 size;

@@ -12,8 +12,8 @@ namespace {
 constexpr size_t kMillion = 1000000;
 }
 
-// Slower: the place in the buffer lies in memory, where its other readers find it, and each value waits for the one
-// before (1 ns).
+// Ours is slower: the position in the buffer is stored in memory, where other readers of the buffer find it, so that
+// each value waits for the one before (1 ns).
 BENCH(BinDataRead, "a million big-endian int32, one by one") {
     const std::vector<uint32_t> bytes(kMillion, 0x01020304);
     bench.Ours([&] {

@@ -22,7 +22,7 @@ std::string NameOf(int setting) {
     return "Subsystem.Setting" + std::to_string(setting);
 }
 
-// Against a locked map of texts.
+// Compares with a map of texts that has a lock.
 void ReadSettings(Bench& bench, const std::map<std::string, std::string>& texts) {
     static uint8_t names[kSettings][256];
     for (int i = 0; i < kSettings; i++) CToPStr(NameOf(i).c_str(), names[i]);
@@ -53,8 +53,8 @@ void ReadSettings(Bench& bench, const std::map<std::string, std::string>& texts)
 
 }  // namespace
 
-// Slower: each reading takes the locks of the settings in memory, of the file and of the types of values, and asks the
-// clock whether the file is to be looked at again.
+// Ours is slower: each reading locks the settings in memory, the file and the types of values, and reads the clock to
+// decide whether to check the file again.
 BENCH(SettingRead, "100000 integer settings out of 200") {
     const std::string file = "/tmp/qxrt-bench-" + std::to_string(getpid()) + ".conf";
     std::ofstream stream(file);
@@ -72,12 +72,12 @@ BENCH(SettingRead, "100000 integer settings out of 200") {
     GetConfigCoreTypesService()->Acquire();
     int32_t last = 0;
     CfgGetDefault(FourCC("I32 "), NameOf(kSettings - 1).c_str(), &last);
-    if (last != kSettings - 1) std::abort();  // it reads another file
+    if (last != kSettings - 1) std::abort();  // it has read another file
     ReadSettings(bench, texts);
     unlink(file.c_str());
 }
 
-// Slower for the same reasons.
+// Ours is slower for the same reasons.
 BENCH(SettingWithoutFile, "the same when there is no settings file") {
     ReadSettings(bench, {});
 }

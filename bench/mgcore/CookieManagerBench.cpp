@@ -23,7 +23,7 @@ void OnEveryThread(Look look) {
     for (std::thread& thread : threads) thread.join();
 }
 
-// The same records in a jar, and in the map that one would take otherwise.
+// The same records in a jar and in a map, the usual alternative.
 template <class Jar>
 struct Both {
     Jar jar;

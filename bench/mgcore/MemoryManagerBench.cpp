@@ -6,7 +6,7 @@
 #include "Bench.h"
 #include "mgcore/MemoryManager.h"
 
-// A thousand blocks of 16 bytes to 1 KB live at a time, and are made anew one after the other.
+// Always has a thousand blocks of 16 bytes to 1 KB, and replaces them one after the other.
 template <class New, class Free>
 static void Work(New makeNew, Free release) {
     constexpr size_t kLive = 1000, kRounds = 1000;
@@ -42,7 +42,7 @@ BENCH(HandleNewDisposeThreads, "the same on each of 8 threads") {
     bench.Against("malloc and free", [] { OnThreads(8, WorkWithMalloc); });
 }
 
-// What a program does in each turn of a loop, on its thread.
+// The memory that a program uses in each iteration of a loop, on its own thread.
 BENCH(HandlesOfLoop, "four arrays of 1 MB made, filled and freed 100 times on another thread") {
     constexpr size_t kSize = 1 << 20, kArrays = 4;
     const auto turns = [](auto array, auto release) {
@@ -76,7 +76,7 @@ BENCH(HandleBulk, "100000 handles of 64 bytes made, then freed") {
     });
 }
 
-// Slower: at 1 MB the data move to the start of a page, once; that is three quarters of the time.
+// Ours is slower: at 1 MB it moves the data once, to the start of a page, which takes three quarters of the time.
 BENCH(HandleGrow, "a handle grown to 8 MB in steps of 64 KB") {
     constexpr size_t kStep = 65536, kSteps = 128;
     bench.Ours([] {
@@ -98,7 +98,7 @@ BENCH(HandleGrow, "a handle grown to 8 MB in steps of 64 KB") {
     });
 }
 
-// A million live handles, and what their size words say when nobody checks them.
+// A million handles, whose sizes can also be read without a check.
 struct ManyHandles {
     std::vector<UHandle> all;
     ManyHandles() : all(1000000) {
@@ -114,7 +114,7 @@ struct ManyHandles {
     }
 };
 
-// Slower: first it looks whether this is a handle at all.
+// Ours is slower: it first checks that this is a valid handle.
 BENCH(HandleGetSize, "sizes of a million handles against reading them unchecked") {
     const ManyHandles handles;
     bench.Ours([&] {

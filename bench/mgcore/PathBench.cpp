@@ -74,7 +74,7 @@ BENCH(PathCompare, "two paths of ten names, equal and unequal in turn") {
     });
 }
 
-// Slower: it looks for the format by its name.
+// Ours is slower: it looks up the format by its name.
 BENCH(PathToText, "the text of a path of ten names") {
     StartPaths();
     const PathRef path(kText, PathRefFormatDisplay());

@@ -17,7 +17,7 @@ int32_t CompareI32(const void* a, const void* b) {
     return (x > y) - (x < y);
 }
 
-// The fair alternative calls the same comparison; the other one knows the type and has it inline.
+// The fair alternative calls the same comparison function; the other one knows the type, and has it inline.
 void Race(Bench& bench, const std::vector<int32_t>& keys) {
     static CompareProc volatile compare = CompareI32;
     bench.Ours([=] {

@@ -23,10 +23,10 @@ namespace {
 
 constexpr uint32_t kType = FourCC("Data");
 constexpr int32_t kResources = 10000;
-constexpr size_t kSize = 10000;  // of each: 100 MB together
+constexpr size_t kSize = 10000;  // the size of each; 100 MB in total
 const char* const kName = "/tmp/qxrt-bench.res";
 
-// 100 MB on disk, made once.
+// A file of 100 MB, which is made once.
 Path BigFile() {
     static bool made;
     if (!made) {
@@ -48,7 +48,7 @@ Path BigFile() {
 
 }  // namespace
 
-// Slower: ours looks each one up, and its copies are handles.
+// Ours is slower: it looks up each resource, and makes handles.
 BENCH(ResourcesGet, "all 10000 resources of a 100 MB file as handles") {
     Path path = BigFile();
     bench.Ours([=] {

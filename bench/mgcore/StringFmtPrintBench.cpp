@@ -7,7 +7,7 @@
 
 static double Value(int i) { return i * 1234.56789 + 0.1; }
 
-// Slower than to_chars, which has no format to read.
+// Ours is slower than to_chars, which has no format to read.
 BENCH(SPrintfMixed, "\"%d %s %.6f\" a hundred thousand times") {
     char text[128];
     bench.Ours([&] {

@@ -36,7 +36,7 @@ struct Services {
     TestApp app;
 };
 
-struct SocketPair {  // over TCP
+struct SocketPair {  // two sockets connected over TCP
     SocketPair() {
         const int listener = socket(AF_INET, SOCK_STREAM, 0), on = 1;
         sockaddr_in address = {};
@@ -57,16 +57,16 @@ struct SocketPair {  // over TCP
 
 std::atomic<int> gLeft;
 
-// Reads a message and sends one, for so many turns, without a thread.
+// Alternately reads and sends a message, for so many turns, without a thread of its own.
 struct Side {
     uint32_t connection = 0;
     int left = 0;
-    bool isFirst = false;  // it began, and does not answer the last message
+    bool isFirst = false;  // this side has begun, and doesn't answer the last message
     char message[kMessage] = {};
 
     void Write() const {
         uint32_t size = kMessage;
-        NCWrite2(connection, message, &size, 0, nullptr, 0);  // there is always room for one
+        NCWrite2(connection, message, &size, 0, nullptr, 0);  // there is always room for one message
     }
     void Go() {
         while (left) {
@@ -88,7 +88,7 @@ struct Side {
     }
 };
 
-// As the nodes of programs open them.
+// Opens a connection in the same way as the network nodes of programs.
 void Open(uint32_t* client, uint32_t* server) {
     NCAddr address;
     NCMakeAnyAddr(&address, 0);
@@ -119,8 +119,8 @@ BENCH(NetworkMessages, "64 connections exchange 200 short messages each") {
         for (Side& side : sides) side.Go();
         while (gLeft) ThSleep(0);
     });
-    // Against them slower: a read first tries whether the message is there, and then has its socket watched anew: two
-    // more system calls for each.
+    // Ours is slower: a read first checks whether the message is there already, and then has the socket watched again.
+    // That takes two more system calls.
     bench.Against("one thread with poll()", [&] {
         std::vector<pollfd> ends;
         for (const auto& pair : others)
@@ -154,7 +154,7 @@ BENCH(NetworkMessages, "64 connections exchange 200 short messages each") {
     });
 }
 
-// Sends and receives so much through each connection, with two threads for it.
+// Sends and receives so many bytes through each connection, with two threads for each.
 template <class Send, class Receive>
 void Transfer(int connections, size_t size, Send send, Receive receive) {
     std::vector<std::thread> threads;
@@ -188,8 +188,8 @@ void CompareTransfers(Bench& bench, int connections, size_t size) {
                 NCReadSync(ends[static_cast<size_t>(i)].second, block, &count, 20000, kNCReadStandard);
             });
     });
-    // Through many connections slower: who has to wait is woken by the thread that watches all sockets, and not by the
-    // kernel itself.
+    // With many connections ours is slower: a waiting thread is woken by the thread that watches all sockets, not by
+    // the kernel itself.
     bench.Against("send and recv", [&] {
         Transfer(
             connections, size,

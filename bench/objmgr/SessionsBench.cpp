@@ -1,4 +1,4 @@
-// Sessions behind refnums, which each node of a program looks up.
+// Looking up the session of a refnum, as each node of a program does.
 #include <filesystem>
 #include <memory>
 #include <shared_mutex>

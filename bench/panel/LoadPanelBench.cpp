@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int32_t kControls = 2500, kFields = 1000000;  // of four objects each
+constexpr int32_t kControls = 2500, kFields = 1000000;  // fields: in each of four objects
 
 std::string PanelAsXML() {
     const auto part = [](int id, int top, int height) {
@@ -73,9 +73,9 @@ BENCH(HeapFields, "a million numbers of a stream of objects, against memcpy by t
             Keep(value);
         }
     });
-    // Each number is an object of the stream: its tag is looked up, and its end found, whatever its size and type.
+    // Ours reads each number as an object: it looks up the tag, and finds the object's end, whatever its size and type.
     bench.Against("memcpy", [&] {
-        for (size_t at = 0; at + 3 <= bytes.size();) {  // two bytes of header, the size, the value
+        for (size_t at = 0; at + 3 <= bytes.size();) {  // each value: two bytes of header, the size, the value
             int32_t value = 0;
             const auto size = static_cast<uint8_t>(bytes[at + 2]);
             std::memcpy(&value, &bytes[at + 3], std::min<size_t>(size, sizeof value));

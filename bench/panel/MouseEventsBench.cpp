@@ -1,4 +1,4 @@
-// What it costs to tell programs of the mouse that don't want to know.
+// The cost of mouse events for which no program has registered.
 #include <gtest/gtest.h>
 
 #include "../../tests/actions/PanelClick.h"

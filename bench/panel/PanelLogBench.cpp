@@ -1,4 +1,4 @@
-// A panel of 20 numbers that is logged again and again, into a file of the temporary folder.
+// Logs a panel of 20 numbers again and again to a temporary file.
 #include <unistd.h>
 
 #include <filesystem>
@@ -48,7 +48,7 @@ BENCH(PanelLog, "10,000 records of what a panel with 20 numbers shows") {
         for (int i = 0; i < kRecords; i++) Keep(LogFrontPanelData(*vi, true));
     });
 
-    // Each time it is looked first whether the folder is still there: else the user chooses another file.
+    // Each time ours first checks that the folder still exists: if not, the user chooses another file.
     MagicCookie refnum = 0;
     CreateFileForRefnum(PathOf("data-log-"), {true, kOpenReadWrite, kDenyWriteOnly}, record, &refnum);
     bench.Against("records of the same values", [=] {

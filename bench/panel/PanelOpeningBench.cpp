@@ -51,7 +51,8 @@ BENCH(OpenPanel, "opens a loaded panel of a thousand numbers, and closes it") {
         ClosePanel(opened.vi.GetFPHeap());
     });
     bench.Against("drawing it in an open window", [&] { open.Draw(); });
-    // X is waited for several times: who has the keys and the clipboard, where the window came, how large it may be.
+    // Ours waits for X several times: for the owner of the keyboard and of the clipboard, for the place of the window,
+    // and for its largest size.
     bench.Against("that, and an empty window", [&] {
         const Rect place = {100, 300, 800, 500};
         const WindHandle window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &place, 0, 1, 0, 0);

@@ -28,7 +28,7 @@ struct Handler {
     virtual ~Handler() = default;
     virtual bool Read(const DDO& control) const { return !control.IsHidden(); }
 };
-struct OtherHandler final : Handler {  // so that the compiler can't know which one it is
+struct OtherHandler final : Handler {  // makes the call a real virtual one, which the compiler can't predict
     bool Read(const DDO& control) const override { return control.IsHidden(); }
 };
 
@@ -60,14 +60,15 @@ BENCH(Properties, "a million times whether a control shows") {
             Keep(shows);
         }
     });
-    // The id is first compared with those of values, and the answer takes the type that the program has for it: 10 ns.
+    // Ours first compares the ID with those of values, and converts the result to the type that the program expects: 10
+    // ns.
     const auto handlers = std::make_shared<std::unordered_map<uint32_t, std::unique_ptr<Handler>>>();
     for (uint32_t id = 0; id < 68; id++)
         handlers->emplace(kVisible + id, id % 2 ? std::make_unique<OtherHandler>() : std::make_unique<Handler>());
     bench.Against("a hash look-up and a virtual call", [=] {
         uint32_t id = kVisible;
         for (int i = 0; i < kReads; i++) {
-            asm volatile("" : "+r"(id));  // looked up each time
+            asm volatile("" : "+r"(id));  // forces a look-up each time
             const Handler* handler = handlers->find(id)->second.get();
             asm volatile("" : "+r"(handler));
             Keep(handler->Read(*one->control));
@@ -84,8 +85,8 @@ BENCH(ObjectReferences, "references to ten thousand objects") {
             Keep(refnum);
         }
     });
-    // Those of a VI are searched in the order of their objects, of which each can have several.
-    // All but the first time they are there already.
+    // Ours searches the references of a VI in the order of their objects, each of which may have several. All
+    // references exist already after the first time.
     const auto refnums = std::make_shared<std::unordered_map<uint32_t, uint32_t>>();
     for (const BasicObject* const object : many->all) refnums->emplace(object->uid, object->uid * 7);
     bench.Against("a hash map under a mutex", [=] {

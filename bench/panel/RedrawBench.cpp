@@ -28,11 +28,11 @@ BENCH(Redraw, "a new value on a panel of a thousand numbers") {
     bench.Ours([=] {
         for (int32_t i = 0; i < kValues; i++) {
             *static_cast<int32_t*>(value) = i;
-            oDisplayVal(control->owner, nullptr, value, 0);  // as for the values of programs
+            oDisplayVal(control->owner, nullptr, value, 0);  // like the values of programs
             WUpdate(window);
         }
     });
-    // The value becomes text first, and the port is set up twice: for the panel and for the control.
+    // Ours first converts the value to text, and sets up the port twice: for the panel and for the control.
     bench.Against("drawing that number", [=] {
         for (int32_t i = 0; i < kValues; i++) {
             *static_cast<int32_t*>(value) = i;

@@ -63,7 +63,7 @@ struct FullVI {
         GetMainLoopService()->Release();
     }
     template <class Function>
-    void Time(const Function& draw) {  // with the window's port, until the server has drawn it
+    void Time(const Function& draw) {  // measures until the server has drawn everything; the window's port is set up
         const ObjCoordSystemScope port(HeapExtension(vi.GetFPHeap())->root);
         draw();
         XSync(gDisplay, 0);
@@ -106,6 +106,6 @@ BENCH(RedrawInGroup, "one of a thousand controls in ten groups is drawn") {
         });
     };
     bench.Ours([=] { clipped(root); });
-    // Those within 12 pixels are drawn as well: the frame of the focus could reach that far.
+    // Ours also draws objects within 12 pixels, which the frame of the keyboard focus could touch.
     bench.Against("its own drawing", [=] { clipped(open->oneOfThem); });
 }

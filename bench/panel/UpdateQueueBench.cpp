@@ -1,4 +1,4 @@
-// Programs whose panels follow their values.
+// Programs that write values to their panels.
 #include <sys/eventfd.h>
 #include <unistd.h>
 

@@ -1,4 +1,4 @@
-// Texts for 1000 VIs out of one file of 10 MB. The alternative reads the same elements and keeps nothing.
+// Reads texts for 1000 VIs from one file of 10 MB. The alternative reads the same elements, but keeps nothing.
 #include <expat.h>
 
 #include <string>
@@ -20,7 +20,7 @@ BENCH(VIStrings, "texts of 1000 VIs in 10 MB") {
         const VIStringsFile file(text);
         for (int vi = 0; vi < kVIs; vi++) Keep(file.Section(std::to_string(vi) + ".vi").children.size());
     });
-    // All texts are copied into a tree of elements.
+    // Ours copies all texts into a tree of elements.
     bench.Against("one pass of libexpat", [text] {
         const XML_Parser parser = XML_ParserCreate(nullptr);
         size_t elements = 0;

@@ -44,7 +44,7 @@ BENCH(PaneScroll, "a pane of a thousand controls is scrolled by 10 pixels") {
         step = -step;
         XSync(gDisplay, 0);
     });
-    // X is asked whether other windows covered what was copied, and the strip is drawn as an update of the window.
+    // Ours asks X whether other windows covered the copied area, and draws the strip as an update of the window.
     bench.Against("XCopyArea, and drawing what meets the strip", [&] {
         const Rect strip = step > 0 ? Rect{590, 0, 600, 1000} : Rect{0, 0, 10, 1000};
         const GC context = XCreateGC(gDisplay, WGetXWindow(window), 0, nullptr);
@@ -97,7 +97,7 @@ BENCH(ClusterValue, "a cluster of 200 numbers gets a value in which one has chan
         oDisplayVal(cluster->owner, old.data(), values, 0);
         XSync(gDisplay, 0);
     });
-    // All 200 values are compared first, each by the type of its control.
+    // Ours first compares all 200 values, each by the type of its control.
     bench.Against("that element alone", [&] {
         const double before = (*value)++;
         oDisplayVal(single->owner, &before, value, 0);

@@ -1,4 +1,4 @@
-// Deploying the items of projects.
+// Deployment of project items.
 #include "Bench.h"
 #include "libraries/ProjectData.h"
 #include "project/DeploymentParts.h"
@@ -10,7 +10,7 @@ struct Node final : CPocoItem {
     const std::vector<CPocoItem*>& GetChildren() const override { return below; }
     std::vector<CPocoItem*> below;
 };
-// Each has ten, as far as there are any.
+// A tree in which each node has ten children, as long as there are nodes.
 struct Tree {
     explicit Tree(uint32_t count) {
         for (uint32_t i = 0; i < count; i++) nodes.push_back(std::make_unique<Node>(copy));
@@ -52,6 +52,6 @@ BENCH(FindItemsOfRTProject, "all VIs among 50000 items of a project that is only
     };
     find();
     bench.Ours(find);
-    // Against it slower: each VI is given out as an item, which is looked up by its element.
+    // Ours is slower: it makes an item for each VI, which it finds by the element.
     bench.Against("a walk over the elements", [&] { Keep(CountType(*document->GetRootItem(), "VI")); });
 }

@@ -1,4 +1,4 @@
-// Folders of projects that follow the disk.
+// Project folders that follow a folder on disk.
 #include <filesystem>
 #include <fstream>
 

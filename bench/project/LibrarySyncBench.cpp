@@ -1,4 +1,4 @@
-// Libraries in projects.
+// Libraries within projects.
 #include "Bench.h"
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
@@ -7,7 +7,7 @@
 #include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 
-// Each member is new to the project, whose target has to be searched for it.
+// None of the members has an item in the project yet, so the target is searched for each.
 static void ShowMembers(uint32_t count) {
     const PathRef folder("/nowhere/lib", PathRefFormatUnix());
     const auto file = [&](const std::string& name) {
@@ -20,7 +20,7 @@ static void ShowMembers(uint32_t count) {
         library->AddItem(library->root, kItemTypeVI, name, file(name), &member);
     }
     library->Complete();
-    library->SetPurgeability(false);  // it would go with the project
+    library->SetPurgeability(false);  // keeps it when the project is closed
     auto* const project = new CProject;
     project->InitCProject();
     std::shared_ptr<CProjectData> document;
@@ -36,7 +36,7 @@ static void ShowMembers(uint32_t count) {
     library->Remove();
 }
 
-// Four times as many take four times as long.
+// Ideally, four times as many members take four times as long.
 BENCH(ShowLibraryMembers, "10000 new members of a library in a project") {
     bench.Ours([] { ShowMembers(10'000); });
     bench.Against("2500 of them", [] { ShowMembers(2'500); });

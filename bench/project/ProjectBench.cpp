@@ -26,7 +26,7 @@ void Start() {
     Keep(GetPathManagerService()->Acquire());
 }
 
-// So many VIs in a folder, and the others in folders of a hundred.
+// Makes a project with so many VIs in one folder, and others in folders of a hundred.
 std::string MakeProject(int inOneFolder, int others) {
     std::string text = "<Project Type=\"Project\" QXVersion=\"22308000\">";
     const auto addFolder = [&text](int number, int count) {
@@ -60,7 +60,7 @@ BENCH(ProjectItems, "a project of 50000 items is built, completed and deleted") 
     Start();
     static const std::string text = MakeProject(10000, 40000);
     bench.Ours([] { Open(text)->RemoveProject(); });
-    // Against it slower: each element gets an item, which enters the project's indexes and leaves them again.
+    // Ours is slower: it makes an item for each element, and adds it to the project's indexes and removes it again.
     bench.Against("its document read and freed", [] { Keep(Read(text).get()); });
 }
 
@@ -87,7 +87,7 @@ BENCH(ProjectItemByGUID, "items of ten projects found by their GUIDs") {
     bench.Ours([] {
         for (const QXGuidType& id : ids) Keep(FindProjectItemByGUID(id));
     });
-    // Against it slower: the item itself tells whether another project has one with that ID.
+    // Ours is slower: it also reads from the item itself whether another project has one with the same ID.
     bench.Against("one std::unordered_map", [] {
         for (const QXGuidType& id : ids) Keep(map.find(id)->second);
     });
@@ -152,7 +152,7 @@ BENCH(DeferredRenames, "100000 new names, told together") {
             for (CProjectItem* const item : items) item->SetName("A name that is new " + std::to_string(round));
         project->EndDeferNotify();
     });
-    // Against it slower: each item moves in the indexes of names, that of its document's element and that of its
+    // Ours is slower: each item moves to another place in two indexes of names, that of the document and that of the
     // project.
     bench.Against("both names pushed to a std::vector", [] {
         std::vector<std::pair<std::string, std::string>> names;
@@ -190,8 +190,7 @@ BENCH(LocalSettings, "10000 settings of a project made and saved") {
         settings.Save(file);
         remove((folder / "rig.qxlps").c_str());
     });
-    // Against it slower: a setting first takes the place of those of the same name and another type, which three
-    // searches look for.
+    // Ours is slower: a new setting replaces those with the same name and another type, which takes three searches.
     bench.Against("as many bytes written and synchronised", [] {
         const std::string path = folder / "bytes";
         FILE* const file = fopen(path.c_str(), "w");

@@ -1,4 +1,4 @@
-// What programs pay for references to projects and for what they read through them.
+// The cost of references to projects, and of reading properties through them.
 #include <semaphore>
 #include <thread>
 #include <unordered_map>
@@ -42,7 +42,7 @@ struct OpenedProject {
     Held<AppRefCore> application;
 };
 
-// On a thread of its own, one after the other; each is answered before the next one.
+// Calls the function on a thread of its own, one call after the other; each waits for the answer.
 void PostEach(int32_t count, void (*work)(const void* argument), const void* argument) {
     struct Call {
         void (*work)(const void* argument);
@@ -77,9 +77,9 @@ BENCH(ProjectItemRefnums, "references to 50000 items, and their end") {
         std::vector<uint32_t> refnums;
         for (CProjectItem* const item : items) refnums.push_back(NewItemRefnum(*opened.application, item));
         for (const uint32_t refnum : refnums) ProjRefRelease(refnum);
-        DeliverWhatIsPosted();  // there they end
+        DeliverWhatIsPosted();  // ends the references
     });
-    // Against it slower: each release posts the end of the reference to the UI thread, which takes it out of its item.
+    // Ours is slower: each release posts the end of the reference to the UI thread, which removes it from its item.
     bench.Against("std::unordered_map", [&] {
         std::unordered_map<uint32_t, CProjectItem*> map;
         for (CProjectItem* const item : items) map.emplace(static_cast<uint32_t>(map.size()) * 7919, item);

@@ -1,4 +1,4 @@
-// What modules ask of the engine: what types of items can do, to be called back, and the items for their files.
+// Services for modules: the attributes of types, callbacks, and finding the items of files.
 #include <cstdlib>
 #include <mutex>
 #include <thread>
@@ -75,8 +75,8 @@ BENCH(SiteNotifications, "a million notifications from 8 threads") {
     });
     std::mutex mutex;
     std::vector<std::pair<IqxProjectCallback*, uint64_t>> list;
-    // Against it slower: the lock is held longer, for the look whether a delivery is posted, and each callback is
-    // counted.
+    // Ours is slower: it holds the lock longer, to check whether a delivery has been posted, and counts references to
+    // each callback.
     bench.Against("a std::vector under a std::mutex", [&] {
         OnEightThreads([&] {
             for (int32_t i = 0; i < kEach; i++) {
@@ -119,7 +119,7 @@ BENCH(FindItemsByPath, "10000 paths among 50000 items of a project") {
         for (uint32_t i = 0; i < count; i++) found[i].item->Release();
         std::free(found);
     });
-    // Against it slower: each item's URL becomes a path first, which may begin with a symbolic folder.
+    // Ours is slower: it first converts the URL of each item to a path, which may begin with a symbolic folder.
     bench.Against("a std::unordered_multimap that is built anew", [&] {
         std::unordered_multimap<std::string, int32_t> items;
         for (const auto& [path, item] : plain) items.emplace(path, item);

@@ -1,4 +1,4 @@
-// A panel with many viewers, who read as fast as they can.
+// A panel with many remote viewers, who read as fast as they can.
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -33,7 +33,7 @@ struct Ends {
     }
 };
 
-// One thread reads for all. With messages it acknowledges each fifth.
+// One thread reads for all viewers. acknowledges: answers every fifth message.
 class Viewers {
 public:
     Viewers(const std::vector<int>& sockets, bool acknowledges) : m_acknowledges(acknowledges) {

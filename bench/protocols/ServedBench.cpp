@@ -1,4 +1,4 @@
-// The application as clients elsewhere find it. They are threads here, over real sockets.
+// The application as remote clients see it. The clients are threads of this process, with real sockets.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/epoll.h>
@@ -38,7 +38,7 @@ namespace {
 
 constexpr uint32_t kPings = 100000, kUnderWay = 100;
 
-// A context that is served.
+// An application context with a server.
 struct Served {
     Served() {
         GetTypeManagerService()->Acquire();
@@ -92,7 +92,7 @@ public:
         const AutoDSHandle<> bytes = packet.ReleasePacket();
         return Ask(std::vector<uint8_t>(*bytes, *bytes + DSGetHandleSize(bytes.Get())));
     }
-    std::vector<uint8_t> Ask(const std::vector<uint8_t>& bytes) const {  // the body of the answer
+    std::vector<uint8_t> Ask(const std::vector<uint8_t>& bytes) const {  // returns the body of the answer
         Write(bytes.data(), bytes.size());
         uint8_t header[TSHeader::kSize];
         Read(header, sizeof header);
@@ -107,7 +107,7 @@ public:
         greeting.PutLong(0);
         Ask(greeting);
     }
-    // As many as may be under way are, each an answer of its size.
+    // Keeps "underWay" messages in transit; each gets an answer of the same size.
     void Exchange(const std::vector<uint8_t>& message, uint32_t count, uint32_t underWay) const {
         std::vector<uint8_t> all;
         for (uint32_t i = 0; i < underWay; i++) all.insert(all.end(), message.begin(), message.end());
@@ -132,7 +132,7 @@ private:
     mutable size_t m_rest = 0;
 };
 
-// Sends back what comes; with posts each message goes through the main loop.
+// Sends back all data. With bytesPerPost, each message also passes through the main loop.
 class EchoServer {
 public:
     explicit EchoServer(uint32_t bytesPerPost = 0) : m_bytesPerPost(bytesPerPost) {
@@ -184,7 +184,7 @@ private:
     std::thread m_thread;
 };
 
-// The main loop runs meanwhile.
+// Runs the work on another thread, and the main loop on this one.
 template <class Work>
 void Beside(Work work) {
     bool hasEnded = false;
@@ -205,8 +205,8 @@ BENCH(ServedPings, "100,000 pings of a client, 100 under way") {
     std::vector<uint8_t> ping(TSHeader::kSize);
     TSHeader{0, kTSPingSend, 0, 0}.Write(ping.data());
     bench.Ours([&] { Beside([&] { client.Exchange(ping, kPings, kUnderWay); }); });
-    // Against it slower: the echo sends back what came without a look. Here each header is read, and gets an answer of
-    // its own under the connection's lock.
+    // Ours is slower: the echo server sends back the data without looking at them. Ours reads each header, and writes
+    // an answer of its own under the connection's lock.
     bench.Against("an echo server with epoll", [&] { Beside([&] { other.Exchange(ping, kPings, kUnderWay); }); });
 }
 
@@ -229,7 +229,8 @@ BENCH(ServedProperty, "1000 times a property of the application") {
             for (uint32_t i = 0; i < kTimes; i++) client.Ask(request);
         });
     });
-    // Nearly all of either is threads that wake each other: the ratio follows the load of the machine.
+    // In both cases nearly all of the time goes into threads that wake each other: the ratio depends on the load of the
+    // machine.
     bench.Against("two messages of 60 bytes and a posted procedure",
                   [&] { Beside([&] { other.Exchange(message, kTimes, 1); }); });
 }
@@ -284,7 +285,8 @@ void CompareCalls(Bench& bench, const TDImpPtr& type, const void* value, uint32_
             for (uint32_t i = 0; i < times; i++) client.Ask(request);
         });
     });
-    // With 64 MB slower: they are all there before they become values, bytes reversed, in a second pass over them.
+    // With 64 MB ours is slower: it receives all data before it converts them to values, and reverses the bytes in a
+    // second pass.
     bench.Against("the same bytes echoed", [&] {
         Beside([&] {
             std::vector<uint8_t> back(request.size());
@@ -321,7 +323,7 @@ BENCH(QueuedUpdates, "an update of a panel while 500 wait, a million times") {
         for (uint32_t i = 0; i < 1000000; i++) put(i % 500);
     });
     std::unordered_map<uint64_t, std::unique_ptr<FPMsgInfo>> waiting;
-    // Against it slower: the queue has a lock, as any thread may put something in.
+    // Ours is slower: the queue has a lock, since any thread may add something.
     bench.Against("unordered_map", [&] {
         for (uint32_t i = 0; i < 1000000; i++) {
             auto message = std::make_unique<FPMsgInfo>();
@@ -340,7 +342,7 @@ BENCH(AccessOfAnAddress, "whether an address may come, against 1000 others") {
     bench.Ours([&] {
         for (uint32_t i = 0; i < 10000; i++) Keep(TCPAccessAllowed(list, 0x0B000000 + i, true));
     });
-    // Against it slower: entries may also be names, so that each one's kind is looked at.
+    // Ours is slower: entries may also be names, so it examines the kind of each entry.
     bench.Against("a loop over them", [&] {
         for (uint32_t i = 0; i < 10000; i++) {
             const TCPAccessEntry* found = nullptr;

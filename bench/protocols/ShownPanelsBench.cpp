@@ -1,4 +1,4 @@
-// What shows panels to others, and those of others here.
+// Panels that are shown to remote viewers, and remote panels that are shown here.
 #include <gtest/gtest.h>
 
 #include <map>
@@ -39,8 +39,7 @@ BENCH(ReceivedValues, "showing 100,000 numbers that have come from another machi
         }
     });
     auto* const value = static_cast<double*>(vi.FPData().GetDCORecord(0)->operate.data);
-    // Against it slower: the bytes become a value of their own first, so that what is broken leaves the control as it
-    // is.
+    // Ours is slower: it first converts the bytes to a separate value, so that damaged data don't change the control.
     bench.Against("setting them here", [&] {
         for (int32_t i = 0; i < kTimes; i++) {
             *value = i & 0xFF;
@@ -50,7 +49,7 @@ BENCH(ReceivedValues, "showing 100,000 numbers that have come from another machi
 }
 
 BENCH(CachedSnapshot, "100,000 times a picture of a panel that is there already") {
-    const ExecServices services;  // by which this thread is known as the one that makes pictures
+    const ExecServices services;  // they register this thread as the one that makes pictures
     const PanelApp app;
     if (!app) return;
     GetContextService()->Acquire();
@@ -60,7 +59,7 @@ BENCH(CachedSnapshot, "100,000 times a picture of a panel that is there already"
         LoadPanelOf(*vi, 1);
         TestSetInsert(*vi);
         MgErr err = kErrNone;
-        CreateVILinkObj(&err, *vi, kVILink, vi->Identity(), nullptr);  // it is found by its name
+        CreateVILinkObj(&err, *vi, kVILink, vi->Identity(), nullptr);  // makes it possible to find the VI by its name
         SetWebServerSettings({});
         const uint32_t png = 1, whole = 1;
         void* const first = SnapshotAcquire("bench.vi", &png, nullptr, nullptr, nullptr, &whole, 0);
@@ -72,8 +71,8 @@ BENCH(CachedSnapshot, "100,000 times a picture of a panel that is there already"
         std::map<std::string, std::shared_ptr<std::string>> pictures{
             {"bench.vi", std::make_shared<std::string>("picture")}};
         std::mutex mutex;
-        // Against it slower: each time the clock tells whether the picture is too old, and the settings of the web
-        // server whether the VI may be shown.
+        // Ours is slower: each time it reads the clock to see whether the picture is too old, and the settings of the
+        // web server to see whether the VI may be shown.
         bench.Against("std::map under a mutex", [&] {
             for (int32_t i = 0; i < kTimes; i++) {
                 std::shared_ptr<std::string> found;

@@ -1,4 +1,4 @@
-// What it costs that others may see a panel.
+// The cost of allowing others to view a panel.
 #include <sys/socket.h>
 #include <unistd.h>
 

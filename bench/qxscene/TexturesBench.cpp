@@ -1,4 +1,4 @@
-// Textures of 3-D scenes, with the library that takes the place of the real one in tests.
+// Textures of 3-D scenes, with the stand-in library of the tests.
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
@@ -26,7 +26,7 @@ BENCH(SceneTexture, "2048 by 2048 pixels become a texture") {
         entry.data = &data;
         if (ScnTextureProperty(*texture, entry)) abort();
     });
-    // Half of the time goes into the image that the library makes, in memory that is new each time.
+    // Half of our time goes into the library's image, which gets new memory each time.
     bench.Against("a loop that turns the bytes", [] {
         const std::unique_ptr<uint8_t[]> out(new uint8_t[kBytes]());
         const uint8_t* from = *data.image + sizeof(int32_t);

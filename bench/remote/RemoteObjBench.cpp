@@ -19,7 +19,7 @@ BENCH(TransactionsOfOneMethod, "a million transactions of one method, delivered"
         }
     });
     std::deque<std::shared_ptr<const RMethod>> queue;
-    // Against it slower: a transaction is a list of methods, which moves through the queue with its kind and its
+    // Ours is slower: a transaction is a list of methods, which moves through the queue together with its kind and its
     // object.
     bench.Against("copies in a std::deque, and a virtual call", [&] {
         for (int32_t i = 0; i < kMany; i++) {
@@ -42,7 +42,8 @@ BENCH(FlatMethods, "1000 methods flattened and read back, of 250 numbers each") 
         transaction.Flatten(out, {});
         Keep(RTransaction::UnFlatten(0, bytes.data(), bytes.size()));
     });
-    // Against it slower: all of it, a megabyte, is written before it is read back. The loop's copies stay in the cache.
+    // Ours is slower: it writes the whole megabyte before reading it back, while the copies of the loop stay in the
+    // cache.
     bench.Against("a loop that copies and swaps the bytes", [&] {
         for (int32_t there = 0; there < 2; there++) {
             for (const auto& method : transaction.methods) {

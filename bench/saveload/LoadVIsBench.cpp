@@ -20,7 +20,7 @@
 
 namespace {
 
-struct Settings final : WithoutServices, ConfigTest {  // a settings file, and the services that read one
+struct Settings final : WithoutServices, ConfigTest {  // makes a settings file, and starts the services that read it
     using ConfigTest::folder, ConfigTest::Put;
     void TestBody() override {}
 };
@@ -45,7 +45,7 @@ BENCH(LoadVIs, "400 small VIs, each using the next, loaded from their files and 
         MustBe(LoadVIByIdentity(first, kLoadQuietly | kLoadSearchesNot, &err) && !err);
         MustBe(CleanUpTestSet(context));
     });
-    // What a C program would load in their place.
+    // The libraries that a C program would load instead.
     const std::string source = folder / "library.c", library = folder / "library";
     std::ofstream(source) << "int Next(int i) { return i + 1; }\n";
     MustBe(!std::system(("cc -shared -fPIC -o " + library + "0.so " + source).c_str()));
@@ -83,7 +83,7 @@ BENCH(Prefetch, "a program of 500 VIs whose code is kept in a database, loaded a
         MustBe(LoadVIByIdentity(identity(0), kLoadQuietly | kLoadSearchesNot, &err) && !err);
         MustBe(CleanUpTestSet(context));
     };
-    // What somebody has taken is not read ahead again: each VI looks for its code itself then.
+    // Code that has been taken isn't prefetched again: each VI then has to load its code itself.
     PrefetchAllVIImagesForLoad(identity(0), nullptr, load);
     for (int32_t i = 0; i < kVIs; i++) {
         CompiledObject code;

@@ -1,4 +1,4 @@
-// What runs while VIs are loaded from their files.
+// Starts the services that are needed to load VIs from their files.
 #pragma once
 #include "archives/OpenArchives.h"
 #include "execsys/CleanupProcs.h"

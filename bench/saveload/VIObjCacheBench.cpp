@@ -43,7 +43,7 @@ BENCH(CompiledObject, "100 KB of compiled code out of the user's database, again
                        static_cast<int64_t>(crc32(0, reinterpret_cast<const Bytef*>(code.data()), uInt(code.size()))));
     sqlite3_step(insert);
     sqlite3_finalize(insert);
-    if (find()) return;  // no line is better than a wrong one
+    if (find()) return;  // prints no result rather than a wrong one
     bench.Ours([=] { Keep(find()); });
 
     sqlite3_stmt *info = nullptr, *object = nullptr;

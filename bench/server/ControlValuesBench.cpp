@@ -1,4 +1,4 @@
-// Controls by their names, as programs reach those of other programs.
+// Finding controls of other programs by their names.
 #include "server/ControlValues.h"
 
 #include <unordered_map>

@@ -1,4 +1,4 @@
-// What a property node costs beside the way to the thread of the user interface and back.
+// The cost of a property node, compared with just switching to the UI thread and back.
 #include <memory>
 #include <semaphore>
 #include <thread>
@@ -19,12 +19,12 @@ namespace {
 
 constexpr int32_t kWrites = 20000;
 
-void Turn(bool sleeps) {  // of the main loop, which sleeps when it has nothing to do
+void Turn(bool sleeps) {  // runs the main loop once; sleeps: waits if there is nothing to do
     WMainLoop(false);
     if (sleeps) WaitForWork(1);
 }
 
-// A program hides and shows its one control.
+// A program that hides and shows its only control.
 struct Hider {
     Hider() {
         GetMainLoopService()->Acquire();
@@ -35,10 +35,10 @@ struct Hider {
         program = std::make_unique<LoadedVI>(Diagram, std::vector<Terminal>{{GetBooleanTDR(), false}},
                                              std::vector<LoadedVI*>{}, VIFlags{}, "Hider.vi", *context);
         program->Init();
-        SetPurgeability(program->vi, false);  // it is ours
+        SetPurgeability(program->vi, false);  // owned by this object
         const auto* const control =
             AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), {5, 10, 25, 60});
-        property.id = 0x6332000;  // whether it shows
+        property.id = 0x6332000;  // the property "visible"
         std::memcpy(&property.type, &GetBooleanTDR(), sizeof property.type);
         property.data = &shows;
         PostedProcBlock& posted = gNode.call.node.posted;
@@ -91,7 +91,8 @@ struct Hider {
 static void Compare(Bench& bench, bool sleeps) {
     Hider hider;
     bench.Ours([&] { hider.Run(sleeps); });
-    // Its thread waits for the answer itself. A program gives its thread back, and one of several takes it up again.
+    // The alternative's thread waits for the answer. A program gives up its thread while it waits, and continues on one
+    // of several.
     bench.Against("empty procedures posted there", [&] {
         std::atomic<bool> hasEnded{false};
         std::thread caller([&] {

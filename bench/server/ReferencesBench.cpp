@@ -1,4 +1,4 @@
-// Calls through references: what each costs beside the call itself, and calls that nobody waits for.
+// Calls through references: their cost in addition to that of a plain call; and calls that nobody waits for.
 #include <condition_variable>
 #include <deque>
 #include <future>
@@ -32,7 +32,7 @@ struct Called {
         MustBe(!InitCleanupProcManager());
         program = std::make_unique<LoadedVI>(CountOne, std::vector<Terminal>{}, std::vector<LoadedVI*>{}, flags);
         program->Init();
-        SetPurgeability(program->vi, false);  // it is ours
+        SetPurgeability(program->vi, false);  // owned by this object
         OpenRequest request;
         request.open = options | kOpenTrusted | kOpenStatic;
         if (options & kOpenRunsInBackground) request.type = program->vi.Settings().conPaneType;
@@ -54,7 +54,7 @@ struct Called {
     uint32_t refnum;
 };
 
-// The caller's thread starts them, while this one serves the user interface.
+// Calls the function on another thread, while this one runs the user interface.
 template <class Function>
 void Beside(Function function) {
     std::atomic<bool> hasEnded{false};
@@ -141,7 +141,7 @@ void ComparePreparing(Bench& bench, int32_t threads) {
 
 }  // namespace
 
-// Slower: ours also looks whether the reference may still be called.
+// Ours is slower: it also checks whether the reference may still be called.
 BENCH(PreparedCalls, "100000 calls prepared and finished") {
     ComparePreparing(bench, 1);
 }

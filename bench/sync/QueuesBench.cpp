@@ -12,7 +12,7 @@ namespace {
 constexpr int32_t kMillion = 1000000;
 }
 
-// Slower by the look-up of the refnum and the type of the elements, which each call is given.
+// Ours is slower: each call looks up the refnum, and is given the type of the elements.
 BENCH(QueueElements, "a million integers through a queue, a thousand at a time") {
     TestApp app;
     GetQueuesAndNotifiersService()->Acquire();

@@ -18,7 +18,7 @@
 
 namespace {
 
-// A program that locks two values at a time.
+// A program that locks two values at the same time.
 struct TwoValues {
     TwoValues(DSTM* types, uint32_t type) {
         header->typeMap = types;
@@ -50,7 +50,7 @@ void OnThreads(size_t count, const std::function<void(size_t)>& run) {
     for (std::thread& thread : threads) thread.join();
 }
 
-// Each thread has values of its own.
+// Each thread has its own values.
 void CompareDataValueLocks(Bench& bench, size_t threads) {
     constexpr int32_t kTimes = 500000;
     TestApp app;
@@ -77,7 +77,8 @@ void CompareDataValueLocks(Bench& bench, size_t threads) {
         const std::lock_guard lock(mutex);
         return known.find(key)->second;
     };
-    // It takes as many locks. Ours also checks each reference and its type, and notes which program has the value.
+    // The alternative takes as many locks. Ours also checks each reference and its type, and remembers which program
+    // has the value.
     bench.Against("a map of shared pointers to values with a mutex", [&] {
         OnThreads(threads, [&](size_t thread) {
             for (int32_t i = 0; i < kTimes; i++) {
@@ -118,7 +119,7 @@ BENCH(RTFIFO, "a million elements of 8 bytes written and read") {
     });
     std::mutex mutex;
     std::deque<int64_t> elements;
-    // Ours also looks up the refnum, and calls the library of the FIFOs, which has the lock.
+    // Ours also looks up the refnum, and calls the library of the FIFOs, which contains the lock.
     bench.Against("std::deque under a mutex", [&] {
         for (int64_t i = 0; i < kTimes; i++) {
             {

@@ -76,7 +76,7 @@ BENCH(ListSelected, "100,000 rows are selected at once") {
         on.list->Select({});
         on.list->SelectRange(0, kRows - 1, false);
     });
-    // Each row is asked whether it can be selected: lines between rows, and disabled ones, cannot.
+    // Ours checks for each row whether it can be selected: separators and disabled rows can't.
     bench.Against("filling a vector with their numbers", [] {
         std::vector<int32_t> rows;
         for (int32_t i = 0; i < kRows; i++) rows.push_back(i);
@@ -91,7 +91,7 @@ BENCH(ListTreeFilled, "100,000 items with one text come into a tree") {
         const TreeOfItems on(0);
         for (int32_t i = 0; i < kRows; i++) on.list->InsertItem(i, {{"the same"}, "", 0, 0, false});
     });
-    // A tag is looked up twice before it is new, and each item has texts and a row of its own.
+    // Ours looks up each tag twice until it finds an unused one, and makes texts and a row for each item.
     bench.Against("their tags into a set", [] {
         std::unordered_set<std::string> tags;
         for (int32_t i = 0; i < kRows; i++) tags.insert("the same_" + std::to_string(i));

@@ -1,4 +1,4 @@
-// Clusters of plain numbers as flex data.
+// Writes and reads clusters of plain numbers as flex data.
 #include <cstring>
 #include <vector>
 
@@ -10,7 +10,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 
-// Slower: which bytes go where stands in a plan that was made from the type, not in the code.
+// Ours is slower: it copies bytes as a plan says, which was made from the type; the alternative has this in its code.
 BENCH(FlexClusters, "a million clusters of a byte and a double as flex data") {
     constexpr int32_t kCount = 1000000;
     struct Record {

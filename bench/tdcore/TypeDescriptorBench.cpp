@@ -26,7 +26,7 @@ TDImpPtr Point(int number) {
            << GetFloat64TDR() << MakeNumericTD(kTCInt32, "x") << MakeStringTD("label");
 }
 
-// In so many threads, each with its share of the work.
+// Divides the work among so many threads.
 template <class Work>
 void Spread(int threads, Work work) {
     std::vector<std::thread> all;
@@ -34,7 +34,7 @@ void Spread(int threads, Work work) {
     for (std::thread& thread : all) thread.join();
 }
 
-// What interning would be with the standard library.
+// Interning with classes of the standard library.
 struct LockedSet {
     struct Hash {
         size_t operator()(const TDImpPtr& type) const { return type->Hash(); }
@@ -82,7 +82,7 @@ BENCH(TypeInterning8, "the same from 8 threads") {
 
 BENCH(TypeReference, "a million copies of a reference, and their release") {
     const Types running;
-    std::thread([] {}).join();  // a process that never had a second thread counts without atomic steps
+    std::thread([] {}).join();  // otherwise the process has only one thread, and counts without atomic operations
     const TDImpPtr type = GetInt32TDR();
     const std::shared_ptr<int> other = std::make_shared<int>(1);
     bench.Ours([&] {
@@ -107,7 +107,7 @@ BENCH(TypeDataSize, "a million times the size of a cluster of 50 elements") {
     });
 }
 
-// Slower: a call that looks whether the type is a cluster, and whether its offsets are known.
+// Ours is slower: it is a call that checks whether the type is a cluster, and whether its offsets are known.
 BENCH(TypeOffset, "a million offsets in a cluster of 50 elements") {
     const Types running;
     TDWMultiContainer cluster = MakeClusterTD();
@@ -122,7 +122,7 @@ BENCH(TypeOffset, "a million offsets in a cluster of 50 elements") {
     });
 }
 
-// 2500 clusters, each with a number of its own and two types that all share.
+// 2500 clusters, each with a different number, and two types that all of them use.
 BENCH(TypeListRead, "5000 types that were read before") {
     const Types running;
     PersistTDData persist(GetRunningVersion());
@@ -150,7 +150,7 @@ BENCH(TypeListRead, "5000 types that were read before") {
     });
 }
 
-// Slower: it looks in which of two tables the entry stands, and whether it is there.
+// Ours is slower: it determines which of two tables contains the entry, and checks that it exists.
 BENCH(TypeMapLookup, "a million entries of a data space map") {
     const Types running;
     DSTM map;

@@ -1,4 +1,4 @@
-// The type manager within an application, for benchmarks of types and values.
+// Starts the type manager within an application, for benchmarks of types and values.
 #pragma once
 #include "TestApp.h"
 #include "mgcore/ServiceRegistry.h"

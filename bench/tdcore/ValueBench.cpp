@@ -38,7 +38,7 @@ std::vector<T> Random(size_t count, double most) {
     return values;
 }
 
-// Values of one type from one array to another.
+// Converts values from one array to another, one by one.
 void ConvertAll(Bench& bench, const TDImpPtr& from, const void* source, size_t step, const TDImpPtr& to,
                 void* destination, size_t toStep) {
     bench.Ours([=] {
@@ -87,7 +87,8 @@ BENCH(DoublesRead, "and read again") {
     });
 }
 
-// Slower, like the next two: each value is a call that looks at both types (3 ns). Whole arrays are ArrayConverted.
+// Ours is slower, here and in the next two: each value is a call that examines both types (3 ns). ArrayConverted
+// measures whole arrays.
 BENCH(ConvertIntToDouble, "a million int32 to doubles, one by one") {
     static Types types;
     static const std::vector<int32_t> source = Random<int32_t>(kMillion, 1e9);
@@ -126,7 +127,7 @@ BENCH(ConvertToFixedPoint, "a million doubles to 16.8 fixed point") {
     });
 }
 
-// Slower, since it walks through the type of the clusters for each two.
+// Ours is slower: each comparison goes through the type of the clusters.
 BENCH(CompareClusters, "a million clusters of a number and a text sorted by value") {
     static Types types;
     struct Ours {
@@ -188,7 +189,7 @@ BENCH(CompareArrays, "two equal arrays of a million doubles compared by value") 
     bench.Against("std::vector ==", [] { Keep(first == second); });
 }
 
-// Slower: each call looks at the type, and at the attributes that a new value takes away.
+// Ours is slower: each call examines the type, and the attributes that a new value removes.
 BENCH(VariantScalar, "a million doubles set in a variant and read") {
     static Types types;
     static QxVariant variant;
@@ -214,7 +215,7 @@ BENCH(VariantScalar, "a million doubles set in a variant and read") {
     });
 }
 
-// Slower: an attribute is a variant, with a block for its value.
+// Ours is slower: an attribute is a variant, with a separate block for its value.
 BENCH(VariantAttributes, "1000 attributes set, read and copied") {
     static Types types;
     static std::vector<std::string> names;
@@ -237,7 +238,8 @@ BENCH(VariantAttributes, "1000 attributes set, read and copied") {
     });
 }
 
-// Slower: it is a std::set, too, but Insert first says whether the element is there, and then looks at its neighbours.
+// Ours is slower: it uses a std::set, too, but Insert first checks whether the element exists, and then looks at its
+// neighbours.
 BENCH(SetOfInts, "a set of a million random integers, filled, asked and walked") {
     static Types types;
     static std::vector<int32_t> values = Random<int32_t>(kMillion, 2e9);
@@ -300,7 +302,8 @@ BENCH(PrintLargeArray, "the first 1024 characters of ten million numbers against
     bench.Against("ten thousand", [] { print(small); });
 }
 
-// Slower: each sum gets the smallest format that holds it, and goes back by the rules for any two formats.
+// Ours is slower: each sum gets the smallest format that can hold it, and is converted back by the general rules for
+// two formats.
 BENCH(FixedPointAdd, "a million sums of 32.16 numbers, put back into their format") {
     static const std::vector<int32_t> values = Random<int32_t>(kMillion, 1e6);
     bench.Ours([] {
@@ -342,7 +345,8 @@ BENCH(FlexArray, "4 million int32 as flex data") {
     });
 }
 
-// Slower, like the next one: each step is a call that asks the type for the elements' size and checks the handle.
+// Ours is slower, here and in the next one: each step is a call that gets the size of the elements from the type, and
+// checks the handle.
 BENCH(ArrayGrowsByOne, "an array grown to a million int32, one at a time") {
     static Types types;
     bench.Ours([] {
@@ -375,7 +379,7 @@ BENCH(ArraysGrowInTurn, "ten arrays grown to 100000 doubles each, one at a time 
     });
 }
 
-// Slower: a handle consists of two pieces, the word that programs keep and the block with its header.
+// Ours is slower: a handle consists of two pieces, the word that programs keep, and the block with its header.
 BENCH(CopyTexts, "a million texts of 100 bytes copied into new handles and released") {
     static std::string bytes(104, 'x');
     const int32_t count = 100;

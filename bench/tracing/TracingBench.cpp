@@ -24,11 +24,11 @@ BENCH(ExecEventToObserver, "an event of a running program to one observer, a hun
         for (int32_t i = 0; i < kTimes; i++) TellObservers<&ExecutionObserver::OnQueueElementRequeue>(nullptr);
         dispatcher.RemoveObserver(&counter);
     });
-    // Each event looks at the four places where observers may stand.
+    // For each event ours looks at the four places where observers can be registered.
     bench.Against("a virtual call", [] {
         ExecutionObserver* observer = &counter;
         for (int32_t i = 0; i < kTimes; i++) {
-            asm volatile("" : "+r"(observer));  // nobody knows which one it is
+            asm volatile("" : "+r"(observer));  // hides from the compiler which observer it is
             observer->OnQueueElementRequeue(nullptr);
         }
     });

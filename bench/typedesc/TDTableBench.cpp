@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int32_t kFirst = 9, kEntries = 64;  // all there
+constexpr int32_t kFirst = 9, kEntries = 64;  // all these entries exist
 constexpr int kCalls = 1000000;
 
 void OnThreads(int threads, void (*work)()) {

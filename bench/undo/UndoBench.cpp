@@ -1,4 +1,4 @@
-// Changes of a control that can be undone.
+// Changing a control in a way that can be undone.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -73,7 +73,8 @@ BENCH(UndoManyChanges, "a control is changed 100,000 times, and the last 99 can 
             EndTransaction(panel.vi.get());
         }
     });
-    // A step can hold any number of values, and other changes: it, its list and each value have memory of their own.
+    // In ours a step can contain any number of values, and other changes, so the step, its list and each value have
+    // separate blocks of memory.
     bench.Against("a deque of copies", [&] {
         std::deque<LStrHandle> kept;
         const auto forget = [&] {

@@ -18,8 +18,8 @@
 
 namespace {
 
-// A process in which nothing of the engine runs, but perhaps the shared variables. It starts the engine in a new copy
-// of itself each time, which finds them running or has to start them.
+// A process in which the engine isn't running, but perhaps the shared variables are. It starts the engine each time in
+// a new copy of itself, which finds the variables running or has to start them.
 class Starter {
 public:
     explicit Starter(bool hasVariables) {

@@ -169,8 +169,8 @@ BENCH(Variable8Bytes, "8 threads write and read a variable of 8 bytes, against a
     });
     const std::unique_ptr<IWord> word = std::make_unique<Word>();
     IWord* volatile shared = word.get();
-    // Against it slower: its threads read back what they have just written before the others see it. The variable's
-    // word is on its way to them by then, and each read waits for its cache line.
+    // Ours is slower: the threads read back what they have just written, before the others see it. By then the
+    // variable's word is on its way to these, and each read waits for its cache line.
     bench.Against("std::atomic", [&] {
         InThreads(8, [&] {
             uint64_t own = 1;
@@ -226,7 +226,7 @@ BENCH(VariableURLs, "a million URLs parsed and written, against splitting and jo
         Keep(length);
     });
     const std::string same = text.CStr();
-    // Against it slower: scheme, host and segments are decoded, each into a wide text of its own, and escaped again.
+    // Ours is slower: it decodes the scheme, the host and each segment to separate wide texts, and escapes them again.
     bench.Against("std::string", [&] {
         uint64_t length = 0;
         for (int32_t i = 0; i < kURLs; i++) {
@@ -275,7 +275,7 @@ BENCH(VariableRefnums, "8 threads look up refnums of variables, against std::sha
     });
 }
 
-class Folder {  // of the benchmark's own
+class Folder {  // a folder for this benchmark
 public:
     Folder() { std::filesystem::create_directories(path); }
     ~Folder() { std::filesystem::remove_all(path); }
@@ -387,11 +387,11 @@ void Check(MgErr err) {
     std::abort();
 }
 
-// Programs have the head of their data space; the streams read their types from it.
+// Programs that use streams: these read their types from the head of the program's data space.
 struct StreamPrograms {
     StreamPrograms() {
         const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-        MGSetAppPath((built / "tests/qxrt").c_str());  // the library of the tests lies there
+        MGSetAppPath((built / "tests/qxrt").c_str());  // the stand-in library of the tests is there
         GetVariableService()->Acquire();
         uint32_t index;
         for (const TDImpPtr& type : {GetFloat64TDR(), GetFloat64ArrayTDR()}) types.AddTD(type, 0, &index);
@@ -419,7 +419,7 @@ struct StreamPrograms {
     DSHeader* const program = reinterpret_cast<DSHeader*>(memory);
 };
 
-// Sleeps until an occurrence is raised, as the threads do that run programs.
+// Sleeps until an occurrence is raised, like the threads that run programs.
 class Signal {
 public:
     Signal() {
@@ -439,7 +439,7 @@ public:
     }
 
 private:
-    const uint32_t m_group = ThThreadGetIndex(nullptr);  // each thread begins with its own
+    const uint32_t m_group = ThThreadGetIndex(nullptr);  // each thread has a group of its own at first
     std::counting_semaphore<> m_wakes{0};
     MagicCookie m_handler = 0;
     bool m_isRaised = false;
@@ -461,7 +461,7 @@ BENCH(StreamOfDoubles, "a million numbers through a network stream, one by one, 
                 uint32_t wait = 0, failed = 0;
                 Check(SharedVariableDynamicWriteElements(0, &writer, programs.program, 0, 0, &value, &timedOut,
                                                          &mustWait, &wait, &failed, nullptr));
-                if (timedOut) Check(kErrGeneric);  // there is room for all
+                if (timedOut) Check(kErrGeneric);  // impossible: there is room for all values
             }
         });
         Signal signal;
@@ -479,7 +479,8 @@ BENCH(StreamOfDoubles, "a million numbers through a network stream, one by one, 
         }
         writes.join();
     });
-    // Against it slower: most of it is the one lock of the streams' library, which here is that of the tests.
+    // Ours is slower: most of the time goes into the single lock of the streams' library, here the stand-in of the
+    // tests.
     bench.Against("a deque under a mutex", [] {
         std::mutex mutex;
         std::condition_variable canRead;

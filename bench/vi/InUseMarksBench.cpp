@@ -47,7 +47,7 @@ struct ManyVIs {
 BENCH(InUseMarks, "marks of ten thousand VIs with fifty thousand calls") {
     const auto many = std::make_shared<ManyVIs>();
     bench.Ours([=] { UpdateVIInUseMarks(); });
-    // Against it slower: the VIs lie apart in memory.
+    // Ours is slower: the VIs are scattered in memory.
     bench.Against("a search through vectors", [=] {
         std::vector<char> marks(kVIs), isCalled(kVIs);
         for (const auto& callees : many->calls)

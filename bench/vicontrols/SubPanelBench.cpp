@@ -19,7 +19,7 @@ namespace {
 
 constexpr int32_t kControls = 1000, kValues = 200;
 
-struct Numbers {  // a panel of them
+struct Numbers {  // a panel with many numbers
     Numbers() {
         SetPanelTypes(vi, std::vector<TDImpPtr>(kControls, GetInt32TDR()));
         heap = LoadPanelOf(vi, kControls);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint64_t kThreads = 8, kEvents = 1000000;
 
-// Those of each thread come in their order.
+// Checks that the events of each thread arrive in their order.
 template <class Post, class Take>
 void Deliver(Post post, Take take) {
     std::vector<std::thread> threads;
@@ -46,7 +46,7 @@ BENCH(PostedEvents, "a million events from 8 threads") {
                 [](WEvent* out) { return GetNextQueuedEvent(out); });
         DisposeEventQueue();
     });
-    // Ours also wakes the main loop, and asks for each event whether it is held back.
+    // Ours also wakes the main loop, and checks for each event whether it is held back.
     bench.Against("std::mutex and std::deque", [] {
         static std::mutex mutex;
         static std::deque<WEvent> events;

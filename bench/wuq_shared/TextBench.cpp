@@ -16,7 +16,7 @@ namespace {
 constexpr uint32_t kTenMillion = 10000000;
 constexpr size_t kHundredMB = 100000000;
 
-// Text of a western language: mostly ASCII, with an accent now and then.
+// Text in a western language: mostly ASCII, with a few accents.
 std::string MakeText(const char* piece) {
     std::string text;
     text.reserve(kHundredMB + 100);

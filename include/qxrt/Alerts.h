@@ -3,8 +3,9 @@
  *
  *     const int32_t stops = TwoButtonAlert(52, "Stop the pump?", (ConstPStr) "\4Stop", NULL, 2, 32767, 32767, NULL);
  *
- * kind says what the message is: 48 an LStrHandle, of which it is the address; 52 a text that ends with 0; 53 a PStr. A
- * button of null has its usual text. The default one is pressed by Return. 32767 as a place: wherever it fits. */
+ * kind says what the message is: 48 the address of an LStrHandle; 52 a text that ends with 0; 53 a PStr. A button
+ * whose text is null has its usual text. Return presses the default button. h and v are the place of the alert;
+ * 32767 puts it wherever it fits. */
 #ifndef QXRT_ALERTS_H
 #define QXRT_ALERTS_H
 

@@ -20,7 +20,7 @@ typedef struct MGAppInterface MGAppInterface;
 QX_EXPORT uint32_t MGGetAppAPIVersion(const MGAppInterface* app);
 QX_EXPORT uint32_t MGGetAppEditorVersion(const MGAppInterface* app);
 QX_EXPORT int32_t MGGetIsTopLevel(const MGAppInterface* app); /* a program of its own, not a library in a host */
-QX_EXPORT int32_t MGGetIsBoundApp(const MGAppInterface* app); /* its programs lie inside its own file */
+QX_EXPORT int32_t MGGetIsBoundApp(const MGAppInterface* app); /* the programs are inside the application's own file */
 QX_EXPORT int32_t MGGetIsRunTime(const MGAppInterface* app);
 QX_EXPORT int32_t MGGetIsFullFeatureRunTime(const MGAppInterface* app);
 
@@ -33,7 +33,7 @@ enum { /* styles */
 };
 QX_EXPORT int32_t BuildVersionString(uint32_t version, int32_t style, char* buffer, int32_t size);
 
-/* Services that have a number in place of a name; 1072 for a number that stands for none. */
+/* Services that are called by a number instead of a name; 1072 for an unknown number. */
 QX_EXPORT int64_t runtime_ueh(int32_t selector, uint64_t a, uint64_t b, uint64_t c);
 
 #endif

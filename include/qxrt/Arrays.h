@@ -26,31 +26,31 @@ typedef struct DSTM DSTM;
 typedef struct TDImpPtr TDImpPtr;
 #endif
 
-/* Makes room for count numbers of a type by its code; the caller stores the sizes. New numbers are 0, but not in the
- * NoInit form. */
+/* Makes room for count numbers of the type with this code; the caller stores the sizes. New numbers are 0, except in
+ * the NoInit form. */
 QX_EXPORT MgErr NumericArrayResize(int32_t typeCode, int32_t nDims, UHandle* array, size_t count);
 QX_EXPORT MgErr NumericArrayResizeNoInit(int32_t typeCode, int32_t nDims, UHandle* array, size_t count);
-/* One dimension, whose size it stores; the first number lies on a multiple of alignment. Sizes of numbers: 1, 2, 4 and
- * 8, or 8 and 16 for complex ones. New numbers hold anything. */
+/* Makes an array with one dimension, and stores its size. The address of the first number is a multiple of
+ * alignment. elementSize: 1, 2, 4 and 8, or 8 and 16 for complex numbers. New numbers have any value. */
 QX_EXPORT MgErr AllocateUninitializedNumberic1DArray(UHandle* array, int32_t count, uint32_t alignment,
                                                      uint32_t elementSize, int32_t isComplex);
 
-/* Arrays of elements that own nothing. Blocks have room for a few more elements than there are, so that most calls that
- * append one need no other block; what lies behind the last element is 0. The sizes are stored. */
+/* Resize arrays whose elements own nothing, and store the sizes. Blocks have room for a few more elements than there
+ * are, so that most calls that append one need no other block; the bytes behind the last element are 0. */
 QX_EXPORT MgErr FlatArrayResize(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like);
 QX_EXPORT MgErr FlatVectorResize(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t** like);
-/* The smaller of two sizes. For one of two vectors null counts as 0; of two arrays the other one decides. */
+/* Take the smaller of two sizes. For vectors null counts as 0; for arrays it is ignored, and the other size counts. */
 QX_EXPORT MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array,
                                  int32_t** like1, int32_t** like2);
 QX_EXPORT MgErr FlatVectorResize2(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t** like1,
                                   int32_t** like2);
 QX_EXPORT MgErr FlatStringResize(LStrHandle* string, int32_t count);
-/* The caller stores the count. keepEmpty: without elements there is still a block. */
+/* Resizes a block; the caller stores the count. keepEmpty: there is still a block when count is 0. */
 QX_EXPORT MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, int64_t count,
                                  int32_t keepEmpty);
 
-/* Arrays of elements of any type: new ones get their default value, those beyond are released. Set...: the caller
- * stores the sizes. */
+/* Resize arrays with elements of any type: new elements get their default value, removed ones are released. After
+ * the two functions that begin with Set, the caller stores the sizes. */
 QX_EXPORT MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count,
                                  int32_t keepEmpty);
 QX_EXPORT MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array,
@@ -59,12 +59,12 @@ QX_EXPORT MgErr ArrayResizeDSTM(const DSTM* types, uint32_t index, int32_t nDims
 QX_EXPORT MgErr ArrayResizeTD(const TDImpPtr* element, int32_t nDims, UHandle* array, int32_t** like);
 QX_EXPORT MgErr VectorResizeRT(const DSTM* types, uint32_t index, UHandle* array, int32_t** like);
 
-/* An array of copies of one value. Negative sizes become 0. A negative nDims leaves new elements as they are. */
+/* Makes an array of copies of one value. Negative sizes become 0. With a negative nDims new elements aren't filled. */
 QX_EXPORT MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* array, int32_t nDims,
                           int32_t* sizes);
 QX_EXPORT void FillArrayElts(const void* element, int32_t elementSize, void* destination, int64_t count);
-/* Inserts count default elements at a position of one dimension. arrayIndex is that of the array's type; below 0 there
- * is none, and new elements are zeros. */
+/* Inserts count default elements at a position of one dimension. arrayIndex is the index of the array's type; below
+ * 0 there is no type, and new elements are zeros. */
 QX_EXPORT MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayIndex, int32_t nDims,
                                        int32_t elementSize, int32_t headerSize, int32_t dimension, int32_t position,
                                        int32_t count);
@@ -79,21 +79,22 @@ QX_EXPORT MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* r
                                 int32_t elementSize, int32_t headerSize, int32_t dimension, int32_t start,
                                 int32_t length, int32_t deletedHeader, UHandle* deleted, const DSTM* types,
                                 int32_t outputIndex);
-/* Between arrays, or views of arrays, with as many dimensions; the destination keeps its size. Indices of array
- * types. */
+/* Copies elements between arrays, or views of arrays, with the same number of dimensions; the destination keeps its
+ * size. The indices are those of the array types. */
 QX_EXPORT MgErr CopyArrayFixedSizeDSTM(const DSTM* types, uint32_t destinationIndex, const void* source,
                                        uint32_t sourceIndex, void* destination);
 
-/* Other orders. Of a matrix, rows become columns. Rotating moves element i to place i + shift, counted around the end.
- * The others take a run of elements, or a view with one dimension. */
+/* Change the order of elements. TransposeArray exchanges the rows and columns of a matrix. Rotating moves element i
+ * to place i + shift, counted around the end. RotateArray and ReverseArray take elements that follow each other in
+ * memory; RotateSubArray takes a view with one dimension. */
 QX_EXPORT MgErr TransposeArray(UHandle* array, int32_t elementSize);
 QX_EXPORT void RotateArray(int32_t shift, int32_t count, void* elements, int32_t elementSize);
 QX_EXPORT void RotateSubArray(int32_t shift, const SliceRec* view, int32_t elementSize);
 QX_EXPORT void ReverseArray(int32_t count, void* elements, int32_t elementSize);
 
-/* Copies elements in their order into an array of new sizes; what is missing gets its default value. Negative sizes
- * become 0. Source and destination may be the same array if their elements start at the same place. A result without
- * elements is null; that of a view keeps sizes that are not all 0. */
+/* Copies elements in their order into an array with other sizes; additional elements get their default value.
+ * Negative sizes become 0. Source and destination may be the same array if their elements start at the same place. A
+ * result without elements is null, except that the result of a view keeps sizes that are not all 0. */
 QX_EXPORT MgErr ReshapeArray(const DSTM* types, uint32_t index, UHandle* source, UHandle* destination,
                              int32_t sourceDims, int32_t destinationDims, int32_t* sizes);
 QX_EXPORT MgErr ReshapeSubArray(const DSTM* types, uint32_t index, const SliceRec* view, UHandle* destination,

@@ -8,22 +8,23 @@
 #include "qxrt/Arrays.h"
 #include "qxrt/ErrorClusters.h"
 
-/* types and type tell what the refnum is. 3001; 1 for what is no refnum, 0 for one of another class. */
+/* Always fails: 3001 for a refnum that could be opened, 1 for anything else, 0 for a refnum of another class. types
+ * and type describe the refnum. */
 QX_EXPORT MgErr AutoOpen(const DSTM* types, uint32_t type, void* refnum, uint32_t classWord, uint32_t flag);
-/* A refnum or a one-dimensional array of them. 1045 for one that was never open, else 3001; 1043 for one of another
- * class and 0 for what is no refnum. */
+/* Closes a refnum or a one-dimensional array of them. 1045 for a refnum that was never open, otherwise 3001; 1043
+ * for a refnum of another class, and 0 for anything else. */
 QX_EXPORT MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum);
 
-/* These ignore what they are given. */
-QX_EXPORT MgErr AutoInvoke(void); /* 3001, like the next two */
+/* These functions ignore their arguments. */
+QX_EXPORT MgErr AutoInvoke(void); /* answers 3001, like the next two */
 QX_EXPORT MgErr AutoPropGet(void);
 QX_EXPORT MgErr AutoPropSet(void);
-QX_EXPORT MgErr ConvertToOLEVariant(void); /* 1 */
+QX_EXPORT MgErr ConvertToOLEVariant(void); /* answers 1 */
 QX_EXPORT MgErr OleVariantCreateForAutoCall(void);
-/* As SetErrorIOClust; the source is always a C string. */
+/* Like SetErrorIOClust; the source is always a C string. */
 QX_EXPORT MgErr SetOLEVariantErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
                                           const void* source, DSHeader* dataSpace, uint32_t trace);
-QX_EXPORT MgErr ConvertToQXDataDSTM(void); /* 53, like all that follow */
+QX_EXPORT MgErr ConvertToQXDataDSTM(void); /* answers 53, like all that follow */
 QX_EXPORT MgErr ConvertToQXData(void);
 QX_EXPORT MgErr DBConvertVarToData(void);
 QX_EXPORT MgErr PushDualArgFunc(void);
@@ -44,7 +45,7 @@ QX_EXPORT MgErr OleGetInterfacePtrFromTypeDescriptor(void);
 QX_EXPORT int32_t IsQxVariantOfOleVariantType(void);
 QX_EXPORT int32_t DoesQxVariantContainOleVariantType(void);
 
-/* What surrounds a call: 0, as there was none that could fail. */
+/* These belong to the code around a call: 0, since no call can have failed. */
 QX_EXPORT int32_t TryCatchCOMWrapperFunction(void);
 QX_EXPORT int32_t OleCheckHresultStatus(void);
 

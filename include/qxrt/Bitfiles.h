@@ -1,4 +1,4 @@
-/* What is in the bitfiles that hold compiled FPGA VIs: signatures, registers with their types, channels, the bitstream.
+/* Reads the bitfiles that contain compiled FPGA VIs: signatures, registers with their types, channels, the bitstream.
  *
  *     BitfileParser* parser;
  *     UHandle registers = NULL; // FPGAQxRegister
@@ -38,12 +38,12 @@ typedef struct BitfileAll BitfileAll;
 typedef struct BitstreamBytes BitstreamBytes;
 #endif
 
-/* There is a parser to delete also after an error. */
+/* Even after an error there is a parser, which must be deleted. */
 QX_EXPORT MgErr FPGABitfile_GetBitfileParser(BitfileParser** parser, const char* path);
 QX_EXPORT MgErr FPGABitfile_DeleteBitfileParser(BitfileParser* parser);
 
-/* Records of the engine's own, which it alone can look into. The variable holds null before; the record must be given
- * back to its own destroyer, which takes null as well. */
+/* These records can only be read by the engine itself. The variable must hold null before the call. Each record has
+ * its own function to destroy it, which also takes null. */
 QX_EXPORT MgErr FPGABitfileGet_BitfileInfo(BitfileParser* parser, BitfileInfo** record);
 QX_EXPORT MgErr FPGABitfileGet_Destroy_BitfileInfo(BitfileInfo* record);
 QX_EXPORT MgErr FPGABitfileGet_VIName(BitfileParser* parser, VIName** record);
@@ -63,25 +63,25 @@ QX_EXPORT MgErr FPGABitfileGet_Destroy_All(BitfileAll* record);
 QX_EXPORT MgErr FPGABitfileGet_Bitstream(BitfileParser* parser, BitstreamBytes** record);
 QX_EXPORT MgErr FPGABitfileGet_Destroy_Bitstream(BitstreamBytes* record);
 
-/* The same as values of programs. Arrays are handles: the count, and the elements at their own alignment. A cluster
- * begins as zeros; what it holds is used again or released by the next call, and belongs to the caller. utf8: texts as
- * they are in the file, else in the system's encoding. */
+/* The same contents as values of programs. Arrays are handles: the count, then the elements at their own alignment.
+ * A cluster must be filled with zeros at first; each call reuses or releases its handles, which belong to the
+ * caller. utf8: texts are copied as they are in the file, otherwise converted to the system's encoding. */
 typedef struct {
     int32_t imageType, imageDepth;
-    UHandle image, mask; /* bytes */
-    UHandle colors;      /* uint32_t */
+    UHandle image, mask; /* an array of bytes */
+    UHandle colors;      /* an array of uint32_t */
     int16_t left, top, right, bottom;
 } FPGAQxIcon;
 typedef struct {
-    UHandle signatureRegister, signatureGuids, signatureNames, bitstreamMD5; /* bytes */
+    UHandle signatureRegister, signatureGuids, signatureNames, bitstreamMD5; /* arrays of bytes */
     LStrHandle timeStamp, compilationStatus;
     uint32_t bitstreamVersion;
 } FPGAQxBitfileInfo;
 typedef struct {
     LStrHandle name;
-    UHandle flattenedType; /* bytes */
-    UHandle nameHierarchy; /* LStrHandle */
-    UHandle itemOrder;     /* uint32_t */
+    UHandle flattenedType; /* an array of bytes */
+    UHandle nameHierarchy; /* an array of LStrHandle */
+    UHandle itemOrder;     /* an array of uint32_t */
     uint8_t hasTypedef;
     Path typedefPath;
 } FPGAQxSubControl;
@@ -90,19 +90,19 @@ typedef struct {
     uint8_t hidden, indicator;
     UHandle flattenedType; /* bytes of a flattened variant */
     uint8_t grouped;
-    UHandle groupNames; /* LStrHandle */
-    UHandle groupIds;   /* uint32_t */
+    UHandle groupNames; /* an array of LStrHandle */
+    UHandle groupIds;   /* an array of uint32_t */
     uint32_t offset, sizeInBits, registerClass;
     uint8_t internal, hasTypedef;
     Path typedefPath;
     uint32_t id;
     uint8_t bidirectional, synchronous, mechanicalAction;
-    UHandle subControls; /* FPGAQxSubControl */
+    UHandle subControls; /* an array of FPGAQxSubControl */
     uint8_t accessMayTimeout, registerNode;
 } FPGAQxRegister;
 typedef struct {
     LStrHandle name;
-    UHandle registers; /* FPGAQxRegister */
+    UHandle registers; /* an array of FPGAQxRegister */
     FPGAQxIcon icon;
 } FPGAQxVIInfo;
 typedef struct {
@@ -127,12 +127,13 @@ QX_EXPORT MgErr FPGAQxBitfileGet_VIInfo(BitfileParser* parser, FPGAQxVIInfo* inf
 QX_EXPORT MgErr FPGAQxBitfileGet_ProjectInfo(BitfileParser* parser, FPGAQxProject* project, uint8_t utf8);
 QX_EXPORT MgErr FPGAQxBitfileGet_All(BitfileParser* parser, FPGAQxAll* all, uint8_t utf8);
 QX_EXPORT MgErr FPGAQxBitfileGet_Bitstream(BitfileParser* parser, UHandle* bytes);
-/* The whole file as text; one that is older than version 4 as that version has it. */
+/* The whole file as text. Files from before version 4 are converted to that version. */
 QX_EXPORT MgErr FPGAQxBitfileGet_Utf8BitfileContents(const char* path, LStrHandle* text);
-/* The same for sister products, whose strings these are: NarrowString, in UTF-8. */
+/* The same for sister products. Both arguments are strings of their own type, NarrowString, in UTF-8. */
 QX_EXPORT MgErr FPGABitfileGet_BitfileContents(const void* path, void* contents);
 
-/* Bitfiles from before version 1, which were no XML, as the XML of version 3. The text is an existing string. */
+/* Converts a bitfile from before version 1, which wasn't XML, to the XML of version 3. text must be an existing
+ * string. */
 QX_EXPORT MgErr FPGAReadPreVersion1Bitfile(LStrHandle path, LStrHandle text);
 
 #endif

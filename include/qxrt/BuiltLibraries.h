@@ -23,14 +23,14 @@
 #include "qxrt/Types.h"
 
 typedef struct {
-    uint32_t count; /* of the strings */
+    uint32_t count; /* the number of strings */
     const char* const*
         strings; /* the programs that are entries, by their paths in the library, and the library's own */
     uint32_t waitsWithoutUI;
 } QXLibraryArguments;
 
 typedef struct {
-    void* value; /* of a terminal; null when it has none */
+    void* value; /* the address of the terminal's value; null when it has none */
     uint64_t reserved;
 } QXParameter;
 typedef struct {
@@ -39,32 +39,34 @@ typedef struct {
     void* program;
 } QXCallRecord;
 
-/* The status of the client; what has gone wrong stands in the text, which may be null. */
+/* Waits until the client can be used, and answers its status. text gets a description of the error; it may be null. */
 QX_EXPORT MgErr WaitQXDLLReady(QXClientRef client, char* text, int32_t size);
 QX_EXPORT MgErr ReserveEPDS(uint32_t entry, QXClientRef client, QXCallRecord* record);
 QX_EXPORT MgErr ReleaseEPDS(uint32_t entry, QXClientRef client, const QXCallRecord* record);
 QX_EXPORT MgErr CallVIFromDll(uint32_t entry, QXClientRef client, const QXCallRecord* record);
-QX_EXPORT MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal); /* it gets the value of its control */
+/* Gives the terminal the value of its control. */
+QX_EXPORT MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal);
 QX_EXPORT MgErr CreateEntryPointECForDLL(QXClientRef client);
 QX_EXPORT void ReleaseEntryPointECForDLL(void);
 QX_EXPORT void ReleaseThreadEC(void);
 
-/* The last error of the calling thread: the text of an error cluster, of 4095 bytes at most. */
+/* The last error of the calling thread, as the text of an error cluster with at most 4095 bytes. */
 QX_EXPORT void QXGetLastErrorMsg(char* text, int32_t size);
 QX_EXPORT void QXClearLastErrorMsg(void);
 QX_EXPORT void QXSetLastErrorMsg(const TDImpPtr* type, const void* errorCluster);
 QX_EXPORT int32_t GetErrCodeFromErrClst(const TDImpPtr* type, const void* errorCluster);
 
-/* The memory functions under names that no other library has. */
+/* Memory functions, under names that can't clash with those of other libraries. */
 QX_EXPORT UHandle DSNewHClrForDLL(size_t size);
 QX_EXPORT MgErr DSSetHandleSizeForDLL(void* handle, size_t size);
 QX_EXPORT void MoveBlockForDLL(const void* from, void* to, size_t size);
 QX_EXPORT int32_t StrLenForDLL(const char* text);
-/* The path of the loaded library that the address lies in; text has room for 4096 bytes. 0: there is none. */
+/* The path of the loaded library that contains the address; text must have room for 4096 bytes. 0 when there is
+ * none. */
 QX_EXPORT int32_t GetSharedLibPathForDLL(char* text, const void* address);
 
-/* Arrays by their types. 1: the type is no array; 42: there is no such element. A flat type is a big-endian version and
- * what that version has written. */
+/* Resize and release arrays by their types. 1: the type is no array; 42: the element doesn't exist. A flat type
+ * consists of a version number in big-endian order, and of the type as that version writes it. */
 QX_EXPORT MgErr ResizeArrayFromTDR(UHandle* array, uint32_t dimensions, uint32_t count, const TDImpPtr* type);
 QX_EXPORT MgErr ResizeArrayHandleInContainer(const TDImpPtr* type, const uint32_t* elements, int32_t depth,
                                              uint32_t count, UHandle* array, uint32_t dimensions);

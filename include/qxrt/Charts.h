@@ -27,22 +27,22 @@ extern "C" {
 
 QX_EXPORT MgErr InitDisposeProtectedStripChartRec(DSHeader* program, int32_t record, int32_t init);
 
-/* Elements that own nothing. */
+/* Add elements that own nothing. */
 QX_EXPORT MgErr WriteVectStripChartHistoryDataUID(DSHeader* program, const void* data, int32_t count, int32_t record,
                                                   uint32_t object, const void* owner, int32_t terminal,
                                                   int32_t control);
 QX_EXPORT MgErr WriteVectStripChartHistoryData(DSHeader* program, const void* data, int32_t count, int32_t record,
                                                BasicObject* chart, const void* owner, int32_t terminal,
                                                int32_t control);
-/* Waveforms. */
+/* Add waveforms. */
 QX_EXPORT MgErr WriteNonFlatVectStripChartHistoryData(DSHeader* program, const void* data, int32_t count,
                                                       int32_t record, const TDImpPtr* type, const void* owner,
                                                       int32_t terminal, int32_t control);
 QX_EXPORT MgErr WriteNonFlatVectChartHistoryData(DSHeader* program, const void* data, int32_t count, int32_t record,
                                                  const DSTM* types, uint32_t type, const void* owner, int32_t terminal,
                                                  int32_t control);
-/* A matrix for an intensity chart; transpose: its columns are the rows. The type is that of the elements, if they own
- * something. oneRow: an array of waveforms is one row. */
+/* Adds a matrix to an intensity chart. transpose: the columns of the matrix are the rows of the chart. types and
+ * type describe the elements if these own something. oneRow: an array of waveforms is one row. */
 QX_EXPORT MgErr Write2DStripChartHistoryData(DSHeader* program, UHandle data, int32_t record, uint32_t transpose,
                                              const DSTM* types, uint32_t type, int32_t oneRow, const void* owner,
                                              int32_t terminal, int32_t control);

@@ -25,29 +25,31 @@ class OMUDClass;
 typedef struct OMUDClass OMUDClass;
 #endif
 
-/* Clients of kind kAssemblyClient share a jar, and what is left in it goes with the last of them. The others have that
- * of the functions for hosts (HoldClassInstances), which stays until the engine ends. 1018: it is no client. */
+/* The jar of a client. All clients of kind kAssemblyClient share a jar, which ends with the last of them. Other
+ * clients use the jar of the functions for hosts (HoldClassInstances), which exists until the engine ends. 1018:
+ * unknown client. */
 QX_EXPORT MgErr GetClientCookieJar(QXClientRef client, MagicCookieJar* jar);
-/* Of a client with programs of its own; waits until it is ready, and answers what WaitQXClientReady does. */
+/* The application context of a client that has programs of its own. Waits until the client is ready; results as from
+ * WaitQXClientReady. */
 QX_EXPORT MgErr GetClientQXContext(QXClientRef client, uint64_t* context);
 
-/* The default value of a class, which the UI thread loads. The name, or null, is the one by which programs know the
- * class, as "Lab.qxlib:Pump.qxclass". 7: there is no such class; 1035: the file isn't that of one; 1531: it is broken;
- * 1486: the contexts differ. */
+/* Adds the default value of a class, which is loaded on the UI thread. name is the name by which programs know the
+ * class, such as "Lab.qxlib:Pump.qxclass", or null. 7: the class doesn't exist; 1035: the file contains no class;
+ * 1531: the class is broken; 1486: the class belongs to another context. */
 QX_EXPORT MgErr AddQXClassInstanceByPathstr(uint64_t context, const char* path, uint32_t unused, MagicCookieJar jar,
                                             MagicCookie* cookie, LStrHandle name);
 QX_EXPORT MgErr AddQXClassInstanceByPath(uint64_t pathContext, Path path, uint64_t context, MagicCookieJar jar,
                                          MagicCookie* cookie, LStrHandle name);
 QX_EXPORT MgErr AddQXClassInstanceByOMUDClass(OMUDClass* udClass, uint64_t context, MagicCookieJar jar,
                                               MagicCookie* cookie);
-/* A copy; one from another application context becomes a value of the same class in this one. take: the value itself
- * where it can be, and the variable gets the default of its class. */
+/* Adds a copy of a value. A value from another application context becomes one of the same class in this context.
+ * take: the value itself is moved if possible, and the variable gets the default of its class. */
 QX_EXPORT MgErr AddQXClassInstanceByValue(UDClassInst** value, uint64_t context, MagicCookieJar jar, uint8_t take,
                                           MagicCookie* cookie);
 
-/* The variable behind a cookie, which stays until the cookie is released. The cookie becomes 0. But a value from
- * another application context is copied first, if copies is not 0 (else 1486): then the cookie becomes that of the
- * copy. */
+/* Gives the variable behind a cookie. It exists until the cookie is released; *cookie becomes 0. A value from
+ * another application context is copied first if copies is not 0, and *cookie then becomes that of the copy; without
+ * copies the result is 1486. */
 QX_EXPORT MgErr GetQXClassInstanceRefByCookie(uint64_t context, MagicCookieJar jar, MagicCookie* cookie,
                                               UDClassInst*** value, uint8_t copies);
 QX_EXPORT MgErr ReleaseQXClassCookie(MagicCookie cookie, MagicCookieJar jar, uint32_t unused1, uint8_t unused2);

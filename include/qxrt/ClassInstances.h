@@ -7,7 +7,7 @@
 
 #include "qxrt/MgTypes.h"
 
-/* Null for a kind that there is none of. What the words mean depends on the kind. */
+/* Makes an object of a kind; null for an unknown kind. The meaning of the words depends on the kind. */
 QX_EXPORT void* CreateQXClassInstance(uint32_t kind, uint64_t word1, uint64_t word2, uint64_t word3, uint64_t word4,
                                       uint64_t word5);
 

@@ -24,36 +24,37 @@
 
 typedef struct CQXClient* QXClientRef;
 
-/* What kindAndOptions is made of: the kind of the client in its low 24 bits, options above. */
+/* kindAndOptions contains the kind of the client in its low 24 bits, and the options above them. */
 enum {
     kLibraryClient = 1, /* a shared library built from programs */
     kGenericClient = 2,
     kNPClient = 3,
     kUIThreadClient = 4,
-    kAssemblyClient = 5,                                  /* a .NET assembly built from programs */
-    kCreateDefaultProjectWhichLoadsProviders = 0x01000000 /* the modules that serve projects; for generic clients */
+    kAssemblyClient = 5, /* a .NET assembly built from programs */
+    /* Loads the modules that serve projects; only for generic clients. */
+    kCreateDefaultProjectWhichLoadsProviders = 0x01000000
 };
 
-/* Without client (null) the engine only starts; UninitQXClient(NULL) is the counterpart. arguments belongs to the kinds
- * 1 and 5. prefPath names a preference file and may be null; it counts for the client that starts the engine. 1 for
- * unknown options, 2 for unknown kinds, 43 when the process ends. 123: static objects of a library can't start the
- * engine while dlopen loads that, or dlclose unloads it. */
+/* Without client (null) this only starts the engine; UninitQXClient(NULL) is the counterpart. arguments is for the
+ * kinds 1 and 5. prefPath names a preference file, or is null; it only counts for the client that starts the engine.
+ * 1 for unknown options, 2 for unknown kinds, 43 when the process is ending. 123: called by a static object of a
+ * library while dlopen loads or dlclose unloads it, which can't start the engine. */
 QX_EXPORT MgErr InitQXClient2(QXClientRef* client, uint32_t kindAndOptions, void* arguments, const char* prefPath);
 QX_EXPORT MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments);
 
-/* The client can be used; waits until then. The error with which its programs could not be loaded; 1018: it is no
- * client, or has been released. */
+/* Waits until the client can be used. Answers the error if its programs could not be loaded; 1018 for a client that
+ * is unknown or has been released. */
 QX_EXPORT MgErr WaitQXClientReady(QXClientRef client);
 
 /* Releases a client, after which it must not be used. When it was the last one, the engine ends 10 ms later, or at
  * once. Calls that are under way come to their end. */
 QX_EXPORT MgErr UninitQXClient(QXClientRef client);
 QX_EXPORT MgErr UninitQXClientNoDelay(QXClientRef client);
-/* Waits until the engine has ended, for 10 seconds at least; whether it has. */
+/* Waits until the engine has ended, for 10 seconds at least, and answers whether it has. */
 QX_EXPORT int32_t WaitQXShuttingDown(int32_t timeoutMs);
 
-/* Whether code that was built for this version runs here. engineVersion (or null) gets the engine's own, or 0 while it
- * doesn't run. */
+/* Whether code that was built for this version can run here. engineVersion gets the engine's own version, or 0 while
+ * the engine doesn't run; it may be null. */
 QX_EXPORT int32_t _CompatibleWithQarnixVersion(uint32_t version, uint32_t* engineVersion);
 QX_EXPORT int32_t InitUIThreadClient(void); /* does nothing; 0 */
 

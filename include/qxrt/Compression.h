@@ -8,8 +8,9 @@
 
 #include "qxrt/MgTypes.h"
 
-/* Into the string at text, which is made when it is null. 74 when the data are damaged, also when the size in front is
- * not that of the text; the second function takes a text that is shorter, and fills it up with zeros. */
+/* Decompress into *text, which is made when it is null. 74 when the data are damaged. The first function also
+ * answers 74 when the text doesn't have the size given in front; the second one accepts a shorter text, and fills it
+ * up with zeros. */
 QX_EXPORT MgErr ZUncompressLStr(LStrHandle compressed, LStrHandle* text);
 QX_EXPORT MgErr ZUncompressLStrNoSizeCheck(LStrHandle compressed, LStrHandle* text);
 

@@ -25,8 +25,8 @@
  *   Pthp        a Path, which is made when it is null
  *   PLst        (itself) a PathListHandle */
 QX_EXPORT MgErr CfgGetDefault(uint32_t type, ConstPStr name, void* value);
-QX_EXPORT MgErr CfgGetDefaultFrom(Path file, uint32_t type, ConstPStr name, void* value); /* of another file */
-/* Of the type PLst. list: the caller's handle, which keeps what it holds when the result is not 0. */
+QX_EXPORT MgErr CfgGetDefaultFrom(Path file, uint32_t type, ConstPStr name, void* value); /* reads another file */
+/* Reads a setting of type PLst. list is the caller's handle; it is unchanged when the result is not 0. */
 QX_EXPORT MgErr CfgGetPathList(ConstPStr name, PathListHandle list);
 
 /* These change the file at once. 42 before the engine has started. */

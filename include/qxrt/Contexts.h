@@ -1,5 +1,5 @@
-/* Application contexts, and the machine that the programs of one run on. An application is told by its reference
- * number; 1424: it is none, or its context has gone. On the UI thread.
+/* Application contexts, and the machines on which their programs run. Applications are given by their reference
+ * numbers; 1424 for an unknown number, and when the context has been closed. For the UI thread.
  *
  *     LStrHandle address = NULL;
  *     const uint32_t application = 0xFFFFFFFF; // this one
@@ -11,52 +11,57 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 
-QX_EXPORT ConstPStr QXContextGetName(uint64_t context); /* valid until it is renamed; null when there is none */
-QX_EXPORT int32_t IsBuildContext(uint64_t context);     /* 0: nothing is built here */
-/* To the machine of the context: hostSide 1 has its programs run there. 55: it was so already; 53: not yet possible. */
+/* Valid until the context is renamed; null for an unknown one. */
+QX_EXPORT ConstPStr QXContextGetName(uint64_t context);
+QX_EXPORT int32_t IsBuildContext(uint64_t context); /* always 0: the engine builds nothing */
+/* Connects to the machine of the context; hostSide 1: its programs run there. 55: already connected; 53: not
+ * possible yet. */
 QX_EXPORT MgErr QXContextGoOnline(uint64_t context, int32_t hostSide);
 
-/* The file that a context was started from. The first gives a resource file, which stays open, or 0, and with one the
- * path. The other says what the file holds when the path is that file: 0 an archive, 3 more; else kind stays. */
+/* The file that a context was started from. The first function gives its path, and a resource file that stays open,
+ * or 0 when there is none. The second one says what the file contains if path names it: 0 an archive, 3 more than
+ * that; otherwise *kind is unchanged. */
 QX_EXPORT MgErr QXContextGetBoundFileAndPath(uint64_t context, uint32_t* file, Path* path);
 QX_EXPORT MgErr QXContextGetBoundFileTypeAndPath(uint64_t context, Path path, int32_t* kind);
 
-/* Settings, as CfgGetDefault and ConfigManager know them. memoryOnly: not in the file. */
+/* Read and write settings like CfgGetDefault and ConfigManager. memoryOnly: the settings file isn't changed. */
 QX_EXPORT MgErr TargetAppGetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, void* value);
 QX_EXPORT MgErr TargetAppSetConfigSettings(uint32_t application, uint32_t type, ConstPStr name, const void* value,
                                            int32_t memoryOnly);
 
 /* The address of the machine, and the name of its class. */
 QX_EXPORT MgErr TargetURL(uint32_t application, LStrHandle* url);
-QX_EXPORT MgErr TargetClassName(uint32_t application, LStrHandle* name); /* 1055 for what is no application */
-QX_EXPORT MgErr TargetModelName(uint32_t application, LStrHandle* name); /* 1: no project has it */
+QX_EXPORT MgErr TargetClassName(uint32_t application, LStrHandle* name); /* 1055 for an unknown application */
+QX_EXPORT MgErr TargetModelName(uint32_t application, LStrHandle* name); /* 1: no project contains the machine */
 
-/* The project that the application's programs belong to, and the item of their machine in it, as modules of projects
- * know them: an IqxProjectItem, with a reference for the caller. 1: there is none. */
+/* The project of the application's programs, and the item of their machine in it: an IqxProjectItem as modules of
+ * projects know it, with a reference for the caller. 1 when there is none. */
 QX_EXPORT MgErr TargetProject(uint32_t application, void** project);
 QX_EXPORT MgErr TargetItemFromAppRef(uint32_t application, void** item);
 
-/* The address that a machine's short name stands for; a name that is none of them as it is. 1: there is no such
+/* The address that a machine's short name stands for; other names are given back unchanged. 1 for an unknown
  * application. */
 QX_EXPORT MgErr ResolveMachineAliasProgrammatic(uint32_t application, LStrHandle name, LStrHandle* address);
 
-/* A file in the folders that a class of machines has: those of a context's machine, or a folder and what its
- * TargetInfo.ini names as parents. The path is relative to them and becomes that of the file; its name may have
- * asterisks. Folders are asked for the name alone, those that end in "*" with all below them; they may be null, as
- * found, which also gets the path. Flags mean nothing here: nobody is asked. 7: there is none; 1406: it is no path. */
+/* Searches the folders of a class of machines for a file: those of the context's machine, or the given folder and
+ * the parents that its TargetInfo.ini names. path is relative to these folders, and becomes the path of the file;
+ * its name may contain asterisks. Further folders are searched for the name alone, and those that end in "*" with
+ * all folders below them; searchElsewhere also searches the places of programs. folders and found may be null; found
+ * gets the path, too. flags are ignored: the user isn't asked. 7: not found; 1406: not a path. */
 QX_EXPORT MgErr LocateTargetFile(uint64_t context, Path path, uint32_t flags, int32_t searchElsewhere,
                                  PathListHandle folders, Path* found);
 QX_EXPORT MgErr LocateFileByTargetDirChain(Path folder, Path path, uint32_t flags, int32_t searchElsewhere,
                                            PathListHandle folders, Path* found);
 
-/* The libraries of that machine, for PseudoPathToPath. Null, and a message to the log: there is no machine. */
+/* The libraries of the context's machine, for PseudoPathToPath. Null, with a message to the log, when there is no
+ * machine. */
 QX_EXPORT void* QXContextGetTargetLibChain(uint64_t context);
 
-QX_EXPORT MgErr TargetGetPPSymbol(void);          /* 53 */
-QX_EXPORT int32_t TargetIfdefinedPPSymbol(void);  /* 0 */
-QX_EXPORT int32_t GetComputingDeviceConfig(void); /* 0 */
+QX_EXPORT MgErr TargetGetPPSymbol(void);          /* answers 53 */
+QX_EXPORT int32_t TargetIfdefinedPPSymbol(void);  /* answers 0 */
+QX_EXPORT int32_t GetComputingDeviceConfig(void); /* answers 0 */
 
-/* 1: applications are built by other tools. */
+/* Answers 1: applications are built by other tools. */
 QX_EXPORT int32_t CreateAppBuildConfigFileWrapper(void);
 
 #endif

@@ -21,14 +21,15 @@ typedef struct {
 } CountedCookies;
 typedef CountedCookies** CountedCookieHandle;
 
-/* A jar keeps a copy of a fixed number of bytes for each cookie: 8, or what a big jar is made with. Null when memory
+/* Make a jar. It stores a record of fixed size for each cookie: 8 bytes, or infoSize for a big jar. Null when memory
  * runs out. */
 QX_EXPORT MagicCookieJar MCNewJar(void);
 QX_EXPORT MagicCookieJar MCNewBigJar(uint32_t infoSize);
-QX_EXPORT MgErr MCDisposeJar(MagicCookieJar jar);  /* the cookies left in it go too */
+QX_EXPORT MgErr MCDisposeJar(MagicCookieJar jar);  /* also disposes the cookies left in the jar */
 
 QX_EXPORT MagicCookie MCNewCookie(MagicCookieJar jar, const void* info); /* 0 when the jar is full or memory runs out */
-/* These answer 1 for what is not a cookie of the jar. infoOut receives the record and may be null for disposing. */
+/* These functions answer 1 for anything that isn't a cookie of the jar. infoOut gets the record; MCDisposeCookie
+ * accepts null. */
 QX_EXPORT MgErr MCDisposeCookie(MagicCookieJar jar, MagicCookie cookie, void* infoOut);
 QX_EXPORT MgErr MCSetCookieInfo(MagicCookieJar jar, MagicCookie cookie, const void* info);
 QX_EXPORT MgErr MCGetCookieInfo(MagicCookieJar jar, MagicCookie cookie, void* infoOut);
@@ -36,7 +37,9 @@ QX_EXPORT MgErr MCGetCookieInfoPtr(MagicCookieJar jar, MagicCookie cookie, void*
 
 QX_EXPORT int32_t MCIsACookie(MagicCookieJar jar, MagicCookie cookie);
 QX_EXPORT MgErr MCJarSize(MagicCookieJar jar, uint32_t* countOut);
-QX_EXPORT MgErr MCGetCookieList(MagicCookieJar jar, CountedCookieHandle* var); /* makes or resizes the handle in var */
-QX_EXPORT MagicCookie MCGetCookieForInfo(MagicCookieJar jar, const void* info); /* the first with equal bytes, or 0 */
+/* Makes or resizes the handle in the variable. */
+QX_EXPORT MgErr MCGetCookieList(MagicCookieJar jar, CountedCookieHandle* var);
+/* Finds the first record with equal bytes; 0 when there is none. */
+QX_EXPORT MagicCookie MCGetCookieForInfo(MagicCookieJar jar, const void* info);
 
 #endif

@@ -12,16 +12,16 @@
 
 #include "qxrt/Images.h"
 
-/* -1: its controls choose again. They do, too, when the program ends. The last cursor that was set so, by any program,
- * goes to previous, which may be null. 16 for an image that is no cursor. */
+/* Shows a cursor over the panel; -1 lets the controls choose it again, as the end of the program does. previous gets
+ * the last cursor that any program has set in this way; it may be null. 16 for an image that is no cursor. */
 QX_EXPORT MgErr UserSetCursor(int32_t cursor, int32_t* previous, const uint32_t* vi);
-/* Makes one and sets it: 1 the arrow, 2 waiting, 3 for text, 4 a cross, 5 for moving things. */
+/* Makes a cursor and shows it: 1 the arrow, 2 waiting, 3 for text, 4 a cross, 5 for moving things. */
 QX_EXPORT MgErr CreateSystemCursor(int32_t kind, int32_t* cursor, int32_t* previous, const uint32_t* vi);
-/* Of an image file, in black and white. The hot spot's column stands in the low half. Files with the same hot spot
- * share a cursor, which each of its makers releases. */
+/* Makes a black-and-white cursor of an image file. hotSpot has the column in its low half. Files with the same hot
+ * spot share a cursor, which must be released once for each call. */
 QX_EXPORT MgErr CreatePremadeFileCursor(Path path, int32_t number, uint32_t hotSpot, int32_t* cursor);
 QX_EXPORT MgErr ReleaseCursor(int32_t cursor);
-/* No clicks reach the panel until they are enabled again, or the program ends. */
+/* While clicks are disabled, none reach the panel. Ends with the program. */
 QX_EXPORT MgErr DisableCursorClick(const uint8_t* disable, const uint32_t* vi);
 
 #endif

@@ -28,19 +28,18 @@ typedef struct {
     SubArrayDim dims[1];
 } SliceRec;
 
-/* Elements of an array with these dimension sizes. The overflow flag may be null; it is set for sizes that cannot
- * be. */
+/* The number of elements in an array with these sizes. *overflow is set for impossible sizes; overflow may be null. */
 QX_EXPORT int64_t NArrayElts(int32_t nDims, const int32_t* sizes, int32_t* overflow);
 QX_EXPORT int64_t NSubArrayElts(int32_t nDims, const SubArrayDim* dims, int32_t* overflow);
 
-/* An array of elements that own nothing: headerBytes lie in front of the first one. */
+/* Copies an array of elements that own nothing. headerBytes: the number of bytes in front of the first element. */
 QX_EXPORT MgErr CopyFlatArray(uint32_t headerBytes, UHandle source, UHandle* destination, int32_t nDims,
                               int32_t elementSize);
 QX_EXPORT MgErr CopyLStr(LStrHandle source, LStrHandle* destination);
 QX_EXPORT MgErr CopyPath(Path source, Path* destination); /* an empty path for null */
 QX_EXPORT MgErr CopySString(const SubStringRec* source, LStrHandle* destination);
-/* Into strings whose type fixes or bounds their length (sizeWord: the length, with the top bit for a fixed one). The
- * destination already has room for it. */
+/* Copy into strings whose type fixes or limits their length. sizeWord: the length, with the top bit set for a fixed
+ * one. The destination must already have room for it. */
 QX_EXPORT MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t sizeWord);
 QX_EXPORT MgErr CopySBndFixString(const SubStringRec* source, LStrHandle* destination, int32_t sizeWord);
 

@@ -24,48 +24,48 @@ typedef struct IQXArray IQXArray;
 typedef struct IQXData IQXData;
 #endif
 
-typedef struct InterfaceId InterfaceId; /* 16 bytes, compared as a whole */
-typedef SliceRec ArraySpecifier;        /* 8 bytes, and 16 more for each dimension */
+typedef struct InterfaceId InterfaceId; /* 16 bytes, which identify an interface */
+typedef SliceRec ArraySpecifier;        /* takes 8 bytes, and 16 more for each dimension */
 
-/* What an object can be asked for. */
+/* The interfaces that objects may have. */
 QX_EXPORT const InterfaceId IID_IUnknown, IID_IQXData, IID_IQXBoolean, IID_IQXString, IID_IQXArray, IID_IQXCluster;
 QX_EXPORT const InterfaceId IID_IQXInt8, IID_IQXInt16, IID_IQXInt32, IID_IQXInt64, IID_IQXuInt8, IID_IQXuInt16,
     IID_IQXuInt32, IID_IQXuInt64, IID_IQXFloat32, IID_IQXFloat64, IID_IQXFloatExt, IID_IQXComplex64, IID_IQXComplex128,
     IID_IQXComplexExt;
 QX_EXPORT const InterfaceId IID_IQXTypeDescriptor, IID_IQXBooleanTypeDescriptor, IID_IQXNumericTypeDescriptor,
     IID_IQXStringTypeDescriptor, IID_IQXArrayTypeDescriptor, IID_IQXClusterTypeDescriptor;
-/* No object answers these. */
+/* Interfaces that no object has. */
 QX_EXPORT const InterfaceId IID_IQXWideString, IID_IQXPath, IID_IQXRefnum, IID_IQXVariant, IID_IQXTimestamp,
     IID_IQXAnalogWaveform, IID_IQXRefnumTypeDescriptor, IID_IQXPathTypeDescriptor, IID_IQXVariantTypeDescriptor,
     IID_IQXTimestampTypeDescriptor, IID_IQXAnalogWaveformTypeDescriptor;
 
-/* Arrays of running programs that are reached through interfaces. "array" is an interface or null, an empty array;
- * "slot" is the address of a variable that holds one. A missing place for the answer is no error. */
+/* Functions for arrays of running programs that are reached through interfaces. "array" is an interface, or null for
+ * an empty array; "slot" is the address of a variable with an interface. Outputs may be null. */
 
-/* Where the elements lie. For an empty array all is 0. */
+/* Describes where the elements are in memory. For an empty array all fields are 0. */
 QX_EXPORT MgErr GetArraySpecifier(IQXArray* array, uint32_t nDims, ArraySpecifier* specifier);
 QX_EXPORT MgErr GetArrayInterfaceDimSize(IQXArray* array, uint32_t nDims, uint32_t* size); /* of the first dimension */
 QX_EXPORT MgErr GetArrayInterfaceDataPtr(IQXArray* array, void** data); /* the first element or null */
-/* An element of 8 bytes of an array with one dimension. An empty array answers 0. */
+/* Copies an element of 8 bytes from an array with one dimension. For an empty array the result is 0. */
 QX_EXPORT MgErr IndexArrayInterface(IQXArray** slot, int32_t index, double* element);
 
-/* Sizes. The first one knows the size of the elements, should the array's own type not tell it. */
+/* Resize arrays. elementSize counts if the array's own type doesn't tell the size of its elements. */
 QX_EXPORT MgErr ResizeArrayInterface(int32_t elementSize, void* reserved, IQXArray** slot, int32_t** count);
 QX_EXPORT MgErr FlatArrayInterfaceResize(IQXArray** slot, IQXArray* like);
 QX_EXPORT MgErr ArrayInterfaceResizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, IQXArray* array,
                                          IQXArray* like);
-/* InsertDefDataIntoArray, see qxrt/Arrays.h. */
+/* Like InsertDefDataIntoArray; see qxrt/Arrays.h. */
 QX_EXPORT MgErr InsertDefDataIntoArrayInterface(IQXArray** slot, const DSTM* types, int32_t arrayIndex, int32_t nDims,
                                                 int32_t elementSize, int32_t headerSize, int32_t dimension,
                                                 int32_t position, int32_t count);
 
-/* Copies. Elements that the type of neither side describes are copied as bytes. */
+/* Copy arrays. Elements are copied as bytes if neither side has a type for them. */
 QX_EXPORT MgErr CopyArrayInterfaceToInterface(void* reserved, IQXArray* source, IQXData** copy);
 QX_EXPORT MgErr CopyArrayInterfaceToHandle(void* reserved, IQXArray* source, UHandle* destination);
 QX_EXPORT MgErr CopyArrayHandleToInterface(void* reserved, UHandle source, IQXArray** slot);
 
-/* A value of a data space as an interface that shows it in place, and back: that takes the interface's reference, and
- * hands over what it owns. A cluster stays where it is. */
+/* Show a value of a data space through an interface, without copying it, and back: the second function takes over
+ * the reference, and moves what the value owns. A cluster stays where it is. */
 QX_EXPORT MgErr ConvertQXDataToInterface(const DSTM* types, uint32_t index, void* value, IQXData** out,
                                          uint32_t resizable);
 QX_EXPORT MgErr ConvertInterfaceToQXData(IQXData* data, void* value);

@@ -20,34 +20,35 @@
 
 typedef struct ExternalDataValueReferenceData ExternalDataValueReferenceData;
 struct ExternalDataValueReferenceData {
-    void* creator; /* the engine never looks at it */
+    void* creator; /* for the creator of the record; the engine ignores it */
     uint32_t rank; /* number of dimensions, at most 5 */
     uint32_t unused1;
-    void* data; /* with the dimensions a view of an array; strides are in bytes */
+    void* data; /* the first element; the dimensions give its strides in bytes */
     SubArrayDim dims[5];
-    void (*release)(ExternalDataValueReferenceData* record);     /* the engine is done with the memory */
-    MgErr (*postLock)(ExternalDataValueReferenceData* record);   /* a program has locked it to write */
-    MgErr (*preUnlock)(ExternalDataValueReferenceData* record);  /* and is about to unlock it */
+    void (*release)(ExternalDataValueReferenceData* record);     /* called when the engine no longer needs the memory */
+    /* Called after a program has locked the memory for writing. */
+    MgErr (*postLock)(ExternalDataValueReferenceData* record);
+    MgErr (*preUnlock)(ExternalDataValueReferenceData* record);  /* called before the program unlocks it */
     uint8_t noLock;
     uint8_t unused2[7];
 };
 
-/* The application context of the program that the calling thread runs. 1 when it runs none. */
+/* Gives the application context of the program that the calling thread is running. 1 when it runs none. */
 QX_EXPORT MgErr EDVR_GetCurrentContext(uint32_t* contextId);
 
-/* The reference goes with the program that runs at the top, should it not be deleted before. One without a lock may
- * have several users at a time; who deletes it makes sure that nobody uses it still. */
+/* Make a reference. If it isn't deleted before, it ends with the top-level program. A reference without a lock may
+ * have several users at the same time; make sure that nobody uses it when you delete it. */
 QX_EXPORT MgErr EDVR_CreateReference(uint32_t* refnum, ExternalDataValueReferenceData** record);
 QX_EXPORT MgErr EDVR_CreateReferenceNoLock(uint32_t* refnum, ExternalDataValueReferenceData** record);
 
-/* Keeps it until it is released as often. The forms without a context are for threads that run a program. record may be
- * null. 1: there is no such reference. */
+/* Keep the reference until it has been released as often. Functions without a context are for threads that run a
+ * program. record may be null. 1 for an unknown reference. */
 QX_EXPORT MgErr EDVR_AddRef(uint32_t refnum, ExternalDataValueReferenceData** record);
 QX_EXPORT MgErr EDVR_AddRefWithContext(uint32_t refnum, uint32_t contextId, ExternalDataValueReferenceData** record);
 QX_EXPORT MgErr EDVR_ReleaseRef(uint32_t refnum);
 QX_EXPORT MgErr EDVR_ReleaseRefWithContext(uint32_t refnum, uint32_t contextId);
 
-/* Ends the lock of the program that has it to write. Answers what the record's preUnlock answers. */
+/* Ends a program's lock for writing. The result is that of the record's preUnlock. */
 QX_EXPORT MgErr EDVR_UnlockRefWithContext(uint32_t refnum, uint32_t contextId);
 
 #endif

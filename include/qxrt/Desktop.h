@@ -7,7 +7,7 @@
 
 #include "qxrt/MgTypes.h"
 
-/* Shows a page in the user's browser. 53 when there is none. From any thread. */
+/* Shows a page in the user's browser. 53 when there is none. For any thread. */
 QX_EXPORT MgErr WWWOpenURLInBrowser(const char* url);
 
 #endif

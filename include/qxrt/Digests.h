@@ -7,8 +7,8 @@
 
 #include "qxrt/Strings.h"
 
-/* The key is replaced by the digest, 16 bytes. With another key the text is replaced, too, by 16 random bytes, and the
- * digest is that of these. 1 for a null handle or without memory. */
+/* Replaces the key by the digest, 16 bytes. With a key other than the engine's own, the text is also replaced, by 16
+ * random bytes, and the digest is that of these. 1 for a null handle, and when memory runs out. */
 QX_EXPORT MgErr GetMD5Digest(LStrHandle text, LStrHandle key);
 
 #endif

@@ -7,7 +7,7 @@
 
 #include "qxrt/ErrorClusters.h"
 
-/* These ignore what they are given, and answer 53. */
+/* These functions ignore their arguments, and answer 53. */
 QX_EXPORT MgErr DotNetInvokeConstructor(void);
 QX_EXPORT MgErr DotNetPropSetGet(void);
 QX_EXPORT MgErr DotNetInvokeInitProc(void);
@@ -21,11 +21,11 @@ QX_EXPORT MgErr DNGetClassInstanceFromCookie(void);
 QX_EXPORT MgErr EventCallbackVICall(void);
 QX_EXPORT MgErr DNAllocCookieForObject(void);
 
-/* There is nothing to log, and nothing to release. */
+/* These functions do nothing, since there is nothing to log or to release. */
 QX_EXPORT void LogUnhandledDotNetExceptionException(void);
 QX_EXPORT void ReleaseEntryPointForCallback(void);
 
-/* The node's name comes before the source that the cluster has. */
+/* Puts the name of the node in front of the source that the cluster already has. */
 QX_EXPORT MgErr DotNetSetErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
                                       DSHeader* dataSpace, uint32_t trace);
 

@@ -12,9 +12,9 @@
 #include "qxrt/CookieManager.h"
 #include "qxrt/Types.h"
 
-/* The value of that name, which must have exactly this type; 1360 in *error for none. A null value only asks whether
- * there is one. It is there when the occurrence has been raised, also after an error. 2: there is no room for an error,
- * and nothing happens. Any thread. */
+/* Gives the dragged value with this name, if it has exactly this type; otherwise *error is 1360. A null value only
+ * asks whether it exists. The result is there when the occurrence is raised, also after an error. 2: there is no
+ * place for an error, and nothing happens. For any thread. */
 QX_EXPORT uint64_t GetDragDataGenCodeCallback(const LStrHandle* name, const DSTM* types, uint32_t typeIndex,
                                               void* value, MagicCookie occurrence, MgErr* error);
 

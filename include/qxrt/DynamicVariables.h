@@ -19,7 +19,7 @@ class DSTM;
 typedef struct DSTM DSTM;
 #endif
 
-/* Each class with the scheme of its URLs, or null for any. */
+/* The classes, each with the scheme of its URLs; null for any scheme. */
 #define DYNAMIC_VARIABLE_CLASSES(X)             \
     X(VariableEngine, nullptr)                  \
     X(VariableObject, nullptr)                  \
@@ -38,7 +38,8 @@ typedef struct DSTM DSTM;
     X(NetworkVariableEngine, "zd.var.net")      \
     X(NetworkVariable, "zd.var.net")
 
-/* Opening, in two steps: of which class the tag is, and how it is written then; and the refnum of that. */
+/* Opening takes two steps: the first function finds the class of the tag and its complete form, the second one opens
+ * that and gives a refnum. */
 QX_EXPORT MgErr zd_variable_dynamic_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass, uint32_t* context,
                                                        LStrHandle* leafClass, LStrHandle* resolvedTag,
                                                        uint32_t* isRemote, const void* tree, void* argument);
@@ -50,8 +51,8 @@ DYNAMIC_VARIABLE_CLASSES(TAG_OPEN_DECLARATION)
 QX_EXPORT MgErr zd_variable_dynamic_VariableObject_TagClose(uint64_t refnum);
 QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagClose(uint64_t refnum);
 
-/* Network streams, such as zd.dex://rig1/Results. Events: 1 and 2 when n elements were written or can be read, 3 and 4
- * of the connection. */
+/* Network streams, such as zd.dex://rig1/Results. Events 1 and 2: n elements were written or can be read; events 3
+ * and 4 concern the connection. */
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_TagLeafClassForTag(LStrHandle* tag, const char* requestedClass,
                                                                     uint32_t* context, LStrHandle* leafClass,
                                                                     LStrHandle* resolvedTag, uint32_t* isRemote,
@@ -64,8 +65,8 @@ QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEvent(uint32_t refnum, 
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_RegisterEventComplete(uint32_t refnum, uint32_t event);
 QX_EXPORT MgErr zd_variable_dynamic_DataExchange_UnregisterEvent(uint32_t refnum, uint32_t event);
 
-/* What only controllers and their I/O variables do: 0x8BBB004E for others. A request is a list of words; the last one
- * points to where the code goes, too. */
+/* Methods that only controllers and their I/O variables have; others answer 0x8BBB004E. request is a list of words;
+ * the last one points to the place for the error code. */
 #define CONTROLLER_METHODS(X)                                                 \
     X(IOVariable_Force) /* the value as a variant */                          \
     X(IOVariable_Unforce)                                                     \
@@ -107,20 +108,22 @@ QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_TagBatch(uint32_t refnum, uin
                                                             uint64_t unused2, int32_t count,
                                                             VariableAttributeRequest* requests);
 
-/* The same of objects on other controllers, through their web service. A call says what that repeats there. */
+/* The same functions for objects on other controllers, which are reached through their web service. A
+ * VariableRemoteCall describes the call to repeat there. */
 typedef struct {
     const char *library, *function;
     int32_t convention;
-    int32_t rewritesURLs;  /* of a batch: answers that name "localhost" there */
-    const char* className; /* of a batch: null for a request that belongs to the call before */
+    int32_t rewritesURLs;  /* for batches: changes answers that contain "localhost" */
+    const char* className; /* for batches: null for a request that belongs to the call before */
     uint64_t reserved[2];
-    uint32_t* wait; /* 1 ends the request, 2 gives it 5 seconds; may be null */
+    uint32_t* wait; /* *wait 1 ends the request, 2 lets it go on for 5 seconds; may be null */
 } VariableRemoteCall;
 typedef struct {
     VariableRemoteCall call;
     int32_t returnValue;
-    int32_t session;         /* to open: an object whose session serves, or 0; for methods the error cluster's code */
-    uint32_t rewrittenParts; /* for methods: bits of the parameters that name "localhost" there */
+    /* For opening: an object whose session is used, or 0; for methods: the code in the error cluster. */
+    int32_t session;
+    uint32_t rewrittenParts; /* for methods: bits of the parameters in which "localhost" must be replaced */
 } VariableRemoteMethod;
 #define REMOTE_VARIABLE_CLASSES(X) X(IOVariableEngine) X(IOVariableContainer) X(IOVariable)
 #define REMOTE_OPEN_DECLARATION(Class)                            \
@@ -148,14 +151,14 @@ QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_InvokeMethodProxied(uint32_t 
                                                                        uintptr_t* parameters, const DSTM* types,
                                                                        uint32_t type);
 
-/* URLs. A text that is none leaves the parts alone. */
+/* URLs. For a text that isn't a URL the outputs are unchanged. */
 QX_EXPORT void zd_variable_dynamic_SplitURL(const char* text, LStrHandle* scheme, LStrHandle* host, LStrHandle* port,
                                             LStrArrayHandle* segments);
 QX_EXPORT void zd_variable_dynamic_JoinURL(const char* scheme, const char* host, const char* port,
                                            LStrArrayHandle segments, LStrHandle* url);
 QX_EXPORT void zd_variable_dynamic_FindSchemeForClass(const char* className, LStrHandle* scheme); /* "zd.var.file:" */
 typedef struct {
-    const uint8_t* keepsLocalhost; /* 0: this machine is called by its name */
+    const uint8_t* keepsLocalhost; /* 0: replaces "localhost" by the machine's name */
     LStrHandle* url;
     int32_t* error;
 } VariableURLRequest;
@@ -163,48 +166,48 @@ QX_EXPORT MgErr zd_variable_dynamic_GetURL(uint32_t refnum, uint64_t unused, con
 
 typedef struct {
     const LStrHandle* className;
-    uint8_t* answer; /* whether it is of that class or one that descends from it */
-    int32_t* error;  /* not for engines */
+    uint8_t* answer; /* whether the object belongs to that class or one derived from it */
+    int32_t* error;  /* not used for engines */
 } VariableKindRequest;
 QX_EXPORT MgErr zd_variable_dynamic_IsKindOf(uint32_t refnum, uint64_t unused, const VariableKindRequest* request);
 QX_EXPORT MgErr zd_variable_dynamic_VariableEngine_IsKindOf(uint32_t refnum, uint64_t unused,
                                                             const VariableKindRequest* request);
 
-/* The URLs of what lies below a container. */
+/* Finds the URLs of everything below a container. */
 typedef struct {
     LStrArrayHandle* found;
-    const LStrHandle* className; /* empty: variables */
+    const LStrHandle* className; /* empty: finds variables */
     int32_t* error;
 } VariableDescendantsRequest;
 QX_EXPORT MgErr zd_variable_dynamic_FindDescendants(uint32_t refnum, uint64_t unused,
                                                     const VariableDescendantsRequest* request);
 typedef struct {
-    const QxVariant* type; /* null: any */
+    const QxVariant* type; /* null: any type */
     LStrHandle pattern, className;
     int32_t refnumType;
-    const uint8_t* access; /* for reading and writing: 0 any, 1 allowed, 2 not */
+    const uint8_t* access; /* two bytes for reading and writing: 0 any, 1 allowed, 2 forbidden */
     LStrArrayHandle* found;
     int32_t* error;
 } VariableSearchRequest;
 QX_EXPORT MgErr zd_variable_dynamic_SharedVariableDynamicSearchMethod(uint32_t refnum, uint64_t unused,
                                                                       const VariableSearchRequest* request);
 
-/* A variant with its type as bytes, and back. 42 for an empty one. */
+/* Convert a variant with its type to bytes, and back. 42 for an empty variant. */
 QX_EXPORT MgErr QxVarToFlexDataLossless(QxVariant* const* variant, UHandle* bytes); /* an array of bytes */
 QX_EXPORT MgErr FlexDataToQxVarLossless(const void* bytes, QxVariant* variant);
 
-/* What the type of a refnum says of its variable. */
+/* The data type of the variable that is stored in the type of a refnum. */
 QX_EXPORT MgErr zd_variable_dynamic_TagHasEmbeddedDataType(const QxVariant* configuration, uint64_t unused,
                                                            uint32_t* answer);
 QX_EXPORT MgErr zd_variable_dynamic_TagGetEmbeddedDataType(const QxVariant* configuration, uint64_t unused,
                                                            QxVariant** type);
 QX_EXPORT MgErr zd_variable_dynamic_TagSetEmbeddedDataType(QxVariant** configuration, uint64_t unused,
                                                            const QxVariant* type);
-/* 0: the same, 1: the first doesn't fit where the second is expected, 2: it does. */
+/* *result: 0 when both are the same, 2 when the first can be used in place of the second, 1 when it can't. */
 QX_EXPORT MgErr zd_variable_dynamic_TagCompareUserData(const QxVariant* a, const QxVariant* b, uint64_t unused,
                                                        uint32_t* result);
 
-/* What I/O name controls ask. Selector 2 compares the attributes "userData1" and "userData2" of the input. */
+/* Called for I/O name controls. Selector 2 compares the attributes "userData1" and "userData2" of the input. */
 QX_EXPORT MgErr Variable_GetInfo(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint32_t selector,
                                  const QxVariant* input, QxVariant** output);
 QX_EXPORT MgErr DataExchange_GetInfo(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint32_t selector,

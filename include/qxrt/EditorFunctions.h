@@ -30,9 +30,9 @@ QX_EXPORT MgErr SCFindStateTunCompanion(void);
 QX_EXPORT MgErr SCNodeGetRealTunDir(void);
 QX_EXPORT int32_t ImplementerExists(void); /* 0: there is none */
 
-/* Left over from tools; they do nothing. */
+/* These were used by old tools, and do nothing. */
 QX_EXPORT int32_t DumpDialogsToDirectory(void);
-QX_EXPORT int32_t* LogFileHasBeenSaved(void); /* a flag that nobody reads; it is set */
+QX_EXPORT int32_t* LogFileHasBeenSaved(void); /* the flag is set, but has no effect */
 QX_EXPORT int32_t DbgPrintf(const char* format, ...);
 QX_EXPORT int32_t DbgPrintfv(const char* format, void* arguments);
 QX_EXPORT void FpgaRegisterQElementForWaitOnOcc(void);

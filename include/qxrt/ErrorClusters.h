@@ -13,51 +13,51 @@
 #include "qxrt/PostedProcedures.h"
 
 typedef struct ErrorCluster {
-    uint8_t status; /* 1: an error; 0 with a code is a warning */
+    uint8_t status; /* 1: an error; 0 with a code: a warning */
     int32_t code;
     LStrHandle source;
 } ErrorCluster;
 
 enum { kSourceIsLStr = 48, kSourceIsCStr = 52, kSourceIsPStr = 53 };
 
-/* source: a C string, a short string, or an LStrHandle itself, as sourceKind says; null for none. */
+/* source: a C string, a short string or an LStrHandle, depending on sourceKind; null for no source. */
 QX_EXPORT MgErr SetErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
                                 const void* source, DSHeader* dataSpace, uint32_t trace);
 QX_EXPORT MgErr SetErrorIOClustFromRsrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
                                         DSHeader* dataSpace, uint32_t trace);
-/* argument: the number of the bad one, from 1, which is told in the source. */
+/* argument: the number of the wrong argument, from 1, which is added to the source. */
 QX_EXPORT MgErr SetErrorIOClustWithArg(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
                                        int32_t argument, DSHeader* dataSpace, uint32_t trace);
-/* The caller's text stands in front of the name, or behind it all. It is changed. */
+/* text is put in front of the name, or behind everything else. It is changed. */
 QX_EXPORT MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
                                              int32_t argument, LStrHandle text, DSHeader* dataSpace, int32_t textIsLast,
                                              int32_t hasExtra, ConstPStr extra, uint32_t trace);
-/* The text describes the error, or adds to the source with addsDetail. It is disposed. */
+/* text describes the error; with addsDetail it is added to the source. It is disposed. */
 QX_EXPORT MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code,
                                                     int32_t nameList, LStrHandle* text, DSHeader* dataSpace,
                                                     uint32_t trace, int32_t addsDetail);
 
-/* What nodes keep of a call that others carry out for them. */
+/* The state of a node's call that is executed elsewhere for it. */
 typedef struct {
     PostedProcBlock posted;
-    void* request; /* while it is under way */
+    void* request; /* null unless the call is being executed */
     int32_t code;
-    LStrHandle text; /* more about an error; null for none */
+    LStrHandle text; /* more about an error; may be null */
 } NodeCallBlock;
 typedef struct {
     NodeCallBlock node;
-    int32_t failedProperty; /* from 1; 0 for none */
+    int32_t failedProperty; /* counts from 1; 0 when no property failed */
 } PropNodeCallBlock;
-/* The block's text adds to the source. It is disposed. */
+/* Adds the block's text to the source, and disposes it. */
 QX_EXPORT MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorCluster* cluster, uint32_t status, int32_t code,
                                                      int32_t nameList, NodeCallBlock* block, DSHeader* dataSpace,
                                                      uint32_t trace);
 QX_EXPORT MgErr SetErrorIOClustForPropNode(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
                                            PropNodeCallBlock* block, DSHeader* dataSpace, uint32_t trace);
 
-/* An error has left a node whose error output is not wired. 0: the user is told, and the element waits until EnQRunQ
- * puts it back on its queue; its resume state was stored before. 1: the program goes on. cluster: null, or without an
- * error, for one that has only a code. */
+/* Called when a node has an error and its error output isn't wired. 0: the user is told, and the element waits until
+ * EnQRunQ puts it back on its queue; its resume state must be stored before the call. 1: the program goes on.
+ * cluster: null, or without an error, if there is only a code. */
 QX_EXPORT int32_t ErrorOutOccurred(DSHeader* dataSpace, QE* element, const ErrorCluster* cluster, int32_t code,
                                    int32_t nameList, uint32_t trace, int32_t isTraced);
 

@@ -11,13 +11,13 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 
-/* True when the code has a text: a new handle, which is the caller's, replaces the one in the variable. */
+/* 1 when the code has a text: a new handle replaces the one in the variable, and belongs to the caller. */
 QX_EXPORT int32_t GGetOneErrorCode(int32_t code, LStrHandle* text);
-QX_EXPORT int32_t ZDGetOneErrorCode(int32_t code, LStrHandle* text); /* the same */
-/* The engine's own first code from start on that has no text; 0 when there is none. */
+QX_EXPORT int32_t ZDGetOneErrorCode(int32_t code, LStrHandle* text); /* the same function */
+/* The first code from start on that belongs to the engine and has no text; 0 when all have one. */
 QX_EXPORT int32_t GValidateErrorCodes(int32_t start);
 
-/* The arrays keep their sizes: the caller makes them with the numbers asked for first, and no more is written. */
+/* The caller makes the arrays in the sizes that he has asked for before; nothing is written beyond their ends. */
 typedef struct {
     int32_t cnt;
     int32_t elt[1];
@@ -29,8 +29,8 @@ QX_EXPORT int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle
 QX_EXPORT int32_t GGetNumErrorCodesInFamily(const LStrHandle* family, int32_t* count);
 QX_EXPORT int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LStrArrayHandle* texts);
 
-/* Where error files are looked for: four places, each with the folders of the fallback and of the user's language. A
- * folder that there is not is not-a-path. */
+/* Where error files are searched: four places, each with a folder for the fallback language and one for the user's.
+ * Folders that don't exist are not-a-path. */
 QX_EXPORT MgErr GetErrorPaths(PathListHandle* paths);
 QX_EXPORT void GetLangStr(PStr language); /* the user's language, as its folder is called */
 

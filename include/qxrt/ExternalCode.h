@@ -27,14 +27,16 @@ inline MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* func
 }
 #endif
 QX_EXPORT void UnloadExternalLib(ExtLib_t* library);
-QX_EXPORT MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library); /* one of the engine's own */
-QX_EXPORT MgErr InitExtCode(void); /* these two do nothing: the engine looks after itself */
+/* Loads a library that belongs to the engine. */
+QX_EXPORT MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library);
+QX_EXPORT MgErr InitExtCode(void); /* this one and the next do nothing */
 QX_EXPORT void UninitExtCode(void);
-/* The functions of a library: their names for people, and as the loader knows them. 53 for a file of another
+/* Lists the functions of a library: readable names, and the names that the loader uses. 53 for a file for another
  * platform. */
 QX_EXPORT MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHandle* symbols);
 
-/* Left from an editor that this platform never had; their arguments are not looked at. Always 53: not supported. */
+/* For an editor that never existed on this platform. These functions ignore their arguments and answer 53: not
+ * supported. */
 QX_EXPORT MgErr CINCopyWizardTemplate(void);
 QX_EXPORT MgErr CINGetObjType(void);
 QX_EXPORT MgErr CINGetWizardData(void);

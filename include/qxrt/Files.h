@@ -12,7 +12,7 @@
 
 #include "qxrt/Paths.h"
 
-/* An open file. What it has read ahead counts until the next seek or lock. */
+/* An open file. Data read in advance are used until the next seek or lock. */
 typedef struct FileStream* File;
 
 enum { /* open modes */
@@ -20,9 +20,9 @@ enum { /* open modes */
        kOpenReadOnly = 1,
        kOpenWriteOnly = 2,
        kOpenWriteOnlyTruncate = 3,
-       kOpenSynchronous = 4 /* added to one of them: each write reaches the disk before it returns */
+       kOpenSynchronous = 4 /* can be added to an open mode: each write reaches the disk before it returns */
 };
-enum { /* deny modes; the lock of the whole file is against any other opening, and nobody waits for it */
+enum { /* deny modes: locks against all other openings. Openings never wait for a lock */
        kDenyReadWrite = 0,
        kDenyWriteOnly = 1,
        kDenyNeither = 2
@@ -33,39 +33,42 @@ enum { /* where positions count from */
        kFromCurrent = 3
 };
 
-/* Open files. 8 when another opening has locked the file, which stays as it is. */
+/* Functions for open files. 8 when the file is locked by another opening; it is then unchanged. */
 QX_EXPORT MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode);
-/* With exactly these permissions. The group may be null. */
+/* Creates a file with exactly these permissions. group may be null. */
 QX_EXPORT MgErr FCreate(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode,
                         ConstPStr group); /* 10 when the file exists */
 QX_EXPORT MgErr FCreateAlways(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode,
-                              ConstPStr group); /* empties one that exists */
+                              ConstPStr group); /* empties an existing file */
 QX_EXPORT MgErr FMClose(File file);
-QX_EXPORT MgErr FMRead(File file, int32_t count, uint32_t* countRead, void* buffer); /* 4 when fewer are left */
+/* 4 when there are fewer bytes left. */
+QX_EXPORT MgErr FMRead(File file, int32_t count, uint32_t* countRead, void* buffer);
 QX_EXPORT MgErr FMWrite(File file, int32_t count, uint32_t* countWritten, const void* buffer);
 QX_EXPORT MgErr FMWriteEOL(File file);
-QX_EXPORT int32_t FPrintf(File file, const char* format, ...); /* as SPrintf; the bytes written, or -1 */
-QX_EXPORT MgErr FFlush(File file);                             /* to the disk */
-/* 4 for a position behind the end, which changes nothing, and for one before the start, which goes there. */
+/* Format: like SPrintf; answers the bytes written, or -1. */
+QX_EXPORT int32_t FPrintf(File file, const char* format, ...);
+QX_EXPORT MgErr FFlush(File file); /* writes to the disk */
+/* 4 for a position behind the end, which isn't used, and for one before the start, which is replaced by the start. */
 QX_EXPORT MgErr FMSeek(File file, int32_t offset, int32_t from);
 QX_EXPORT MgErr FMSeek64(File file, int64_t offset, int32_t from);
-QX_EXPORT MgErr FMTell(File file, uint32_t* position); /* the low 32 bits, as FGetEOF */
+QX_EXPORT MgErr FMTell(File file, uint32_t* position); /* gives the low 32 bits, like FGetEOF */
 QX_EXPORT MgErr FMTell64(File file, uint64_t* position);
 QX_EXPORT MgErr FGetEOF(File file, uint32_t* size);
 QX_EXPORT MgErr FGetEOF64(File file, uint64_t* size);
-QX_EXPORT MgErr FSetEOF(File file, int32_t size); /* what is new reads as zeros */
+QX_EXPORT MgErr FSetEOF(File file, int32_t size); /* added bytes are 0 */
 QX_EXPORT MgErr FSetEOF64(File file, int64_t size);
 QX_EXPORT MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length, int32_t lock);
 
-/* Rights. Names without a user or group are ids in digits. Setting leaves alone what is null. */
+/* Owner, group and permissions. Users and groups without a name are given by their numbers. When setting, null
+ * changes nothing. */
 QX_EXPORT MgErr FGetAccessRights(Path path, PStr owner, PStr group, uint32_t* permissions);
 QX_EXPORT MgErr FSetAccessRights(Path path, ConstPStr owner, ConstPStr group, const uint32_t* permissions);
-QX_EXPORT uint32_t FGetDefPerm(uint32_t permissions);    /* what the process's mask leaves of them */
-QX_EXPORT LStrHandle FGetDefGroup(LStrHandle groupName); /* a new handle for null; null when memory runs out */
+QX_EXPORT uint32_t FGetDefPerm(uint32_t permissions);    /* removes the bits that the mask of the process forbids */
+QX_EXPORT LStrHandle FGetDefGroup(LStrHandle groupName); /* makes a new handle for null; null when memory runs out */
 
-/* What there is to know of a file. Of a folder the size is the number of entries. */
+/* Information about a file. The size of a folder is the number of its entries. */
 typedef struct {
-    uint32_t type; /* four characters, as creator */
+    uint32_t type; /* four characters, like creator */
     uint32_t creator;
     uint32_t permissions;
     int32_t size;
@@ -93,69 +96,74 @@ typedef struct {
     uint8_t group[256];
 } FExtInfoRec;
 
-QX_EXPORT int32_t FExists(Path path); /* 0 nothing, 1 a file, 2 a folder */
+QX_EXPORT int32_t FExists(Path path); /* 0 doesn't exist, 1 a file, 2 a folder */
 QX_EXPORT MgErr FGetInfo(Path path, FInfoRec* info);
-QX_EXPORT MgErr FSetInfo(Path path, FInfoRec* info); /* owner, group, permissions and modification date */
-QX_EXPORT MgErr FGetExtendedInfo(Path path, FExtInfoRec* info, uint32_t fields); /* always fills all */
+QX_EXPORT MgErr FSetInfo(Path path, FInfoRec* info); /* sets owner, group, permissions and modification date */
+QX_EXPORT MgErr FGetExtendedInfo(Path path, FExtInfoRec* info, uint32_t fields); /* always fills all fields */
 QX_EXPORT MgErr FSetExtendedInfo(Path path, const FExtInfoRec* info);
-QX_EXPORT MgErr FGetFileModDate(Path path, File file, uint32_t* date, int32_t* readOnly); /* of the file when given */
+/* Uses the open file if there is one. */
+QX_EXPORT MgErr FGetFileModDate(Path path, File file, uint32_t* date, int32_t* readOnly);
 QX_EXPORT int32_t FIsNotRegularFile(Path path);              /* 1 for a folder, a pipe, a device... */
-QX_EXPORT MgErr FIsShortcut(Path path, int32_t* isShortcut); /* a symbolic link */
-QX_EXPORT MgErr FIsHiddenFile(Path path, int32_t* isHidden); /* never */
+QX_EXPORT MgErr FIsShortcut(Path path, int32_t* isShortcut); /* true for a symbolic link */
+QX_EXPORT MgErr FIsHiddenFile(Path path, int32_t* isHidden); /* always false */
 
-/* Changes. None of them replaces a file that exists (10), but FCopyThenRemove. */
-QX_EXPORT MgErr FCopy(Path source, Path destination); /* with permissions and dates */
+/* Copy, move and remove files. Only FCopyThenRemove replaces an existing file; the others answer 10. */
+QX_EXPORT MgErr FCopy(Path source, Path destination); /* also copies permissions and dates */
 QX_EXPORT MgErr FMove(Path source, Path destination);
-QX_EXPORT MgErr FCopyThenRemove(Path source, Path destination); /* the data alone, into the file that is there */
-QX_EXPORT MgErr FRemove(Path path);                             /* a file, a link, or an empty folder */
+/* Copies only the data; an existing file is kept, and gets them. */
+QX_EXPORT MgErr FCopyThenRemove(Path source, Path destination);
+QX_EXPORT MgErr FRemove(Path path); /* removes a file, a link or an empty folder */
 QX_EXPORT MgErr FNewDir(Path path, uint32_t permissions);
-QX_EXPORT MgErr FCreateFolderChain(Path path); /* with its parents; 42 when a file has the name */
+QX_EXPORT MgErr FCreateFolderChain(Path path); /* also makes its parents; 42 when a file has this name */
 
-/* Places. The destinations are made when they are null. */
+/* Special places. Null outputs get a new path. */
 QX_EXPORT MgErr FMGetVolPath(Path path, Path* mountPoint);
 typedef struct {
     uint32_t total; /* bytes; 4294967295 for more */
     uint32_t used;
     uint32_t available;
 } VInfoRec;
-QX_EXPORT MgErr FGetVolInfo(Path* path, VInfoRec* info); /* the path becomes the mount point */
-QX_EXPORT MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes); /* also where nothing is yet */
+QX_EXPORT MgErr FGetVolInfo(Path* path, VInfoRec* info);                             /* *path becomes the mount point */
+QX_EXPORT MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes); /* the path needn't exist */
 QX_EXPORT MgErr FGetVolSpace(Path path, uint64_t* available, uint64_t* total,
-                             uint32_t* blockSize);            /* the same in bytes */
-QX_EXPORT MgErr FGetCanonicalPath(Path path, Path* resolved); /* without links */
+                             uint32_t* blockSize);            /* the same values, in bytes */
+QX_EXPORT MgErr FGetCanonicalPath(Path path, Path* resolved); /* resolves symbolic links */
 QX_EXPORT MgErr FCurrentDirPath(Path* path);
 QX_EXPORT MgErr FTempDirPath(Path* path);
-QX_EXPORT MgErr FGetOSFolderPath(int32_t kind, Path* path); /* there are none: 7 */
-QX_EXPORT MgErr FAppCStr(char* buffer, int32_t size);       /* the program's file */
+QX_EXPORT MgErr FGetOSFolderPath(int32_t kind, Path* path); /* 7: this system has no such folders */
+QX_EXPORT MgErr FAppCStr(char* buffer, int32_t size);       /* the file of the running program */
 QX_EXPORT MgErr FAppExePath(Path path);
-QX_EXPORT MgErr FAppPath(Path path); /* its folder */
+QX_EXPORT MgErr FAppPath(Path path); /* the folder of the running program */
 QX_EXPORT MgErr FResDir(Path path);  /* the folder of the engine's own files */
-/* A folder of the installation or its user, by number: 1 "vi.lib", 3 "help", 5 the program's folder, 21 the user's
- * data, 27 temporary files and others. 1 for a number without a meaning, 7 when there is no such folder. */
+/* Gives a folder of the installation or of the user: 1 "vi.lib", 3 "help", 5 the program's folder, 21 the user's
+ * data, 27 temporary files, and others. 1 for an unknown number, 7 when the folder doesn't exist. */
 QX_EXPORT MgErr FGetSpecialDir(int32_t selector, Path path);
 
 /* Names and listings. */
 QX_EXPORT int32_t FileNameChk(ConstPStr name, uint32_t, uint32_t, uint8_t* exists); /* 2 for an empty name */
-QX_EXPORT int32_t FFindMatchCh(const char* text, int32_t* offset, int32_t length);  /* 1: "*", "?" or "\" is there */
-QX_EXPORT void FSortDirList(UHandle names, UHandle entries); /* CPStr, and 8 bytes for each name, or null */
-/* What a folder holds, sorted: a count and that many short strings in one handle; in the other one, which may be null,
- * 8 bytes for each name: these flags, then the type or 0. Both handles exist already. Without "." and "..". */
+/* 1: the text contains "*", "?" or "\". */
+QX_EXPORT int32_t FFindMatchCh(const char* text, int32_t* offset, int32_t length);
+/* Names: a CPStr; entries: 8 bytes for each name, or null. */
+QX_EXPORT void FSortDirList(UHandle names, UHandle entries);
+/* List the contents of a folder, sorted, without "." and "..". names gets a count and as many short strings. entries
+ * gets 8 bytes for each name: these flags, then the type or 0; it may be null. Both handles must exist. */
 enum {
     kDirEntryNoFolder = 1,
     kDirEntryTyped = 2,
-    kDirEntryLink = 4, /* the other flags tell of what it leads to */
+    kDirEntryLink = 4, /* a link; the other flags describe its target */
     kDirEntryHidden = 8,
-    kDirEntryUnknown = 32 /* it could not be examined */
+    kDirEntryUnknown = 32 /* the entry could not be examined */
 };
 QX_EXPORT MgErr FListDir(Path directory, UHandle names, UHandle entries);
-/* Options: 1 takes types from the contents of the files where that is possible, otherwise only from their names. */
+/* Option 1 finds types by the contents of files where possible, otherwise only by their names. */
 QX_EXPORT MgErr FListDirOpt(Path directory, UHandle names, UHandle entries, uint32_t options);
-/* Only names that match, as FStrFitsPat says; null: all. */
+/* Lists only names that match the pattern, as FStrFitsPat does; null: all names. */
 QX_EXPORT MgErr FListDirPattern(Path directory, UHandle names, UHandle entries, uint32_t options, ConstPStr pattern);
 /* The file type registered for an extension, 0 when there is none. */
 QX_EXPORT uint32_t HasRezExt(Path path);
 QX_EXPORT uint32_t PStrHasRezExt(ConstPStr name);
 QX_EXPORT MgErr PStrAppendRezExt(PStr name, uint32_t type);
-QX_EXPORT int32_t PStrStripRezExt(PStr name, uint32_t type); /* any type for 0; the bytes removed */
+/* Type 0 removes any extension; answers the number of bytes removed. */
+QX_EXPORT int32_t PStrStripRezExt(PStr name, uint32_t type);
 
 #endif

@@ -13,8 +13,8 @@
 
 #include "qxrt/MgTypes.h"
 
-/* By zero: overflow is 0x7FFFFFFF, or negative when the dividend is, and the rest 0. The divisor of the first has 16
- * bits. */
+/* Division. After a division by zero the remainder is 0 and overflow is 0x7FFFFFFF, or negative for a negative
+ * dividend. The first function takes a divisor of 16 bits. */
 QX_EXPORT void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExponent, int32_t dividendSigned, uint32_t divisor,
                               int32_t divisorExponent, int32_t divisorSigned, uint32_t* overflow, uint32_t* high,
                               uint32_t* low, int32_t quotientExponent, uint32_t* rounding);
@@ -27,14 +27,16 @@ QX_EXPORT void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32
                               int32_t divisorExponent, int32_t divisorSigned, uint32_t* overflow, uint32_t* high,
                               uint32_t* low, int32_t quotientExponent, uint32_t* rounding);
 
-/* Of an unsigned number that occupies the bits of the exponents lowest to highest. With n bits from the root's highest
- * down to resultExponent, the work area must have 16 * ceil((n + 3) / 32) bytes; else nothing is stored. */
+/* Square root of an unsigned number whose bits have the exponents from lowest to highest. With n bits from the
+ * root's highest one down to resultExponent, the work area must have 16 * ceil((n + 3) / 32) bytes; otherwise
+ * nothing is stored. */
 QX_EXPORT void RTFXPSqrt(uint32_t high, uint32_t low, int32_t lowest, int32_t highest, uint32_t* overflow,
                          uint32_t* resultHigh, uint32_t* resultLow, int32_t resultExponent, uint32_t* rounding,
                          uint32_t* workArea, int32_t workBytes);
 
-/* A real number in a format with wordLength bits, integerWordLength of them above the point, rounded by the modes of
- * fixed-point types. NaN counts as infinite, and what is infinite gives the end of the format. overflow may be null. */
+/* Converts a real number to a format with wordLength bits, integerWordLength of them before the point. Rounding and
+ * overflow modes are those of fixed-point types. NaN counts as infinite; infinite numbers give the limit of the
+ * format. overflow may be null. */
 QX_EXPORT void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflow, int32_t wordLength,
                                  int32_t integerWordLength, int32_t isSigned, int32_t overflowMode,
                                  int32_t quantizationMode, double value);

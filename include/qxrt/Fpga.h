@@ -16,13 +16,14 @@ class DSTM;
 typedef struct DSTM DSTM;
 #endif
 
-/* type: the index of the refnum's type, whose controls and FIFOs must be in the bitfile, else -61251; -1 doesn't
- * compare. run 0: the FPGA doesn't start. Results above 32767 are warnings. A reference that an error leaves is open
- * still. */
+/* Opens an FPGA. type: the index of the refnum's type; its controls and FIFOs must be in the bitfile, else -61251;
+ * -1 skips this check. run 0: the FPGA isn't started. Results above 32767 are warnings. If there is a reference
+ * after an error, it is open and must be closed. */
 QX_EXPORT int32_t FPOpenDynamicBitfileReference(LStrHandle device, Path bitfile, uint32_t* reference, const DSTM* types,
                                                 int32_t type, int32_t run);
 
-/* Steps of operations on such references that need none here. They look at no argument, and answer 0. */
+/* Steps of operations on such references for which there is nothing to do. These functions ignore their arguments
+ * and answer 0. */
 QX_EXPORT int32_t FpgaSdkDynamicBeginRead(void);
 QX_EXPORT int32_t FpgaSdkDynamicBeginWrite(void);
 QX_EXPORT int32_t FpgaSdkDynamicBeginClose(void);

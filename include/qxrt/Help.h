@@ -10,13 +10,13 @@
 #include "qxrt/Rectangles.h"
 #include "qxrt/Strings.h"
 
-/* The window that explains what the mouse points at. The position is that of its content on the screen. Each argument
- * may be null. */
+/* The window that explains what the mouse points at. position is the place of its content on the screen. Every
+ * argument may be null. */
 QX_EXPORT void ControlHelpWindow(const Point* position, const uint8_t* show);
 QX_EXPORT void GetHelpWindowStatus(Point* position, uint8_t* isShown);
 
-/* Opens a document: command 0 as it is, 1 at a topic. A relative path counts from the folder of base; null means
- * the engine's own help, when it is installed. 1 for another command, 53 for a file that is no help. */
+/* Opens a document: command 0 at its beginning, 1 at a topic. A relative path starts from the folder of base; a null
+ * path is the engine's own help, if that is installed. 1 for another command, 53 for a file that isn't help. */
 QX_EXPORT MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base);
 
 QX_EXPORT int32_t GetRsrcIDFromName(void); /* always 0: nothing here has such names */

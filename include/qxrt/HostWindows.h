@@ -11,15 +11,16 @@
 
 #include "qxrt/Windows.h"
 
-/* The window lives in one that the host's provider has made, or no longer does. WCreateEx and WDestroy say so, too. */
+/* Tell that the window is now in a window that the host's provider has made, or no longer is. WCreateEx and WDestroy
+ * do so, too. */
 QX_EXPORT void WAssimilatedWindowAttached(WindHandle window, unsigned long xWindow);
 QX_EXPORT void WAssimilatedWindowDetached(WindHandle window);
 
 #ifdef __cplusplus
 struct _XDisplay;
 
-/* What a host brings. The engine calls it on the user interface's thread alone. Results below 0 are failures. Of a VI
- * it gets a number, the path, which is null when it was never saved, and the name. */
+/* The host implements this class. The engine calls it only on the user-interface thread. Results below 0 are
+ * failures. VIs are given by a number, their path, which is null for a VI that was never saved, and their name. */
 class IAssimilatedWindowProvider {
 public:
     virtual int32_t QueryInterface(const void* id, void** out) = 0;
@@ -31,11 +32,11 @@ public:
     virtual int32_t DestroyNativeWindow(_XDisplay* display, unsigned long window) = 0;
     virtual int32_t DetachNativeWindow(_XDisplay* display, unsigned long window) = 0;
     virtual int32_t Reserved(uint64_t argument) = 0;
-    /* A panel opens: in which window? The word is that of the program that opens it, or 0. 0: it takes the panel. A
-     * program may also name one of the windows; then this isn't asked. */
+    /* Asks in which window a panel should open. word belongs to the program that opens the panel, or is 0. 0: the
+     * host takes the panel. Programs may also name a window; then this isn't called. */
     virtual int32_t AttachWindowQuery(int32_t isPanel, uint64_t word, uint32_t vi, const char* path, ConstPStr name,
                                       unsigned long* window, uint64_t* reserved) = 0;
-    /* What the panel is not to show in that window: 1 its menu bar, 2 its toolbar. */
+    /* Which parts the panel should not show in that window: 1 the menu bar, 2 the toolbar. */
     virtual uint32_t WindowFlagsQuery(uint64_t window, uint32_t vi, const char* path, ConstPStr name,
                                       uint32_t viAgain) = 0;
     virtual void WindowStateNotice(uint32_t vi, const char* path, ConstPStr name, uint32_t state) = 0;
@@ -44,23 +45,26 @@ protected:
     ~IAssimilatedWindowProvider() = default;
 };
 
-/* What it gets in return, from any thread. Results are 0 or below. */
+/* The engine's services for the host, for any thread. Results are 0 or below. */
 class I_QXAppServices {
 public:
     virtual int32_t QueryInterface(const void* id, void** out) = 0;
     virtual uint32_t AddRef() = 0;
     virtual uint32_t Release() = 0;
     virtual int32_t Initialize(uint64_t argument) = 0;
-    virtual int32_t Uninitialize(uint64_t argument) = 0; /* before the last Release */
-    virtual int32_t AttachWindow(uint64_t word1, uint64_t word2, unsigned long* window) = 0; /* has one made */
+    virtual int32_t Uninitialize(uint64_t argument) = 0; /* call it before the last Release */
+    /* Asks the provider for a window. */
+    virtual int32_t AttachWindow(uint64_t word1, uint64_t word2, unsigned long* window) = 0;
     virtual int32_t DetachWindow(unsigned long window) = 0;
-    virtual int32_t RemoveMenuItems(int32_t count, const int32_t* items) = 0; /* of the application */
+    /* Removes items from the application's menus. */
+    virtual int32_t RemoveMenuItems(int32_t count, const int32_t* items) = 0;
 
 protected:
     ~I_QXAppServices() = default;
 };
 
-/* For the panels of an application, 0 for this one; in place of what it had. The services belong to the caller, too. */
+/* Installs the provider for the panels of an application, 0 for this one, in place of the old one. The caller gets a
+ * reference to the services. */
 QX_EXPORT MgErr QXGetAppServices(uint32_t application, IAssimilatedWindowProvider* provider,
                                  I_QXAppServices** services);
 #endif

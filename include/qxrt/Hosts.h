@@ -34,31 +34,32 @@
 typedef const void* QXHostType;
 typedef struct QXHostContext QXHostContext; /* a thread that calls programs */
 
-/* A terminal of a VI that is reserved for calls. As long as the kind isn't 0, an input has the value of its control. */
+/* A terminal of a VI that is reserved for calls. As long as kind isn't 0, an input uses the value of its control. */
 typedef struct {
-    void* value; /* null: it has none */
+    void* value; /* null: the terminal has no value */
     uint32_t kind;
     uint32_t reserved;
 } QXHostParameter;
 
-enum { /* of calls */
+enum { /* options for calls */
        kQXCallShowsPanel = 0x1,
-       kQXCallClosesPanel = 0x2, /* afterwards, with the one before */
+       kQXCallClosesPanel = 0x2, /* closes the panel afterwards; together with the one before */
        kQXCallKeepsFocus = 0x4,
        kQXCallSuspends = 0x8,
-       kQXCallLeavesUIAlone = 0x10, /* on the user interface's thread: it serves no events meanwhile */
+       kQXCallLeavesUIAlone = 0x10, /* on the user-interface thread: doesn't handle events during the call */
        kQXCallReportsLeaks = 0x20,
-       kQXCallIsRoot = 0x40, /* on that thread: loops inside it count as the main one */
+       kQXCallIsRoot = 0x40, /* on the user-interface thread: loops within the call count as the main loop */
        kQXCallShowsClosedPanel = 0x80,
        kQXCallIsOpenedWith = 0x100,
        kQXCallSuspendsOrShows = 0x200, /* suspends; a VI of the user interface's system shows its panel instead */
        kQXCallIsModal = 0x400
 };
 
-/* The methods of VIs that hosts need most, and a property. The answer of a method is value 0; its parameters follow. */
+/* The methods and the property of VIs that hosts need most. Value 0 is the result of a method; its parameters
+ * follow. */
 enum {
-    kQXRunVI = 1003,      /* by itself, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
-    kQXAbortVI = 1004,    /* whoever has started it */
+    kQXRunVI = 1003,      /* runs independently, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
+    kQXAbortVI = 1004,    /* aborts the VI, whoever has started it */
     kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
     kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
     kQXOpenPanel = 1060,
@@ -75,26 +76,26 @@ typedef struct QXHostFunctions {
     MgErr (*UninitQXClient)(QXClientRef client);
     MgErr (*WaitQXClientReady)(QXClientRef client);
 
-    /* Applications and VIs. Without a machine the application is this one. A relative path begins in the folder of the
-     * program, not in the working folder. With values and pane, the VI is reserved for calls at once; 1390 and 1559:
-     * its library doesn't allow that. */
+    /* Applications and VIs. Without a machine the application is this one. A relative path starts from the folder of
+     * the program, not from the working folder. With values and pane, the VI is also reserved for calls; 1390 and
+     * 1559: its library doesn't allow that. */
     MgErr (*OpenAppRef)(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText);
     MgErr (*OpenVIRef)(uint32_t application, const char* path, uint32_t reserved, uint32_t options, uint32_t* vi,
                        QXHostParameter** values, QXHostType* pane, char* errorText);
-    MgErr (*PrepareParameters)(uint32_t vi); /* kinds that are not 0 say again what each terminal is */
+    MgErr (*PrepareParameters)(uint32_t vi); /* where kind isn't 0, it is set to that of the terminal again */
     MgErr (*ReserveVI)(uint32_t vi, QXHostParameter** values, QXHostType* pane, char* errorText);
     MgErr (*UnreserveVI)(uint32_t vi, char* errorText);
-    /* 1027: it isn't reserved; 1000: another thread calls it; 1039: the call was aborted, or the user has closed
-     * the window that shows the VI. The thread may be null. */
+    /* 1027: the VI isn't reserved; 1000: another thread is calling it; 1039: the call was aborted, or the user has
+     * closed the window that shows the VI. thread may be null. */
     MgErr (*CallVI)(uint32_t vi, uint32_t options, QXHostContext* thread, char* errorText);
-    MgErr (*CloseAppRef)(uint32_t* application); /* these two make it 0 */
+    MgErr (*CloseAppRef)(uint32_t* application); /* this one and the next set the number to 0 */
     MgErr (*CloseVIRef)(uint32_t* vi);
-    QXHostContext* (*GetThread)(void); /* the calling one */
+    QXHostContext* (*GetThread)(void); /* the calling thread */
     void (*ReleaseThread)(void);
 
-    /* Properties and methods, by their numbers; null for types that there are not. Of a method 0 is the answer. Reading
-     * replaces what the value holds. A method takes the addresses of its answer and its parameters, as many as it has;
-     * null for those that the caller does without. */
+    /* Properties and methods, by their numbers; types of unknown ones are null. Reading replaces the old contents of
+     * a value. A method takes the addresses of its result, which has index 0, and of all its parameters; null for
+     * those that aren't needed. */
     QXHostType (*GetAppPropertyType)(uint32_t property);
     QXHostType (*GetVIPropertyType)(uint32_t property);
     QXHostType (*GetAppMethodType)(uint32_t method, uint32_t parameter);
@@ -107,20 +108,21 @@ typedef struct QXHostFunctions {
                              char* errorText);
     MgErr (*InvokeVIMethod)(uint32_t vi, uint32_t method, uint32_t count, void* const* values, char* errorText);
 
-    /* Values. 0 and null stand for failures of functions that give no error. */
+    /* Values. Functions without an error code answer 0 or null after a failure. */
     QXHostType (*GetTerminalType)(QXHostType pane, uint32_t terminal);
     void* (*CreateQXClassInstance)(uint32_t kind, uint64_t word1, uint64_t word2, uint64_t word3, uint64_t word4,
                                    uint64_t word5);
-    UHandle (*NewArray)(QXHostType array, int32_t count); /* of one dimension, as the next */
+    UHandle (*NewArray)(QXHostType array, int32_t count); /* makes an array with one dimension, like the next one */
     MgErr (*SetArraySize)(QXHostType array, UHandle* values, int32_t count);
-    /* These two, and the two for clusters, belong to the old table: the present one has GetArrayElement and
-     * GetClusterElement. The first one makes the type that of the elements. */
+    /* These two, and the two for clusters, are for the old table: the present one has GetArrayElement and
+     * GetClusterElement. The first one replaces *array by the type of the elements. */
     void* (*GetFirstArrayElement)(QXHostType* array, UHandle values, int32_t* elementSize);
     void* (*GetNextArrayElement)(void* element, int32_t elementSize);
-    void* (*NewData)(QXHostType type, uint32_t* size); /* cleared */
+    void* (*NewData)(QXHostType type, uint32_t* size); /* filled with zeros */
     MgErr (*DisposeData)(void* data);
     QXHostType (*GetFirstClusterType)(QXHostType cluster);
-    uint32_t (*GetNextClusterType)(QXHostType* element, uint32_t offset); /* where the next one lies in the cluster */
+    /* Gives the next element's offset in the cluster. */
+    uint32_t (*GetNextClusterType)(QXHostType* element, uint32_t offset);
     MgErr (*LStrFromPtr)(LStrHandle* text, int32_t count, const void* bytes);
     MgErr (*FTextToPath)(const char* text, int32_t length, Path* path);
     MgErr (*FSetPathType)(Path path, uint32_t type);
@@ -134,7 +136,7 @@ typedef struct QXHostFunctions {
     MgErr (*FDestroyPath)(Path* path);
     void (*MoveBlock)(const void* from, void* to, size_t size);
     MgErr (*DeflateData)(QXHostType type, void* data); /* frees what the value owns */
-    MgErr (*Unsupported46[3])(void);                   /* 53, as all with this name */
+    MgErr (*Unsupported46[3])(void);                   /* answers 53, like all functions with this name */
     void (*ConvertNum)(int32_t fromCode, const void* from, int32_t toCode, void* to);
     MgErr (*Unsupported50[4])(void);
 
@@ -143,9 +145,9 @@ typedef struct QXHostFunctions {
     MgErr (*GetRefnumOfName)(LStrHandle name, QXHostType type, RefObject** refnum);
     MgErr (*GetRefnumOfSession)(uint64_t session, QXHostType type, RefObject** refnum);
     MgErr (*GetSessionOfRefnum)(RefObject* const* refnum, uint64_t* session, QXHostType type);
-    MgErr (*GetSessionKind)(QXHostType type, uint32_t* kind); /* 4 VISA, 3 IVI, 5 of a library, 1 others */
+    MgErr (*GetSessionKind)(QXHostType type, uint32_t* kind); /* 4 VISA, 3 IVI, 5 a library's session, 1 others */
 
-    /* From here on only in the present table. */
+    /* The following functions exist only in the present table. */
     MgErr (*FindNamedItem)(uint32_t application, const char* name, void** item);
     void* (*GetArrayElement)(QXHostType array, UHandle values, int32_t index, QXHostType* element);
     void* (*GetClusterElement)(QXHostType cluster, void* value, int32_t index, QXHostType* element);
@@ -165,9 +167,10 @@ typedef struct QXHostFunctions {
     MgErr (*CallInUIThread)(uint64_t word1, void (*function)(uint64_t, uint64_t, uint64_t, uint64_t), uint64_t word2,
                             uint64_t word3, uint64_t word4);
     QXHostType (*GetTypeHandle)(const TDImpPtr* type);
-    QXHostType (*NewTypeHandle)(const TDImpPtr* type); /* until it is released */
+    QXHostType (*NewTypeHandle)(const TDImpPtr* type); /* valid until it is released */
     MgErr (*DisposeTypeHandle)(QXHostType type);
-    MgErr (*SetThreadPriority)(QXHostContext* thread, int32_t priority); /* of the programs that it calls: 0 to 4 */
+    /* Priority of the programs that the thread calls: 0 to 4. */
+    MgErr (*SetThreadPriority)(QXHostContext* thread, int32_t priority);
     MgErr (*FFileSystemCStrToPath)(const char* text, Path* path);
     MgErr (*FileInContainer)(Path path, uint32_t* type, uint32_t flags);
 
@@ -190,8 +193,9 @@ typedef struct QXHostFunctions {
 
     QXHostType (*GetWaveformDataType)(QXHostType waveform);
     int32_t (*IsTypeValid)(QXHostType type);
-    /* Called on the user interface's thread when an error of the engine, such as no memory, has ended a program that
-     * nobody calls. 1: it is there already, or wasn't. What the hook uses may go once it is unregistered. */
+    /* The hook is called on the user-interface thread when an error of the engine, such as missing memory, has ended
+     * a program that nobody called. 1: it is registered already, or wasn't registered. After unregistering, the hook
+     * isn't called any more. */
     MgErr (*RegisterHook)(void (*hook)(void* vi));
     MgErr (*UnregisterHook)(void (*hook)(void* vi));
     QXHostType (*GetLibraryPropertyType)(uint32_t property);
@@ -200,39 +204,39 @@ typedef struct QXHostFunctions {
                                  char* errorText);
     MgErr (*GetLibraryProperty)(uint32_t library, uint32_t property, void* value, char* errorText);
     MgErr (*SetLibraryProperty)(uint32_t library, uint32_t property, const void* value, char* errorText);
-    /* An array of the ids of the threads that can run what the thread calls: a count, and from byte 8 on 16 bytes each.
-     */
+    /* Gives the ids of the threads that can run what this thread calls: an array with a count, and from byte 8 on 16
+     * bytes for each. */
     MgErr (*GetThreadIds)(QXHostContext* thread, UHandle* ids);
     MgErr (*Unsupported101)(void);
-    /* Values of classes that the host holds by cookies, in the jar that GetClientCookieJar has for clients without
-     * programs of their own: see qxrt/ClassCookies.h. Each value gets its cookie. take: their variables hold no values
-     * then, but the cookies, and the list of these may be null; else they are copied. After an error the first ones may
-     * have their cookies; others of the list stay 0. */
+    /* Hold values of classes for the host by cookies; see qxrt/ClassCookies.h. The jar is the one that
+     * GetClientCookieJar gives to clients without programs of their own. Each value gets a cookie. take: the values
+     * are moved, and their variables hold the cookies instead; "cookies" may then be null. Otherwise the values are
+     * copied. After an error the first values may have cookies; the others get 0. */
     MgErr (*HoldClassInstances)(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies);
     MgErr (*ReleaseClassInstances)(CountedCookieHandle cookies);
-    /* 1448: the value's class is neither that of the type nor below it; then the value is released, and its variable
-     * empty. */
+    /* 1448: the value's class is neither the type's class nor derived from it; the value is then released, and its
+     * variable is empty. */
     MgErr (*CheckClassInstance)(UDClassInst** value, QXHostType type);
     MgErr (*Unsupported105[2])(void);
     MgErr (*CoerceEnumValue)(QXHostType type, void* value, int32_t reset);
     MgErr (*InitQXClient2)(QXClientRef* client, uint32_t kindAndOptions, void* arguments, const char* prefPath);
-    MgErr (*NotAvailable109[2])(void); /* 1043 */
+    MgErr (*NotAvailable109[2])(void); /* answers 1043 */
     MgErr (*Unsupported111[3])(void);
-    uint32_t* (*SetWord)(uint32_t word); /* one for all, and where it lies */
+    uint32_t* (*SetWord)(uint32_t word); /* stores a word for all users, and answers its address */
     int32_t (*WaitQXShuttingDown)(int32_t timeoutMs);
     MgErr (*UninitQXClientNoDelay)(QXClientRef client);
     MgErr (*CallVIOnSystem)(uint32_t vi, uint32_t options, int32_t execSystem, char* errorText);
     MgErr (*Unsupported118[7])(void);
-    /* The class of a session's refnum, what its kind is called, its name up to the length, and its session. Each may be
-     * null. */
+    /* Gives the class of a session's refnum, the name of its kind, its name up to nameLength, and its session. Each
+     * output may be null. */
     MgErr (*GetRefnumInfo)(RefObject* const* refnum, QXHostType type, LStrHandle* className, LStrHandle* kind,
                            LStrHandle* name, int32_t nameLength, uint64_t* session);
 } QXHostFunctions;
 
 QX_EXPORT QXHostFunctions* GetCInterfaceFunctionTable(void);
-QX_EXPORT QXHostFunctions* GetCIntVIServerFuncs(void); /* the old one */
+QX_EXPORT QXHostFunctions* GetCIntVIServerFuncs(void); /* gives the old table */
 
-/* As in the old table. */
+/* The same functions as in the old table. */
 QX_EXPORT MgErr TSCookieToName(RefObject* refnum, LStrHandle* name);
 QX_EXPORT MgErr TSNameToCookie(LStrHandle name, QXHostType type, RefObject** refnum);
 QX_EXPORT MgErr TSSesnToCookie(uint64_t session, QXHostType type, RefObject** refnum);

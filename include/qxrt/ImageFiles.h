@@ -15,13 +15,13 @@
 
 #include "qxrt/Paths.h"
 
-/* The compression goes from 0 to 9, or -1 as usual. */
+/* compression: 0 to 9, or -1 for the default. */
 QX_EXPORT MgErr QXImageDataToPNG(Path path, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
                                  const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
 QX_EXPORT MgErr QXImageToPNG(const char* path, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
                              const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
-/* 16 for a file that is no PNG, 6 for one that cannot be read. A mixed or damaged image is an error, though what was
- * read of it is there. Rows are always even, whatever is asked for. */
+/* 16 when the file isn't PNG, 6 when it can't be read. A damaged image is an error, but what could be read is there.
+ * Rows always have an even number of bytes. */
 QX_EXPORT MgErr PNGToQXImageData(Path path, uint32_t* width, uint32_t* height, uint16_t* depth, uint32_t* rowBytes,
                                  uint8_t* pixels, uint32_t* colors, uint32_t evenRows);
 QX_EXPORT MgErr PNGToQXImageDataPreflight(Path path, uint32_t* width, uint32_t* height, uint16_t* depth,
@@ -30,19 +30,19 @@ QX_EXPORT MgErr PNGToQXImage(const char* path, uint32_t* width, uint32_t* height
                              uint8_t* pixels, uint32_t* colors, uint32_t evenRows);
 QX_EXPORT MgErr PNGToQXImagePreflight(const char* path, uint32_t* width, uint32_t* height, uint16_t* depth,
                                       uint32_t* rowBytes, uint32_t evenRows);
-/* The bytes of a whole PNG file, which tell themselves where they end. */
+/* Reads a PNG file in memory. Such a file itself tells where it ends. */
 QX_EXPORT MgErr PNGToQXImageDataFromMem(const uint8_t* png, uint32_t* width, uint32_t* height, uint16_t* depth,
                                         uint32_t* rowBytes, uint8_t* pixels, uint32_t* colors, uint32_t* colorCount,
                                         uint32_t evenRows);
 QX_EXPORT MgErr PNGGetImageInfoFromMem(const uint8_t* png, uint32_t* width, uint32_t* height, uint16_t* depth,
                                        uint32_t* rowBytes, uint32_t* colorCount, uint32_t evenRows);
 
-/* Depths 1, 4, 8 and 24. With one bit a set one is black, whatever the colours. Quality goes from 0 to 100. */
+/* Depths 1, 4, 8 and 24. With depth 1 a set bit is black, whatever the colours. quality: 0 to 100. */
 QX_EXPORT int32_t QXImageDataToJPEG(Path path, uint32_t quality, uint32_t width, uint32_t height, int16_t depth,
                                     const uint8_t* pixels, const uint32_t* colors);
 QX_EXPORT int32_t QXImageToJPEG(const char* path, uint32_t quality, uint32_t width, uint32_t height, int16_t depth,
                                 const uint8_t* pixels, const uint32_t* colors);
-/* As depth 24, or quantised to depth 8. */
+/* Reads an image in depth 24, or with quantise in depth 8. */
 QX_EXPORT int32_t JPEGToQXImageData(Path path, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t* colors,
                                     uint32_t evenRows, uint32_t quantise);
 QX_EXPORT int32_t JPEGToQXImageDataPreflight(Path path, uint32_t* width, int32_t* height);

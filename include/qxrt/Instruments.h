@@ -17,14 +17,14 @@
 #include "qxrt/Strings.h"
 #include "qxrt/Variant.h"
 
-/* Sessions. With duplicate set, a resource that is open is opened once more, under a refnum of its own. */
+/* Sessions. duplicate: opens a resource once more if it is open already, with a refnum of its own. */
 QX_EXPORT MgErr VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const DSTM* types, uint32_t index,
                          RefObject** out, uint8_t duplicate);
 QX_EXPORT MgErr VisaClose(RefObject* refnum);
 QX_EXPORT MgErr VNewSesn(LStrHandle name, uint32_t session, RefObject** refnum, const DSTM* types, uint32_t index);
-QX_EXPORT MgErr VDisposeSesn(RefObject* refnum); /* forgets the session, which stays open */
+QX_EXPORT MgErr VDisposeSesn(RefObject* refnum); /* removes the session from the refnum; it stays open */
 QX_EXPORT MgErr VCookieToSesn(RefObject* refnum, uint32_t* session);
-QX_EXPORT MgErr SesnToCookie(uint32_t session, const void* type, RefObject** refnum); /* an old type record */
+QX_EXPORT MgErr SesnToCookie(uint32_t session, const void* type, RefObject** refnum); /* type: an old type record */
 QX_EXPORT MgErr SesnToCookieDSTM(uint32_t session, const DSTM* types, uint32_t index, void* refnum);
 typedef struct {
     int32_t cnt;
@@ -33,21 +33,21 @@ typedef struct {
 } RefObjArray;
 QX_EXPORT MgErr VGetAllOpenSessions(RefObjArray** sessions);
 
-/* Reading and writing. The record belongs to the caller, and stays the same until a transfer is over: with phase 1 the
- * transfer begins; as long as it is pending, the caller comes again with phase 2, or with 3 to end it. Phase 0 waits.
- */
+/* Reading and writing. The record belongs to the caller, who must not change it during a transfer. Phase 1 begins a
+ * transfer. While it is pending, call the function again with phase 2, or with 3 to end it. Phase 0 waits until the
+ * transfer is done. */
 typedef struct {
-    MgErr status; /* of the transfer */
+    MgErr status; /* result of the transfer */
     int32_t phase;
     uint32_t pending;
-    uint32_t deadline; /* a tick of MilliSecs; 0xFFFFFFFF: none */
+    uint32_t deadline; /* a tick of MilliSecs; 0xFFFFFFFF: no limit */
 } VisaAsyncRecord;
 QX_EXPORT MgErr VisaRead(RefObject* refnum, LStrHandle* data, uint32_t count, uint32_t* returned,
                          VisaAsyncRecord* record, const DSTM* types, uint32_t index);
 QX_EXPORT MgErr VisaWrite(RefObject* refnum, LStrHandle* data, uint32_t* returned, VisaAsyncRecord* record,
                           const DSTM* types, uint32_t index);
 
-/* Events, locks, attributes. An event is a refnum, which VisaClose ends. */
+/* Events, locks, attributes. An event has a refnum; close it with VisaClose. */
 QX_EXPORT MgErr VisaEnableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, uint64_t context,
                                 const DSTM* types, uint32_t index);
 QX_EXPORT MgErr VisaDisableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, const DSTM* types,
@@ -66,13 +66,13 @@ QX_EXPORT MgErr VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* va
 QX_EXPORT MgErr VisaStatusDesc(RefObject* refnum, const ErrorCluster* status, LStrHandle* text, const DSTM* types,
                                uint32_t index);
 QX_EXPORT MgErr VisaFindRsrc(LStrHandle* pattern, LStrArrayHandle* names, uint32_t* count, uint32_t mode);
-/* For programs that must not talk to one board at the same time: answers of UnitAccess. */
+/* For programs that must not use the same board at the same time. Results are those of UnitAccess. */
 QX_EXPORT int32_t VisaAccess(RefObject* const* refnum, QE* element, int32_t function, int32_t onlyBoards,
                              MgErr* status);
 QX_EXPORT MgErr VisaCallNeedsUnitAccess(RefObject* refnum, RefObject** out, const LStrHandle* name, int32_t* board,
                                         const DSTM* types, uint32_t index);
 
-/* Registers and memory. Widths are codes of numbers: 5 to 8 for 8 to 64 bits. */
+/* Registers and memory. width: the type code of a number, 5 to 8 for 8 to 64 bits. */
 QX_EXPORT MgErr VisaInXX(RefObject* refnum, uint16_t space, uint32_t offset, void* value, const DSTM* types,
                          uint32_t index, uint32_t width);
 QX_EXPORT MgErr VisaInXXEx(RefObject* refnum, uint16_t space, const uint64_t* offset, void* value, const DSTM* types,
@@ -137,34 +137,34 @@ QX_EXPORT MgErr VisaUSBCtrlOut(RefObject* refnum, uint16_t value, uint16_t wInde
                                UHandle* bytes, const DSTM* types, uint32_t index);
 QX_EXPORT MgErr VisaGetUSBIntData(uint32_t session, UHandle* bytes);
 
-/* Drivers after the IVI standards. names: the driver's prefix and its library, each with a NUL behind it; for "ivi.dll"
- * also the functions that get and set. operation: 0 get, 1 set, 2 back to the standard value. entry: 0 through the
- * driver of the instrument's class, 1 through its own. */
+/* Drivers that follow the IVI standards. names: the driver's prefix and its library, each ending with a NUL; for
+ * "ivi.dll" followed by the functions that get and set. operation: 0 gets, 1 sets, 2 restores the default value.
+ * entry: 0 uses the driver of the instrument's class, 1 its own. */
 QX_EXPORT MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, const char* names,
                              uint32_t attribute, void* value, uint32_t typeCode, ErrorCluster* error, int32_t argument,
                              DSHeader* dataSpace, uint32_t noError, int32_t entry, uint32_t trace);
 QX_EXPORT MgErr IVICookieToSesn(RefObject* refnum, uint32_t* session, int32_t entry);
 QX_EXPORT MgErr IVIPrepareDowncastSesn(RefObject* refnum, const DSTM* types, uint32_t specific, uint32_t general);
 
-/* Sessions of image acquisition, which the driver opens and closes. library: four strings, each with a NUL behind it:
- * one that is skipped, the file, and the functions that get and set. */
+/* Sessions of image acquisition, which the driver opens and closes. library: four strings, each ending with a NUL:
+ * the first one is ignored; then the file, and the functions that get and set. */
 QX_EXPORT MgErr TevrinRegisterNewSesn(ConstPStr interfaceName, uint64_t reserved, int32_t session, MagicCookie* cookie);
 QX_EXPORT MgErr TevrinUnRegisterSesn(const MagicCookie* cookie, int32_t* session);
 QX_EXPORT MgErr TevrinSetAttribute(MagicCookie cookie, const char* library, uint32_t attribute, uint64_t value);
 QX_EXPORT MgErr TevrinGetAttribute(MagicCookie cookie, const char* library, uint32_t attribute, uint64_t value);
 QX_EXPORT MgErr TevrinReturnIDs(const MagicCookie* cookie, int32_t* session);
 
-/* GPIB boards and devices. A device is known by its board, from 0 to 999, and its address: the primary one in the low
- * byte, 0x60 and the secondary one, if any, in the high one; 0xFFFF is the board itself. Time limits are in
- * milliseconds: 0 none, -1 the default one. What the bus did stands in the record, and in the 16 Booleans of an array,
- * which may be null; the answers are errors of the engine. */
+/* GPIB boards and devices. A device is given by its board, from 0 to 999, and its address: the primary one in the
+ * low byte; in the high byte 0x60 and the secondary one, if any; 0xFFFF is the board itself. Time limits are in
+ * milliseconds: 0 no limit, -1 the default. The state of the bus is stored in the record, and in an array of 16
+ * Booleans, which may be null. Results are error codes of the engine. */
 typedef struct {
-    int32_t error;     /* out; 0 to 12 go with every call */
-    int32_t phase;     /* 0 waits, 1 begins, 2 asks again, 3 ends it */
-    int32_t callAgain; /* out: it is under way */
-    int32_t deadline;  /* kept between calls, a tick; 0: none */
+    int32_t error;     /* output; the codes 0 to 12 belong to every call */
+    int32_t phase;     /* 0 waits, 1 begins, 2 continues, 3 ends the operation */
+    int32_t callAgain; /* output: the operation is pending */
+    int32_t deadline;  /* kept between calls; a tick, or 0 for no limit */
     int32_t reserved[2];
-    UHandle addresses; /* of GPIB4882: 16-bit numbers, here and below */
+    UHandle addresses; /* for GPIB4882: 16-bit numbers, also in the fields below */
     UHandle results;
     LStrHandle data;
     int32_t count;
@@ -172,11 +172,11 @@ typedef struct {
     int16_t address;
     int16_t mode;
     uint16_t result;
-    uint16_t status; /* out, of every call */
+    uint16_t status; /* output of every call */
     int16_t mask;
     uint16_t driverError;
     int16_t value;
-    int32_t board, device; /* descriptors, kept between calls */
+    int32_t board, device; /* descriptors that are kept between calls */
 } GPIBNodeRecord;
 QX_EXPORT MgErr TradGPIBWrite(int32_t board, uint16_t address, LStrHandle data, int32_t timeoutMs, int32_t mode,
                               UHandle* status, GPIBNodeRecord* record);
@@ -196,26 +196,27 @@ QX_EXPORT MgErr GPIB4882(int32_t board, UHandle* status, int32_t operation, GPIB
 QX_EXPORT MgErr GPIB4882WaitSRQ(int32_t board, UHandle* status, GPIBNodeRecord* record);
 QX_EXPORT int32_t GPIBUnitAccess(int32_t board, QE* element, int32_t function); /* -1: no such board */
 QX_EXPORT MgErr GPIBCloseDevOrUnit(int32_t board, uint16_t address);
-QX_EXPORT int32_t SetGPIBTimeout(int32_t timeoutMs); /* the default one before; -1 only asks */
-/* "board:primary+secondary". The primary address, or -1 when no device is named. */
+QX_EXPORT int32_t SetGPIBTimeout(int32_t timeoutMs); /* answers the old default; -1 changes nothing */
+/* Parses "board:primary+secondary". The result is the primary address, or -1 when the text names no device. */
 QX_EXPORT int32_t ParseAddressString(LStrHandle text, int32_t* board, uint16_t* address, int32_t* error);
 QX_EXPORT MgErr MakeAddress(uint16_t primary, uint16_t secondary, uint16_t* address);
-/* "board:sic" and the like. bytes lie in the text. */
+/* Parses texts such as "board:sic". *bytes points into the text. */
 QX_EXPORT void ParseMiscString(LStrHandle text, int32_t* board, int32_t* command, uint16_t* address, int16_t* value,
                                const uint8_t** bytes, int32_t* length, int32_t* error);
 
-/* The open sessions of instruments ("VISA") or drivers ("IVI"): their names, or for each a variant with its name, what
- * it was opened by, and a flag: 1 for an instrument. 1: they are as they were. */
+/* Lists the open sessions of instruments ("VISA") or drivers ("IVI"): gives their names, or for each a variant with
+ * its name, the name by which it was opened, and a flag: 1 for an instrument. 1: nothing has changed. */
 QX_EXPORT MgErr GetIOControlOpenSessions(uint32_t application, ConstPStr tagClass, const QxVariant* attributes,
                                          uint32_t mode, LStrArrayHandle* names);
 QX_EXPORT MgErr GetIOControlOpenSessionsEx(uint32_t application, ConstPStr tagClass, const QxVariant* attributes,
                                            uint32_t mode, UHandle* entries);
 
-/* For the configuration utility and assistants. The buffer has 256 bytes; it stays as it is on this machine. */
+/* For the configuration utility and assistants. address has room for 256 bytes, which stay unchanged on this
+ * machine. */
 QX_EXPORT uint32_t OrvelNewDialog(const uint32_t* vi, uint32_t argument, void* data);
 QX_EXPORT uint32_t GetTargetStringForAssistant(char* address);
 
-/* Where the short names of machines stand that belong to a program or a project. */
+/* The path of the file with the short names of machines that belongs to a program or project. */
 QX_EXPORT MgErr MakeAliasFilePath(Path file, Path aliases);
 
 #endif

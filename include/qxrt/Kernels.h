@@ -26,7 +26,7 @@ typedef struct {
     QXExtended re, im;
 } QXComplexX;
 
-/* The members of a family take (operand, result), (first, second, result) and so on. */
+/* The arguments of a family are (operand, result), (first, second, result) and so on. */
 #define QX_KERNEL(name, single, dbl, extended) \
     QX_EXPORT void name##S single;             \
     QX_EXPORT void name##D dbl;                \
@@ -88,11 +88,11 @@ QX_REAL1(RTfAsinh);
 QX_REAL1(RTfAcosh);
 QX_REAL1(RTfAtanh);
 QX_REAL1(RTfSinc); /* sin(x) / x */
-/* (operand, significand, exponent) and (operand, sine, cosine); null for a result that is not wanted */
+/* (operand, significand, exponent) and (operand, sine, cosine); null for an unwanted result */
 QX_REAL1_TWO_RESULTS(RTfGetMantExp);
 QX_REAL1_TWO_RESULTS(RTfSinCos);
-QX_REAL2(RTfMod); /* S, D: the remainder has the sign of the first operand; X: of the second */
-QX_REAL2(RTfRem); /* S, D: from the nearest multiple; X: as RTfModX */
+QX_REAL2(RTfMod); /* S and D: the remainder has the sign of the first operand; X: that of the second */
+QX_REAL2(RTfRem); /* S and D: distance from the nearest multiple; X: like RTfModX */
 
 QX_COMPLEX1(RTcRecip);
 QX_COMPLEX1(RTcSin);
@@ -113,7 +113,7 @@ QX_KERNEL(RTcSinCos, (const QXComplexS*, QXComplexS* sine, QXComplexS* cosine),
           (const QXComplexD*, QXComplexD* sine, QXComplexD* cosine),
           (const QXComplexX*, QXComplexX* sine, QXComplexX* cosine));
 
-/* The X tests against zero look at sign and exponent alone: -0 is below zero, not equal to it. */
+/* The X forms that compare with zero only look at sign and exponent: -0 is below zero, not equal to it. */
 QX_TEST1(RTfIsNan);
 QX_TEST1(RTfEQ0);
 QX_TEST1(RTfNE0);
@@ -128,12 +128,13 @@ QX_REAL2(RTfMul);
 QX_REAL2(RTfDiv);
 QX_REAL2(RTfLogx);   /* base, value */
 QX_REAL2(RTfPowx);   /* base, exponent */
-QX_REAL2(RTfAtan2);  /* x, y: the angle of that point */
+QX_REAL2(RTfAtan2);  /* x, y: the angle of the point (x, y) */
 QX_REAL2(RTfiScale); /* x * 2^y, with y truncated */
 QX_COMPLEX2(RTcAdd);
 QX_COMPLEX2(RTcMul);
 
-/* Quotient and remainder, where null is not wanted; the signed remainder has the sign of y. Divided by 0, x remains. */
+/* Give quotient and remainder; null for an unwanted one. The signed remainder has the sign of y. After a division by
+ * 0 the remainder is x. */
 QX_EXPORT int64_t RTQRemiQ(const int64_t* x, const int64_t* y, int64_t* quotient, int64_t* remainder);
 QX_EXPORT void RTQRemuQ(const uint64_t* x, const uint64_t* y, uint64_t* quotient, uint64_t* remainder);
 

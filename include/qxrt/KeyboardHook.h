@@ -9,7 +9,7 @@
 #include "qxrt/Windows.h"
 
 typedef struct {
-    int32_t what; /* 6: a key; 7: it is held down and repeats */
+    int32_t what; /* 6: a key was pressed; 7: it is held down and repeats */
     WindHandle window;
     PackedPoint where, globalWhere;
     uint32_t modifiers;
@@ -17,11 +17,11 @@ typedef struct {
     uint16_t virtualKey, scanCode;
 } KeyboardHookRecord;
 typedef int32_t (*KeyboardHandlerProc)(const KeyboardHookRecord* key,
-                                       uint32_t reference); /* not 0: it has used the key */
+                                       uint32_t reference); /* a result other than 0: the key has been handled */
 
-/* Operation 1 installs the handler; 1 when there is one already, which stays. Operation 0 takes it away; 1 when there
- * was none. In mode 0 it gets the keys that panels have no use for, and Shift, Control and their like; in other modes
- * every key of a panel before the panel does. */
+/* Operation 1 installs the handler; 1 when there is one already, which stays. Operation 0 removes it; 1 when there
+ * was none. In mode 0 the handler gets the keys that panels don't handle, and modifiers such as Shift and Control;
+ * in other modes it gets every key before the panel does. */
 QX_EXPORT int32_t SetKeyboardHandlerProc(int32_t operation, KeyboardHandlerProc handler, int32_t mode,
                                          uint32_t reference);
 

@@ -7,24 +7,24 @@
 
 #include "qxrt/Windows.h"
 
-/* Starts the engine on this thread, opens the documents that the words name, and returns when the application has
- * ended: 0, or the error that kept it from starting, which no exit status turns into 0. program: its file, or null
- * inside a host. The words before "--" are the engine's: documents, and the options -pref FILE, -lang LANGUAGE,
- * -display NAME and -unattended; programs get those behind. */
+/* Starts the engine on this thread, opens the documents in words, and returns when the application has ended: 0, or
+ * the error that prevented the start, which no exit status turns into 0. program: the program's file, or null inside
+ * a host. Words before "--" are for the engine: documents, and the options -pref FILE, -lang LANGUAGE, -display NAME
+ * and -unattended. Words after it are for programs. */
 QX_EXPORT int32_t QXRTMain(const char* program, int32_t count, char** words);
 
-/* Any thread may call these. */
-QX_EXPORT void WQuit(void);                /* ends the main loop; nobody is asked */
+/* For any thread. */
+QX_EXPORT void WQuit(void);                /* ends the main loop without asking anybody */
 QX_EXPORT void QXShutDown(void* reserved); /* ends the application on behalf of the program that calls it */
 QX_EXPORT MgErr WPostEvent(const WEvent* event, uint32_t coalesce, uint32_t loop);
-/* An event -1000 with a number, and eight words that mean what its window wants. nesting: 1 to wait until the loops
- * that have begun since have ended, 0 for all loops, -1 for none. */
+/* Posts an event -1000 with a number and words whose meaning depends on the window. nesting: 1 waits until the loops
+ * that have begun since have ended, 0 is for all loops, -1 for none. */
 QX_EXPORT MgErr PostUserEvent(WindHandle window, uint32_t number, uint64_t word1, uint64_t word2, uint64_t word3,
                               uint64_t word4, uint64_t word5, uint32_t coalesce, uint32_t loop, int32_t nesting,
                               uint64_t word6, uint64_t word7, uint64_t word8);
 
-/* Whoever installs an occurrence gets it in place of the application's end, until he takes it back (add 0; 42 when it
- * wasn't there). refused (or null): the occurrence that fires when a program refuses the end. */
+/* Once an occurrence is installed, it is raised instead of ending the application, until it is removed with add 0;
+ * 42 when it wasn't installed. refused: an occurrence that is raised when a program refuses the end; may be null. */
 QX_EXPORT MgErr InstallQuitNotification(uint32_t occurrence, uint32_t add, uint32_t* refused);
 
 #endif

@@ -15,11 +15,11 @@
 
 #include "qxrt/Kernels.h"
 
-/* Selected rows or columns: the address of one index, QX_ALL_INDICES, or null for those of the list beside it, a
- * one-dimensional array. All rows and all columns together mean the first column only. */
+/* Selects rows or columns: the address of one index, or QX_ALL_INDICES, or null for the indices in the list, an
+ * array with one dimension. All rows and all columns together select only the first column. */
 #define QX_ALL_INDICES ((const int32_t*)~(size_t)0)
 
-/* Each routine for both kinds of numbers. */
+/* Declares a routine for both kinds of numbers. */
 #define QX_MATRIX(name, real, complex)    \
     QX_EXPORT MgErr name##_Real real;     \
     QX_EXPORT MgErr name##_Complex complex
@@ -29,17 +29,18 @@ QX_MATRIX(RTGetMatrixElement, (UHandle matrix, int32_t row, int32_t column, doub
           (UHandle matrix, int32_t row, int32_t column, QXComplexD* out));
 QX_MATRIX_ROUTINE(RTGetMatrixElements, (UHandle matrix, UHandle rowList, const int32_t* row, UHandle columnList,
                                         const int32_t* column, UHandle* out));
-/* From the first to the last of both; all of the matrix when they are null. */
+/* Gives the cells between the first and last row and column; null stands for the edges of the matrix. */
 QX_MATRIX_ROUTINE(RTGetSubmatrix, (UHandle matrix, const int32_t* firstRow, const int32_t* lastRow,
                                    const int32_t* firstColumn, const int32_t* lastColumn, UHandle* out));
-/* A diagonal as one column. It starts at a row and a column; a negative one alone means the other, without its sign. */
+/* Gives a diagonal as one column. It starts at a row and a column; if only one is given and that is negative, it
+ * stands for the other one, without its sign. */
 QX_MATRIX_ROUTINE(RTGetMatrixDiagonal, (UHandle matrix, const int32_t* row, const int32_t* column, UHandle* out));
 
-/* Null: the number stays. A negative number empties the matrix. */
+/* null keeps the number of rows or columns. A negative number empties the matrix. */
 QX_MATRIX_ROUTINE(RTResizeMatrix, (UHandle * matrix, const int32_t* rows, const int32_t* columns));
 QX_MATRIX_ROUTINE(RTTransposeMatrix, (UHandle * matrix)); /* complex numbers become their conjugates */
 
-/* Below the matrix as new rows, or right of it as new columns. */
+/* Append a value below the matrix as new rows, or right of it as new columns. */
 QX_MATRIX(RTBuildMatrixAppendElem, (UHandle * matrix, const double* value, int32_t below),
           (UHandle * matrix, const QXComplexD* value, int32_t below));
 QX_MATRIX_ROUTINE(RTBuildMatrixAppendVector, (UHandle * matrix, UHandle vector, int32_t below));
@@ -50,7 +51,8 @@ QX_MATRIX(RTSetMatrixElement,
            const double* value),
           (UHandle * matrix, UHandle rowList, const int32_t* row, UHandle columnList, const int32_t* column,
            const QXComplexD* value));
-/* With one row and one column the source is put there as a block; else its cells go to the selected ones. */
+/* With one row and one column the source is copied as a block that begins there; otherwise its cells go to the
+ * selected ones. */
 QX_MATRIX_ROUTINE(RTSetMatrixElements, (UHandle * matrix, UHandle rowList, const int32_t* row, UHandle columnList,
                                         const int32_t* column, UHandle source));
 QX_MATRIX(RTSetSubmatrixScalar,
@@ -60,14 +62,14 @@ QX_MATRIX(RTSetSubmatrixScalar,
            const int32_t* lastColumn, const QXComplexD* value));
 QX_MATRIX_ROUTINE(RTSetSubmatrix, (UHandle * matrix, const int32_t* firstRow, const int32_t* lastRow,
                                    const int32_t* firstColumn, const int32_t* lastColumn, UHandle source));
-/* A diagonal that cannot be empties the matrix. Values from a matrix are its only row, or its first column. */
+/* An impossible diagonal empties the matrix. If the values are a matrix, its only row or its first column is used. */
 QX_MATRIX(RTSetMatrixDiagonalScalar, (UHandle * matrix, const int32_t* row, const int32_t* column, const double* value),
           (UHandle * matrix, const int32_t* row, const int32_t* column, const QXComplexD* value));
 QX_MATRIX_ROUTINE(RTSetMatrixDiagonalVector,
                   (UHandle * matrix, const int32_t* row, const int32_t* column, UHandle vector));
 QX_MATRIX_ROUTINE(RTSetMatrixDiagonal, (UHandle * matrix, const int32_t* row, const int32_t* column, UHandle source));
 
-/* Exchanges an element of a vector with a buffer. An index that is none becomes -1. */
+/* Exchanges an element of a vector with a buffer. An invalid index becomes -1. */
 QX_EXPORT void VectorSwapReplaceElt(void* first, int64_t stride, int32_t elementSize, int32_t count, int32_t* index,
                                     void* buffer);
 

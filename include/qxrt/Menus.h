@@ -1,4 +1,4 @@
-/* What external code asks of menus. For the user-interface thread, but for the menus of programs.
+/* Functions of menus for external code. For the user-interface thread, except those for the menus of programs.
  *
  *     LStrHandle title = NULL;
  *     if (!RTMGetMenuItemString(&refnum, text, 0, &title)) printf("%.*s\n", (*title)->cnt, (*title)->str);
@@ -8,15 +8,16 @@
 
 #include "qxrt/Strings.h"
 
-/* The text of an item in a menu of a program, by its tag; marked: with "_" before the character that chooses it. 1 when
- * there is no such menu or item, or for a null argument. */
+/* The text of an item in the menu of a program, found by its tag. marked: puts "_" in front of the character that
+ * chooses the item. 1 for an unknown menu or item, and for a null argument. */
 QX_EXPORT MgErr RTMGetMenuItemString(const uint32_t* menu, LStrHandle tag, uint8_t marked, LStrHandle* text);
-QX_EXPORT MgErr RTMGetDefaultMenuShortcut(void); /* 1: there is none */
+QX_EXPORT MgErr RTMGetDefaultMenuShortcut(void); /* always 1: there is none */
 
-QX_EXPORT int32_t CheckShortNameSize(const char* text, int32_t length); /* whether it fits below a picture in a menu */
-QX_EXPORT const uint32_t gDisplayFormatMenuItems[4];                    /* how strings can be shown */
+/* Whether the text fits below a picture in a menu. */
+QX_EXPORT int32_t CheckShortNameSize(const char* text, int32_t length);
+QX_EXPORT const uint32_t gDisplayFormatMenuItems[4]; /* the ways to display strings */
 
-/* Searches are an editor's: nothing is found. */
+/* Searches belong to an editor: these find nothing. */
 QX_EXPORT int32_t ProgrammaticFind(void);
 QX_EXPORT void ProgrammaticFindHiliteResult(void);
 

@@ -9,7 +9,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-/* Marks what the library exports; everything else in it is hidden. */
+/* Exports a function from the library; everything else in it is hidden. */
 #ifdef __cplusplus
 #define QX_EXPORT extern "C" __attribute__((visibility("default")))
 #else
@@ -18,7 +18,7 @@
 
 typedef int32_t MgErr;  /* 0 is success */
 
-/* The error codes that many managers share. A manager's own codes stand in its header. */
+/* Error codes that many managers share. A manager's own codes are in its header. */
 enum {
     kErrNone = 0,
     kErrBadArg = 1,
@@ -32,18 +32,19 @@ enum {
     kErrDiskFull = 9,
     kErrDuplicatePath = 10,
     kErrTooManyFiles = 11,
-    kErrGeneric = 42,       /* also a service used before it has started, and damaged resource files */
+    kErrGeneric = 42,       /* also when a service hasn't been started, and for damaged resource files */
     kErrNotSupported = 53,
-    kErrPastEnd = 74,       /* read or written past the end of a buffer */
-    kErrBadFlattened = 116, /* flattened data that cannot be right */
-    kErrTimeout = 123       /* a timed wait ran out */
+    kErrPastEnd = 74,       /* an attempt to read or write past the end of a buffer */
+    kErrBadFlattened = 116, /* the flattened data are damaged */
+    kErrTimeout = 123       /* time was over before the operation ended */
 };
 
-/* The address of a master pointer, which holds the address of the data. Resizing may move the data, not the handle. */
+/* A handle: the address of a master pointer, which holds the address of the data. Resizing may move the data, but
+ * never changes the handle. */
 typedef uint8_t* UPtr;
 typedef UPtr* UHandle;
 
-/* Counted string: a signed 32-bit byte count, then the bytes, no terminator. A null handle is the empty string. */
+/* Long string: a signed 32-bit byte count, then the bytes, without a terminator. A null handle is the empty string. */
 typedef struct {
     int32_t cnt;
     uint8_t str[1];

@@ -22,11 +22,11 @@ typedef struct {
     uint32_t timeoutMs; /* UINT32_MAX for no limit */
 } SplitTimer;
 
-typedef struct { /* every record but that of UDP reads begins so */
+typedef struct { /* the beginning of every record except that for UDP reads */
     QE* clump;
     MgErr result;
     uint32_t connection;
-    uint32_t address; /* of the machine that knows the service, or that gets a datagram */
+    uint32_t address; /* address of the machine that knows the service, or of a datagram's receiver */
     LStrHandle* serviceName;
     uint32_t locatorRequest; /* the connection to the service locator */
     SplitTimer timer;
@@ -46,7 +46,7 @@ typedef struct {
     uint16_t* remotePort;
     LStrHandle* remoteAddress;
     uint32_t listener;
-    const int32_t* timeoutMs; /* null for no limit */
+    const int32_t* timeoutMs; /* null: no limit */
     uint8_t resolveNames;
 } TCPWaitNode;
 
@@ -62,13 +62,13 @@ typedef struct {
 
 typedef struct {
     NetworkNode node;
-    NCAddr local; /* the node gives the address */
+    NCAddr local; /* the address is given by the node */
 } UDPOpenNode;
 
 typedef struct {
     NCAddr local;
-    const uint32_t* group; /* null: it cannot receive */
-    const uint16_t* ttl;   /* null: it cannot send */
+    const uint32_t* group; /* null: the connection can't receive */
+    const uint16_t* ttl;   /* null: the connection can't send */
 } UDPMulticastNode;
 
 typedef struct {
@@ -86,24 +86,26 @@ typedef struct {
     uint16_t portFound;
 } UDPWriteNode;
 
-/* localPort may be null. Without an address it is this machine's. */
+/* Opens a connection. localPort may be null. Without an address it connects to this machine. */
 QX_EXPORT MgErr TCPOpenConCover(TCPOpenNode* record, int32_t timeoutMs, const uint16_t* localPort, uint32_t remotePort,
                                 uint32_t* connection, const LStrHandle* address);
-/* Asks the service locator of the other machine for the port. */
+/* The same, but gets the port from the service locator of the other machine. */
 QX_EXPORT MgErr TCPOpenConCoverWithLookup(TCPOpenNode* record, int32_t timeoutMs, const uint16_t* localPort,
                                           LStrHandle* serviceName, uint32_t* connection, const LStrHandle* address);
-/* A service name is published by the service locator of this machine, until the connection is closed. */
+/* Waits for connections. The service locator of this machine publishes the service name until the connection is
+ * closed. */
 QX_EXPORT MgErr TCPCreateListenCover(NetworkNode* record, int32_t timeoutMs, uint16_t port, LStrHandle* serviceName,
                                      const uint32_t* localAddress, uint32_t* connection, uint16_t* portOut);
 QX_EXPORT MgErr TCPWaitListenCover(TCPWaitNode* record);
 QX_EXPORT MgErr TCPFinishWait(NetworkNode* record);
 QX_EXPORT MgErr TCPReadCover(uint32_t connection, int32_t bytes, int32_t timeoutMs, TCPReadNode* record, uint32_t mode);
-/* Mode 1 writes the length first, in 4 bytes of this machine's order. */
+/* Mode 1 also writes the length in front, in 4 bytes with the byte order of this machine. */
 QX_EXPORT MgErr TCPWriteCover(uint32_t connection, const LStrHandle* data, int32_t timeoutMs, TCPWriteNode* record,
                               uint32_t mode);
 QX_EXPORT MgErr TCPCloseConCover(uint32_t connection);
-/* Ends what waits, and closes its connection. An aborted program waits on for its peer unless the clump has registered
- * this with its record, before the call, by RTSetCleanupProc and kCleanOnClumpAbort. */
+/* Ends a pending operation, and closes its connection. If the program is aborted, it still waits for its peer,
+ * unless the clump has registered this function with its record by RTSetCleanupProc and kCleanOnClumpAbort before
+ * the call. */
 QX_EXPORT MgErr TCPUDPAbortCover(NetworkNode* record);
 
 QX_EXPORT MgErr UDPOpenCover(UDPOpenNode* record, int32_t timeoutMs, LStrHandle* serviceName, uint16_t localPort,
@@ -115,11 +117,12 @@ QX_EXPORT MgErr UDPWriteCover(UDPWriteNode* record, int32_t timeoutMs, const LSt
 QX_EXPORT MgErr UDPWriteCoverWithLookup(UDPWriteNode* record, int32_t timeoutMs, const LStrHandle* data,
                                         uint32_t connection, uint32_t address, LStrHandle* serviceName);
 
-/* For who publishes services on his own: the engine removes those that are left when it ends. 42: there is none. */
+/* For code that publishes services itself: the engine withdraws those that are left when it ends. 42 for an unknown
+ * service. */
 QX_EXPORT MgErr ServLocRememberRegisteredServiceName(const char* name);
 QX_EXPORT MgErr ServLocForgetRegisteredServiceName(const char* name);
 
-/* There is no infrared and no Bluetooth here: 58. */
+/* Infrared and Bluetooth aren't supported: 58. */
 QX_EXPORT MgErr IrdaCreateListener(void);
 QX_EXPORT MgErr IrdaDiscover(void);
 QX_EXPORT MgErr IrdaOpenConCover(void);

@@ -30,7 +30,7 @@ enum {
 
 enum { kNumClassSigned = 0, kNumClassUnsigned = 1, kNumClassReal = 2, kNumClassComplex = 3, kNumClassNone = 64 };
 
-QX_EXPORT int32_t NumTypeSize(int32_t code); /* bytes; 0 for what is no number */
+QX_EXPORT int32_t NumTypeSize(int32_t code); /* the size in bytes; 0 when code isn't numeric */
 QX_EXPORT int32_t NumTypeClass(int32_t code);
 
 /* Stores the source value as the destination's type. Between integers the low bytes are kept; reals are rounded to the
@@ -39,12 +39,12 @@ QX_EXPORT void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, voi
 
 QX_EXPORT int32_t Min(int32_t a, int32_t b);
 QX_EXPORT int32_t Max(int32_t a, int32_t b);
-QX_EXPORT int32_t Abs(int32_t a);                       /* the most negative number stays as it is */
+QX_EXPORT int32_t Abs(int32_t a);                       /* leaves the most negative number unchanged */
 QX_EXPORT int32_t NonNegativeMod(int32_t a, int32_t b); /* a mod b in [0, |b|); b is not 0 */
 
-QX_EXPORT int32_t Pin(int32_t value, int32_t low, int32_t high); /* low when the bounds cross */
+QX_EXPORT int32_t Pin(int32_t value, int32_t low, int32_t high); /* low if low is above high */
 
-/* Byte order, in place. */
+/* Change the byte order in place. */
 QX_EXPORT void SwapWL(uint32_t* word);     /* exchanges the two halves */
 QX_EXPORT void SwapBW(uint16_t* word);     /* exchanges the two bytes */
 QX_EXPORT uint32_t RevBL(uint32_t* word);  /* reverses the four bytes; returns the new value */

@@ -22,34 +22,37 @@
 typedef void (*OccurProc)(void* arg);
 
 QX_EXPORT MagicCookie AllocOccur(void);
-QX_EXPORT MgErr DeallocOccur(MagicCookie occ); /* fires its handlers as timed out */
+QX_EXPORT MgErr DeallocOccur(MagicCookie occ); /* its handlers fire as after a time-out */
 QX_EXPORT int32_t OccurIsValid(MagicCookie occ);
 QX_EXPORT MgErr Occur(MagicCookie occ);
-QX_EXPORT MgErr OccurIfValid(MagicCookie occ); /* 0 also for one that is gone */
-/* Takes no lock and no memory: for signal handlers. The raise comes when the next thread services its group. */
+QX_EXPORT MgErr OccurIfValid(MagicCookie occ); /* 0 even if it no longer exists */
+/* For signal handlers: uses no lock and no memory. The occurrence is raised when the next thread services its group. */
 QX_EXPORT MgErr InterruptSafeOccur(MagicCookie occ);
-/* At a MilliSecs() time. An occurrence has one such time at most; another call moves it. */
+/* Raises an occurrence at a time of MilliSecs(). It can have only one such time; another call changes that. */
 QX_EXPORT MgErr OccurAtTime(MagicCookie occ, uint32_t dueMs);
 QX_EXPORT MgErr CancelOccurAtTime(MagicCookie occ);
 
 QX_EXPORT MagicCookie AllocOccurHdlr(MagicCookie occ, OccurProc callback, void* arg);       /* occ may be 0 */
-QX_EXPORT MagicCookie AllocOccurHdlrStrict(MagicCookie occ, OccurProc callback, void* arg); /* sees every raise */
+/* Is told about every raise. */
+QX_EXPORT MagicCookie AllocOccurHdlrStrict(MagicCookie occ, OccurProc callback, void* arg);
 QX_EXPORT MgErr BindOccurHdlr(MagicCookie hdlr, MagicCookie occ, OccurProc callback, void* arg);
 QX_EXPORT MgErr DeallocOccurHdlr(MagicCookie hdlr);
-/* Arms the handler for the calling thread's group. ignorePast: raises up to now do not count. */
+/* Arm the handler for the calling thread's group. ignorePast: raises before this call don't count. */
 QX_EXPORT MgErr OnOccurrence(MagicCookie hdlr, int32_t ignorePast);
-QX_EXPORT MgErr OnOccurrenceWithTimeout(MagicCookie hdlr, int32_t ignorePast, int32_t timeoutMs); /* below 0: none */
+/* Below 0: no limit. */
+QX_EXPORT MgErr OnOccurrenceWithTimeout(MagicCookie hdlr, int32_t ignorePast, int32_t timeoutMs);
 QX_EXPORT MgErr CancelOnOccur(MagicCookie hdlr);
-QX_EXPORT MgErr FireOccurHdlr(MagicCookie hdlr);      /* now, as timed out */
-QX_EXPORT int32_t HandlerTimedOut(MagicCookie hdlr);  /* whether its last firing was no raise */
+QX_EXPORT MgErr FireOccurHdlr(MagicCookie hdlr);      /* fires at once, as after a time-out */
+QX_EXPORT int32_t HandlerTimedOut(MagicCookie hdlr);  /* whether it fired last because of a time-out */
 
-/* Runs the callbacks of a group's fired handlers. Every thread begins with a group of its own. */
+/* Call the callbacks of a group's fired handlers. Every thread begins with a group of its own. */
 QX_EXPORT MgErr OccServiceGroup(uint32_t group);
 QX_EXPORT MgErr OccServiceCurrentThread(void);
 QX_EXPORT int32_t OccGroupHasWork(uint32_t group);
 
-/* Groups for several threads. Allocating gives UINT32_MAX when there are no more. The wake procedure is told when a
- * handler of the group has fired; it must not call any function of this header. A null one frees the group. */
+/* Groups for several threads. OccAllocThreadGroup answers UINT32_MAX when there are no more. The wake procedure is
+ * called when a handler of the group has fired; it must not call any function of this header. Setting a null
+ * procedure frees the group. */
 typedef void (*OccWakeProc)(void* param, uint32_t group);
 QX_EXPORT uint32_t OccAllocThreadGroup(void);
 QX_EXPORT MgErr OccSetThreadGroup(uint32_t threadIndex, uint32_t group);

@@ -14,15 +14,15 @@
 
 #include "qxrt/Variant.h"
 
-/* The variant's value. The variable's handle is used again where it is large enough, else replaced. */
+/* Packs the variant's value. The handle in the variable is reused if it is large enough, otherwise replaced. */
 QX_EXPORT MgErr BitwiseFlattenTDR(uint64_t context, QxVariant** value, UHandle* words);
-/* Data of the variant's type. A handle that the variable holds is filled as it is. */
+/* Packs data of the variant's type. A handle in the variable is filled, and keeps its size. */
 QX_EXPORT MgErr BitwiseFlattenRTTDR(uint64_t context, QxVariant** type, const void* data, UHandle* words);
-/* Into the variant, or into data, whose arrays have their size already. */
+/* Unpack a value into the variant, or into data whose arrays have the right sizes already. */
 QX_EXPORT MgErr BitwiseUnflattenTDR(uint64_t context, UHandle* words, QxVariant** type, QxVariant** value);
 QX_EXPORT MgErr BitwiseUnflattenRTTDR(uint64_t context, UHandle* words, QxVariant** type, void* data);
 
-/* Fixed-point numbers of up to 32 bits. The second extends the sign in the word, too. */
+/* Fixed-point numbers with up to 32 bits. The second function also extends the sign in *word. */
 QX_EXPORT void FXPFlattenToU32(const uint64_t* number, uint32_t* word);
 QX_EXPORT void U32UnflattenToSignedFXP(uint32_t* word, int32_t bits, int64_t* number);
 QX_EXPORT void U32UnflattenToUnsignedFXP(const uint32_t* word, uint64_t* number);

@@ -30,54 +30,55 @@ typedef struct BaseMenu BaseMenu;
 #endif
 
 struct _XDisplay;
-typedef struct PlugInInstance PlugInInstance; /* what the library keeps for a control: any pointer */
+typedef struct PlugInInstance PlugInInstance; /* the library's data for a control: any pointer */
 
-/* Who does something: what the control answers where it is asked for part 0, and then its parts. */
+/* Who does something. A control is first asked for part 0, then for its parts. */
 enum {
-    kPlugInNothing = 0,        /* nobody */
-    kPlugInItself = 1,         /* the library */
-    kPlugInWithPanel = 2,      /* part by part; each the panel first, then the library */
-    kPlugInRedraws = 3,        /* of new values: it is drawn again */
-    kPlugInDrawsNew = 4,       /* of a part's new value: the panel draws it, then the library */
-    kPlugInBuffered = 0x10000, /* added when it is drawn: into an image first, so that nothing flickers */
+    kPlugInNothing = 0,        /* nobody does it */
+    kPlugInItself = 1,         /* the library does it */
+    kPlugInWithPanel = 2,      /* panel and library do it part by part, each time the panel first */
+    kPlugInRedraws = 3,        /* for new values: draws the control again */
+    kPlugInDrawsNew = 4,       /* for a part's new value: the panel draws it, then the library */
+    kPlugInBuffered = 0x10000, /* added for drawing: draws into an image first, to avoid flicker */
 };
 
-/* Which value of the control. */
+/* The different values of a control. */
 enum {
-    kPlugInNewValue = 0, /* to be changed */
+    kPlugInNewValue = 0, /* the value that is going to be changed */
     kPlugInDefaultValue = 1,
     kPlugInShownValue = 2,
-    kPlugInProgramValue = 4 /* as the running program has it now */
+    kPlugInProgramValue = 4 /* the present value in the running program */
 };
 
 /* Some of the actions of panels. */
 enum {
     kPlugInNotHit = 0,
     kPlugInNoAction = 1,
-    kPlugInIdle = 2,   /* the pointer rests on it */
-    kPlugInTrack = 14, /* again and again from a press of the button until it is released */
-    kPlugInInput = 15  /* a click or a key, for what has the focus */
+    kPlugInIdle = 2,   /* the pointer doesn't move over the control */
+    kPlugInTrack = 14, /* repeated while the mouse button is pressed */
+    kPlugInInput = 15  /* a click or a key for the control with the keyboard focus */
 };
-/* What the control answers to an action, added up. */
+/* The control's answers to an action; they can be added. */
 enum {
     kPlugInTracksOn = 0x1,
-    kPlugInValueChanged = 0x8, /* the program gets the new value */
+    kPlugInValueChanged = 0x8, /* sends the new value to the program */
     kPlugInFailed = 0x10,
     kPlugInRedraw = 0x20000
 };
 
-/* What the user does. Points are in the coordinates that the control has its place in. */
+/* What the user does. Points are in the coordinates of the control's rectangle. */
 typedef struct {
-    int32_t kind; /* 1 a press, 2 a release, 3 a move, 4 a rest, 5 the end without a release, 6 a key, 7 it again */
+    /* 1 button pressed, 2 released, 3 moved, 4 pointer at rest, 5 ends without a release, 6 key, 7 repeated key. */
+    int32_t kind;
     Point where;
     uint32_t modifiers; /* 0x2 Shift, 0x10 Control, 0x40 Alt */
-    uint32_t character; /* of a key */
+    uint32_t character; /* the character of the key */
     uint16_t virtualKey, reserved;
-    int32_t partID, partOrder; /* of the control: which part it is for, or 0 */
-    int32_t cursor;            /* to be shown, when the pointer rests */
+    int32_t partID, partOrder; /* the part of the control that it is for, or 0 */
+    int32_t cursor;            /* the cursor to show while the pointer rests */
 } PlugInEvent;
 
-typedef struct { /* what is drawn on now, for who draws through X */
+typedef struct { /* for drawing through X: where the control is drawn now */
     struct _XDisplay* display;
     unsigned long drawable;
     int32_t depth; /* bits per pixel */
@@ -85,137 +86,150 @@ typedef struct { /* what is drawn on now, for who draws through X */
     Rect clip;
 } PlugInPort;
 
-/* A property of the control, or an argument of a method. Ids of the library's own begin at 0; those that all controls
- * have come, too, and are large. */
+/* A property of the control, or an argument of a method. The library's own ids start at 0. Ids that all controls
+ * have are large; the library gets these, too. */
 typedef struct {
-    uint32_t isRead; /* else it is written */
+    uint32_t isRead; /* 0: the property is written */
     uint32_t reserved1;
     uint32_t id;
     uint32_t reserved2[3];
-    int32_t typeCode; /* of the data; see TypeRecords.h */
+    int32_t typeCode; /* the type of the data; see TypeRecords.h */
     uint32_t reserved3;
-    void* data; /* the new value, or room for the one that there is; null: nobody wants it */
+    void* data; /* the new value, or room for the present one; null when nobody needs it */
 } PlugInValue;
 
-typedef struct {                    /* the menu of a right click */
-    BaseMenu* menu;                 /* to be added to; null when an item was chosen */
-    int32_t chosenMenu, chosenItem; /* by the number that it was inserted with */
+typedef struct {                    /* the menu that a right click opens */
+    BaseMenu* menu;                 /* add items to it; null when an item was chosen */
+    int32_t chosenMenu, chosenItem; /* the menu's number, and the item's number from its insertion */
     uint32_t changed;               /* set it to 1 when the choice has changed the panel */
 } PlugInMenu;
 
-/* While a panel is edited, the menu of a control whose library has no menu function can show and hide these parts. */
+/* If the library has no menu function, the menu of a control can show and hide these parts while its panel is
+ * edited. */
 enum { kPlugInFirstExtraPart = 8020, kPlugInSecondExtraPart = 8021 };
 
-typedef struct {               /* a message that goes through the panel */
-    int32_t partID, partOrder; /* who has answered it last */
+typedef struct {               /* a message that is sent through the panel */
+    int32_t partID, partOrder; /* the part that answered it last */
 } PlugInMessage;
 
-/* What the library can do; null: the control does it as any other. Functions answer 0, or an error, unless a line says
- * otherwise. Parts have an id, and an order among those with the same one; 0 and 0 are the whole control. */
+/* The functions of the library. Null: the control behaves like any other. Results are 0 or an error code unless a
+ * line says otherwise. Parts have an id, and an order among parts with the same id; 0 and 0 stand for the whole
+ * control. */
 typedef struct {
-    /* A new control. The type of its value is a record as in TypeRecords.h, whose code is the low byte of its second
-     * word; without a type the handle is empty. Another record there changes the type, if no program knows it yet. */
+    /* Makes a new control. type: a handle with the record of its value's type, as in TypeRecords.h, whose code is
+     * the low byte of the second word; empty when there is no type. Store another record there to change the type;
+     * that has no effect if a program already uses it. */
     PlugInInstance* (*create)(UHandle type);
     void (*unused1)(void);
-    PlugInInstance* (*load)(PlugInInstance* null, UHandle data); /* the same with what was saved with it */
+    PlugInInstance* (*load)(PlugInInstance* null, UHandle data); /* for a saved control; data: what was saved */
     MgErr (*dispose)(PlugInInstance* instance);
-    PlugInInstance* (*copy)(PlugInInstance* instance); /* for a copy of the control */
+    PlugInInstance* (*copy)(PlugInInstance* instance); /* called when the control is copied */
     void (*unused5)(void);
     void (*unused6)(void);
-    /* Who draws the part, and who gets the mouse there; without the function kPlugInWithPanel. */
+    /* Who draws the part, and who gets the mouse there; kPlugInWithPanel without this function. */
     MgErr (*mode)(PlugInInstance* instance, int32_t partID, uint32_t* mode);
-    /* The value may be null. state: 1 while a blinking control is highlighted. */
+    /* Draws a part. value may be null. state: 1 while a blinking control is highlighted. */
     MgErr (*draw)(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t mode, const void* value,
                   int32_t state, const Rect* place, const PlugInPort* port);
-    /* The mouse is there. The answer is the action that follows; with kPlugInWithPanel the panel has chosen one. */
+    /* Called while the pointer is over the control. *action gets the next action; with kPlugInWithPanel the panel
+     * has already chosen one. */
     MgErr (*mouse)(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t mode, const Rect* place,
                    PlugInEvent* event, uint32_t* action);
-    /* The action, called twice: before (0) and after (1) the panel does its own part. */
+    /* Handles the action. Called twice: before (0) and after (1) the panel does its own work. */
     MgErr (*act)(PlugInInstance* instance, uint32_t after, uint32_t action, PlugInEvent* event, uint32_t* reply);
-    /* Where a part has its value. It comes with the control's; an error, and the part has none. */
+    /* Gives the address of a part's value; before the call, *value is that of the control. After an error the part
+     * has no value. */
     MgErr (*data)(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t which, void** value);
-    /* How a new value is shown; without the function kPlugInWithPanel, which for a part does nothing. */
+    /* How a new value is displayed; kPlugInWithPanel without this function. For a part that does nothing. */
     MgErr (*displayMode)(PlugInInstance* instance, int32_t partID, uint32_t* mode);
     MgErr (*display)(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t mode, const void* old,
                      const void* value, const Rect* place);
-    /* The answer is that to an action, as the next ones' reply. */
+    /* Answers like an action, as do the replies of the following functions. */
     uint32_t (*menu)(PlugInInstance* instance, PlugInMenu* menu);
-    /* 1: it is the library's property, and done; an error goes to the program. 0: the panel's. */
+    /* 1: the property belongs to the library, which has handled it; an error is given to the program. 0: the panel
+     * handles it. */
     uint32_t (*property)(PlugInInstance* instance, PlugInValue* value, MgErr* error, uint32_t* reply);
-    /* Of the panel's messages number 82 comes here, after (1) the control has had it. The answer joins its reply. */
+    /* Gets the panel's messages; number 82 comes after the control has handled it, with after set to 1. The result
+     * is added to the reply. */
     uint32_t (*message)(PlugInInstance* instance, uint32_t after, uint32_t message, PlugInMessage* its, uint32_t reply);
     void (*unused17)(void);
-    MgErr (*callOfOlderCode)(PlugInInstance* instance, const uint64_t* values); /* the next without the last value */
-    /* The same of a method; its first value is the answer. */
+    /* Like the next one, without the last value. */
+    MgErr (*callOfOlderCode)(PlugInInstance* instance, const uint64_t* values);
+    /* The same for a method; the first value is its result. */
     uint32_t (*method)(PlugInInstance* instance, uint32_t id, PlugInValue* values, int32_t count, MgErr* error,
                        uint32_t* reply);
     void (*unused20)(void);
-    /* Compiled code asks the control for something: the twelve values are those of PlugInDDOGenCodeCallBack. */
+    /* Handles a call of compiled code; the twelve values are those of PlugInDDOGenCodeCallBack. */
     MgErr (*callOfCode)(PlugInInstance* instance, const uint64_t* values);
 } PlugInCallbacks;
 
-/* For compiled code, on any thread: hands the values to the library of the control, by a reference to it, and returns
- * what that answers. 53: there is no such control, or its library takes no calls. */
+/* For compiled code, on any thread: passes the values to the library of the control with this reference, and returns
+ * its result. 53: unknown control, or its library doesn't handle calls. */
 QX_EXPORT MgErr PlugInDDOGenCodeCallBack(uint32_t control, uint64_t value1, uint64_t value2, uint64_t value3,
                                          uint64_t value4, uint64_t value5, uint64_t value6, uint64_t value7,
                                          uint64_t value8, uint64_t value9, uint64_t value10, uint64_t value11,
                                          uint64_t value12);
 
-/* For the callbacks, while they are called. 1: the instance is not that of the control whose callback it is, or
- * something that was named isn't there; nothing happens then. */
+/* These functions may only be used during a callback. 1, without any effect: the instance doesn't belong to the
+ * control of the callback, or a named object doesn't exist. */
 QX_EXPORT MgErr GetPIGraphicsPort(PlugInInstance* instance, PlugInPort* port);
 QX_EXPORT MgErr GetDisplay(PlugInInstance* instance, struct _XDisplay** display);
 /* The value of the control or of a part; null when there is none. */
 QX_EXPORT MgErr GetPIDataPtr(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t which, void** value);
 QX_EXPORT MgErr GetPIBounds(PlugInInstance* instance, int32_t partID, int32_t partOrder, Rect* place);
-QX_EXPORT MgErr InvalPICtl(PlugInInstance* instance, int32_t partID, int32_t partOrder); /* has it drawn again */
+/* Draws the part again later. */
+QX_EXPORT MgErr InvalPICtl(PlugInInstance* instance, int32_t partID, int32_t partOrder);
 QX_EXPORT MgErr SetPIMouseCursor(PlugInInstance* instance, int32_t cursor);
 QX_EXPORT MgErr IsPIInActiveWindow(PlugInInstance* instance, uint32_t* answer);
-/* Whether it is at work for 0 an array, 1 a type definition, 2 a waveform, 3 another control, 4 whoever
- * shows new values of greyed controls as well. */
+/* Whether the control is used by: 0 an array, 1 a type definition, 2 a waveform, 3 another control, 4 one that also
+ * displays new values of greyed controls. */
 QX_EXPORT MgErr IsPIOwnedBy(PlugInInstance* instance, int32_t which, uint32_t* answer);
-/* Whether its program runs on another machine; which: 0 to 2. */
+/* Whether the program of the control runs on another machine; which: 0 to 2. */
 QX_EXPORT MgErr IsPIClientPanel(PlugInInstance* instance, int32_t which, uint32_t* answer);
-/* Around CallInstrument of References.h: the VI that is called may change the panel. */
+/* Call these before and after CallInstrument of References.h: the called VI may change the panel. */
 QX_EXPORT MgErr CallInstrumentForPIPre(void);
 QX_EXPORT MgErr CallInstrumentForPIPost(void);
-QX_EXPORT MgErr ShouldAutoSetPITool(PlugInInstance* instance, uint32_t tool, uint32_t* answer); /* never: no editor */
-QX_EXPORT MgErr AutoSetPITool(void);                                                            /* nothing */
+/* Always 0: there is no editor. */
+QX_EXPORT MgErr ShouldAutoSetPITool(PlugInInstance* instance, uint32_t tool, uint32_t* answer);
+QX_EXPORT MgErr AutoSetPITool(void); /* does nothing */
 
-/* The menu of a right click. Positions count from 1; an item goes behind one, 0 being first and -1 last. */
+/* The menu that a right click opens. Positions count from 1. A new item is inserted behind another one; behind 0 is
+ * the first place, -1 the last one. */
 QX_EXPORT MgErr InsertPIMenuItem(BaseMenu* menu, int32_t item, int32_t behind, ConstPStr text, int32_t* position);
 QX_EXPORT MgErr RemovePIMenuItem(BaseMenu* menu, int32_t position);
 QX_EXPORT MgErr CheckPIMenuItem(BaseMenu* menu, int32_t position, uint32_t on);
 QX_EXPORT MgErr EnablePIMenuItem(BaseMenu* menu, int32_t position);
 QX_EXPORT MgErr DisablePIMenuItem(BaseMenu* menu, int32_t position);
-/* A menu to hang below an item, with items from 1 on; null ends them. Its number comes back as chosenMenu. It is made
- * once, and stays until it is destroyed. */
+/* Makes a menu that can be attached to an item. items: the texts from item 1 on, ending with null. menuID: the
+ * number that comes back as chosenMenu. Make it only once; it exists until it is destroyed. */
 QX_EXPORT MgErr CreatePIMenu(BaseMenu** menu, const ConstPStr* items, PlugInInstance* instance, int32_t* menuID);
-QX_EXPORT MgErr InsertPIMenu(BaseMenu** menu, BaseMenu* above, int32_t position); /* gets the copy that hangs there */
+/* *menu becomes the copy that is attached. */
+QX_EXPORT MgErr InsertPIMenu(BaseMenu** menu, BaseMenu* above, int32_t position);
 QX_EXPORT MgErr DestroyPIMenu(BaseMenu* menu);
-/* Hangs the colors that users pick from below an item. Each color that the pointer passes goes to the function; the one
- * that was chosen, when the menu callback hands its choice to FinishPIGlobalColorMenu, which answers what the function
- * did. flags: 0x100 a foreground, 0x200 a background, 0x8000 none that is transparent. */
+/* Attaches a colour menu to an item. function is called for each colour under the pointer. For the chosen colour it
+ * is called when the menu callback passes its choice to FinishPIGlobalColorMenu, which returns its result. flags:
+ * 0x100 a foreground, 0x200 a background, 0x8000 no transparent colour. */
 typedef int32_t (*PlugInColorProc)(uint32_t fore, uint32_t back, uint32_t flags, void* data);
 QX_EXPORT MgErr InsertPIGlobalColorMenu(BaseMenu* above, int32_t position, uint32_t fore, uint32_t back, uint32_t flags,
                                         PlugInColorProc function, void* data);
 QX_EXPORT int32_t FinishPIGlobalColorMenu(PlugInInstance* instance, int32_t chosenMenu, int32_t chosenItem);
 
-/* Parts, and what lies in one that is a cluster: element 0 is the first; where a line allows it, -1 is the part. */
+/* Parts, and the elements of parts that are clusters. element 0 is the first one; where a line allows it, -1 stands
+ * for the part itself. */
 QX_EXPORT MgErr ShowHidePIPart(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t show);
 QX_EXPORT MgErr GetPIClusterPartBounds(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t element,
                                        Rect* place);
 QX_EXPORT MgErr IsPIClusterPartShown(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t element,
-                                     uint32_t* answer); /* or -1 */
+                                     uint32_t* answer); /* element can be -1 */
 QX_EXPORT MgErr MoveToPIClusterPart(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t element,
                                     Point corner);
 QX_EXPORT MgErr ShowHidePIClusterPart(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t element,
                                       uint32_t show);
 QX_EXPORT MgErr SetPIClusterPartPopUp(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t element,
-                                      uint32_t on); /* or -1: whether it has a menu */
+                                      uint32_t on); /* on: whether it has a menu; element can be -1 */
 QX_EXPORT MgErr SetPIClusterPartSize(PlugInInstance* instance, int32_t partID, int32_t partOrder, int32_t element,
-                                     int32_t width, int32_t height); /* or -1 */
-/* The cluster gets as large as its elements need; forced: also in type definitions that allow no change. */
+                                     int32_t width, int32_t height); /* element can be -1 */
+/* Makes the cluster as large as its elements need; forced: even in type definitions that allow no change. */
 QX_EXPORT MgErr ShrinkWrapPICluster(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t forced);
 
 #ifdef __cplusplus

@@ -11,16 +11,16 @@
 
 typedef struct PostedProcRecord PostedProcRecord;
 typedef struct {
-    MagicCookie done;        /* raised at the end, when the caller has to wait for it; 0 for none */
-    MagicCookie waitHandler; /* the caller's: makes it ready to run again */
+    MagicCookie done;        /* raised at the end if the caller has to wait; otherwise 0 */
+    MagicCookie waitHandler; /* makes the caller ready to run again */
     QE* caller;
-    PostedProcRecord* record; /* the engine's */
-    /* what the operation takes and gives follows */
+    PostedProcRecord* record; /* for the engine */
+    /* the inputs and outputs of the operation follow here */
 } PostedProcBlock;
 
-/* 0: it is done. Otherwise the caller pauses, and goes on when its handler fires, so its resume state must be
- * stored before. loop: in which state of the user interface it may run; with the highest bit not at once, even on the
- * UI thread. */
+/* 0: the operation is done. Otherwise the caller pauses until its handler fires; its resume state must be stored
+ * before the call. loop: the state of the user interface in which the operation may run; with the highest bit set it
+ * never runs at once, even on the UI thread. */
 QX_EXPORT uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_t procedure, int32_t loop);
 
 #endif

@@ -17,14 +17,14 @@ extern "C" {
 typedef struct DSTM DSTM;
 #endif
 
-/* Channels have probes in the development system alone: any connector pane will do, there are no probes, and who wants
- * one goes on at once. */
+/* Only the development system has probes for channels. Here any connector pane matches, there are no probes, and
+ * code that waits for one continues at once. */
 QX_EXPORT void ValidateRequestedConpaneMatchesChannelProbeConpane(uint64_t, uint64_t, uint64_t, uint8_t* matches);
 QX_EXPORT void* GetAddressOfChannelProbeRefnum(void);
 QX_EXPORT int32_t MakeNewChannelProbeRefnum(QE* waiting);
 
-/* The value has the type with that index, and its text gets at most maximum bytes. 1035, and a text that says so: the
- * VI shows no values of others; 1: there is no room. */
+/* Makes the text of a value with at most "maximum" bytes; index is that of its type. 1035, with a text that says so:
+ * the VI shows no values of others; 1: there is no room. */
 QX_EXPORT MgErr GetToProbeString(const VirtualInstrument* probe, const DSTM* types, uint32_t index, const void* data,
                                  uint32_t maximum, LStrHandle* text);
 

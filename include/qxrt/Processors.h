@@ -9,10 +9,10 @@
 
 #include "qxrt/MgTypes.h"
 
-/* The threads of execution in all, the packages, the cores of a package and the threads of a core. */
+/* The total number of hardware threads, the number of packages, of cores in a package, and of threads in a core. */
 QX_EXPORT void QXProcessorHierarchy(uint32_t* total, uint32_t* packages, uint32_t* cores, uint32_t* threads);
-QX_EXPORT uint32_t QXCurrProcessorID(void); /* that of the calling thread, below 256 */
-/* Caches for data. Levels count from 1; sizes of a level that there is not are 0. */
+QX_EXPORT uint32_t QXCurrProcessorID(void); /* the processor of the calling thread, below 256 */
+/* The data caches. Levels count from 1; the sizes of a missing level are 0. */
 QX_EXPORT uint32_t QXNumCacheLevels(void);
 QX_EXPORT void QXDataCacheSizesForLevel(uint32_t level, uint32_t* sizeBytes, uint32_t* lineBytes);
 

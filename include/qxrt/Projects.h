@@ -9,17 +9,18 @@
 #include "qxrt/MgTypes.h"
 #include "qxrt/Strings.h"
 
-/* The engine's own provider, which serves VIs, libraries, folders and the other types that every project has, as the
- * interface IpzProvider with a reference. fresh: 0 for the one that there is, 1 for a new one. Negative results are
- * failures. */
+/* Gives the engine's own provider, which serves VIs, libraries, folders and the other types that every project has:
+ * the interface IpzProvider with a reference. fresh: 0 for the existing provider, 1 for a new one. Negative results
+ * are failures. */
 QX_EXPORT int32_t pzGetProvider(uint32_t fresh, void** provider);
 
-/* By what builds for FPGAs are told apart: the settings of a build, one after the other, and the digest of a VI with
- * all that it calls. item: an object that has the interface of property bags; a reference to an item. Error codes. */
+/* Texts by which builds for FPGAs are told apart: the settings of a build, one after the other, and the digest of a
+ * VI with everything that it calls. item: an object with the interface of property bags, and a reference to an item.
+ * Results are error codes. */
 QX_EXPORT MgErr GetBuildSpecSignatureString(void* item, LStrHandle* text);
 QX_EXPORT MgErr GetVISignatureString(const uint32_t* item, LStrHandle* text);
 
-/* Left from an editor. They look at no argument, and answer 0. */
+/* These belonged to an editor. They ignore their arguments, and answer 0. */
 QX_EXPORT uint64_t EIOGetViScopedUniqueID(void);
 QX_EXPORT int32_t EIOGetLocalConfigLinkRefCount(void);
 

@@ -23,26 +23,26 @@ enum { kPropertyNodeProc = 4, kMethodNodeProc = 6 }; /* which posted procedure *
 
 enum {
     kNodeReads = 0x1,   /* otherwise it writes */
-    kNodeHasPath = 0x2, /* of several ids: each but the last leads on to a part of the object */
+    kNodeHasPath = 0x2, /* several ids: each but the last one leads to a part of the object */
 };
 typedef struct {
     uint32_t flags;
     uint32_t id;
-    const int32_t* path; /* how many ids, and the ids */
+    const int32_t* path; /* the number of ids, then the ids */
     uint64_t reserved;   /* 0 */
-    void* type;          /* a TDImpPtr, of MakeTDRFromDSTM */
-    void* data;          /* the value, or room for it; null: not wired */
+    void* type;          /* a TDImpPtr from MakeTDRFromDSTM */
+    void* data;          /* the value, or room for it; null when it isn't wired */
 } NodeParameter;
 
 typedef struct {
     PropNodeCallBlock call;
-    int32_t classId; /* of what the reference names */
+    int32_t classId; /* the class that the reference belongs to */
     uint32_t refnum;
     DSHeader* program;
-    uint32_t uid; /* of the control, for kImplicitRefnum */
+    uint32_t uid; /* for kImplicitRefnum: the control's UID */
     int32_t count;
-    NodeParameter* properties; /* carried out in this order; the first error ends it, */
-    uint32_t goesOn;           /* unless this is set */
+    NodeParameter* properties; /* handled in this order; the first error ends this unless goesOn is set */
+    uint32_t goesOn;           /* 1: continues after errors */
 } PropertyNode;
 
 typedef struct {
@@ -53,7 +53,7 @@ typedef struct {
     uint32_t uid;
     uint32_t method;
     int32_t count;
-    NodeParameter* parameters; /* the first one is the answer */
+    NodeParameter* parameters; /* the first one is the result */
 } MethodNode;
 
 #endif

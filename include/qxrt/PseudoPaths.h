@@ -9,19 +9,20 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 
-/* Whether the path begins with a name in angle brackets; with exact, only with one that stands for a folder. */
+/* Whether the path begins with a name in angle brackets; exact: only if that stands for a known folder. */
 QX_EXPORT int32_t PathIsPseudoPath(Path path, int32_t exact);
-/* To the real path. No: the path is no such one, or becomes not-a-path because nobody knows the folder. Yes with
- * not-a-path: the folder is known but there is none. libraries: those of the machine of an application context, see
- * QXContextGetTargetLibChain; null for the engine's own. */
+/* Replaces the symbolic folder by the real one. 0: the path has none, or nobody knows it, and the path becomes
+ * not-a-path. 1 with not-a-path: the folder is known, but doesn't exist. libraries: those of the machine of an
+ * application context, see QXContextGetTargetLibChain; null for the engine's own. */
 QX_EXPORT int32_t PseudoPathToPath(Path path, void* libraries);
-/* The other way. A path that lies in no such folder, or near the reference, becomes relative to the reference; it stays
- * when both have nothing in common, or the reference is null. With a mask of 1 only folders of the installation count.
- * The last argument must be null. */
+/* The reverse: replaces a real folder by a symbolic one. A path in no such folder, or near the reference, becomes
+ * relative to the reference; it is unchanged when both have nothing in common, or when the reference is null. Mask 1
+ * only uses folders of the installation. folders must be null. */
 QX_EXPORT int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* folders);
-/* A path as links have it: a relative one of several names is joined to the reference, others stay. */
+/* Resolves a path as links store it: a relative path with several names is joined to the reference, others are
+ * unchanged. */
 QX_EXPORT MgErr ResolveRelPathForLinker(Path relative, Path reference, Path* result);
-/* The names of the languages in which the engine has texts, twice. 118: there is none. */
+/* The names of the languages in which the engine has texts; both arrays get the same. 118 when there are none. */
 QX_EXPORT MgErr GetInstalledLanguages(LStrArrayHandle* names, LStrArrayHandle* same);
 
 #endif

@@ -10,25 +10,25 @@
 #include "qxrt/Paths.h"
 #include "qxrt/Refnums.h"
 
-/* version: "3.10"; interpreter: the program that it would be. 1665 when there is none. */
+/* version: such as "3.10"; interpreter: the path of the Python program; 1665 when it doesn't exist. */
 QX_EXPORT MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter, LStrHandle* errorText);
-/* err: of the node before, which stays the result when closing succeeds. 1666 for a session that isn't open. */
+/* err: the error of the node before, which is also the result if closing succeeds. 1666 when the session isn't open. */
 QX_EXPORT MgErr ClosePythonSession(uint32_t session, MgErr err, LStrHandle* errorText);
 
-/* Values become Python objects, and the other way. The index names the value's type. numpy: arrays become those of that
- * package; named: clusters become tuples with names, where the settings allow that. */
+/* Convert values to Python objects. type: the index of the value's type. numpy: arrays become those of that package;
+ * named: clusters become named tuples, if the settings allow that. */
 QX_EXPORT MgErr QXObjectToPyObject(uint32_t session, const void* value, const DSTM* types, uint32_t type, void* object,
                                    LStrHandle* errorText);
 QX_EXPORT MgErr QXObjectToPyObjectEx(uint32_t session, const void* value, const DSTM* types, uint32_t type,
                                      void* object, LStrHandle* errorText, uint8_t numpy);
 QX_EXPORT MgErr QXObjectToPyObjectEx2(uint32_t session, const void* value, const DSTM* types, uint32_t type,
                                       void* object, LStrHandle* errorText, uint8_t numpy, uint8_t named);
-/* The object is the library's again then. typed 0: it only takes it back. */
+/* Converts an object to a value, and gives it back to the library; typed 0 only gives it back. */
 QX_EXPORT MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint32_t type, void* object,
                                    uint8_t typed, MgErr err, LStrHandle* errorText);
 
-/* parameters: null, or the handle of a 32-bit count and, from byte 8 on, so many objects. result may be null; its type
- * is what the caller expects. */
+/* parameters: null, or a handle with a 32-bit count and, from byte 8 on, as many objects. result may be null;
+ * resultType is the type that the caller expects. */
 QX_EXPORT MgErr CallPythonFunction(uint32_t session, Path module, LStrHandle function, UHandle parameters,
                                    void** result, const DSTM* types, uint32_t resultType, LStrHandle* errorText);
 QX_EXPORT MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, UHandle parameters,

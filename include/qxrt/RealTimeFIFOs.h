@@ -22,21 +22,21 @@ struct DSHeader;
 typedef struct DSHeader DSHeader;
 #endif
 
-QX_EXPORT MgErr RTFIFOSysInit(void); /* before all others; may be called again */
+QX_EXPORT MgErr RTFIFOSysInit(void); /* call it before all others; may be called again */
 QX_EXPORT MgErr RTFIFOReset(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint64_t e, uint64_t f);
 QX_EXPORT MgErr RTFIFOUnreserve(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint64_t e, uint64_t f);
 
-/* An element has elementBytes, and for waveforms samples of bytesPerSample. arrayOffset: where the elements of an array
- * begin, or 0. name, created and options, which are two numbers, may be null. */
+/* An element has elementBytes bytes; for waveforms also samples of bytesPerSample bytes. arrayOffset: where the
+ * elements of an array begin, or 0. name, created and options (two numbers) may be null. */
 QX_EXPORT MgErr RTFIFOCreate(DSHeader* dataSpace, uint32_t type, int32_t depth, int32_t elementsPerSlot,
                              int32_t samples, const LStrHandle* name, uint32_t kind, int32_t elementBytes,
                              int32_t bytesPerSample, uint32_t arrayOffset, int32_t create, uint8_t* created,
                              uint32_t* refnum, const uint16_t* options);
-/* all: with the others of its FIFO. removeCleanup: for those that a program made. */
+/* all: deletes all refnums of the FIFO. removeCleanup: must be set for refnums that a program has made. */
 QX_EXPORT MgErr RTFIFODelete(const uint32_t* refnum, int32_t all, int32_t removeCleanup);
 
-/* noTransfer may be null; 0 afterwards: an element was transferred. For a write it tells before whether a full FIFO
- * loses its oldest element. a, b and c go to the library. Arrays grow when they must. */
+/* *noTransfer is 0 after an element has been transferred; before a write it tells whether a full FIFO may lose its
+ * oldest element. It may be null. a, b and c are passed to the library. Arrays grow as necessary. */
 QX_EXPORT MgErr RTFIFORead(const uint32_t* refnum, void* data, uint64_t c, uint8_t* noTransfer, int32_t waitMs,
                            uint64_t a, uint64_t b);
 QX_EXPORT MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, uint64_t c, uint8_t* noTransfer, int32_t waitMs,

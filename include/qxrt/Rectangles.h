@@ -24,11 +24,12 @@ typedef uint32_t PackedPoint;
 QX_EXPORT void DAddPt(PackedPoint delta, Point* p);
 QX_EXPORT void DSubPt(PackedPoint delta, Point* p);
 QX_EXPORT int32_t DPtInRect(PackedPoint p, const Rect* r);
-QX_EXPORT void DPinRect(PackedPoint p, const Rect* r, Point* out); /* the nearest point of the rectangle */
-QX_EXPORT void DMapPt(Point* p, const Rect* from, const Rect* to); /* in proportion; pinned */
+QX_EXPORT void DPinRect(PackedPoint p, const Rect* r, Point* out); /* gives the nearest point in the rectangle */
+QX_EXPORT void DMapPt(Point* p, const Rect* from, const Rect* to); /* moves the point in proportion; limited */
 
 QX_EXPORT void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom);
-QX_EXPORT void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height); /* by its centre */
+/* Sets the rectangle by its centre. */
+QX_EXPORT void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height);
 QX_EXPORT int32_t RectHeight(const Rect* r);
 QX_EXPORT int32_t RectWidth(const Rect* r);
 QX_EXPORT void RectCentroid(const Rect* r, Point* out);
@@ -38,18 +39,18 @@ QX_EXPORT int32_t DEmptyRect(const Rect* r);
 QX_EXPORT int32_t DEqualRect(const Rect* a, const Rect* b);
 QX_EXPORT int32_t DRectInRect(const Rect* inner, const Rect* outer);
 
-QX_EXPORT void DOffsetRect(Rect* r, int32_t dh, int32_t dv); /* this one and the next pin each edge */
+QX_EXPORT void DOffsetRect(Rect* r, int32_t dh, int32_t dv); /* this one and the next limit each edge */
 QX_EXPORT void DInsetRect(Rect* r, int32_t dh, int32_t dv);
 QX_EXPORT void ScaleRect(const Rect* from, const Rect* to,
-                         Rect* r); /* its edges move as from's would to those of to; pinned */
-QX_EXPORT void PinRectInRect(const Rect* bounds, Rect* r);           /* moves it */
-QX_EXPORT void CenterRect(Rect* r);                                  /* about (0, 0) */
-QX_EXPORT void DMapRect(Rect* r, const Rect* from, const Rect* to);  /* what has a size keeps at least 1 */
+                         Rect* r); /* moves its edges as from's edges would move to those of to; limited */
+QX_EXPORT void PinRectInRect(const Rect* bounds, Rect* r);           /* moves the rectangle */
+QX_EXPORT void CenterRect(Rect* r);                                  /* puts the centre at (0, 0) */
+/* Rectangles that aren't empty keep a size of at least 1. */
+QX_EXPORT void DMapRect(Rect* r, const Rect* from, const Rect* to);
 
-/* Whether there is an intersection. The output may be null, or one of the two; an empty one has no size where they miss
- * each other. */
+/* Whether the rectangles intersect. out may be null, or one of them; it is empty without an intersection. */
 QX_EXPORT int32_t DSectRect(const Rect* a, const Rect* b, Rect* out);
-QX_EXPORT void DUnionRect(const Rect* source, Rect* destination); /* an empty one counts as nothing */
-QX_EXPORT void DPtAndRect(PackedPoint p, Rect* r);                /* makes it reach the point */
+QX_EXPORT void DUnionRect(const Rect* source, Rect* destination); /* ignores empty rectangles */
+QX_EXPORT void DPtAndRect(PackedPoint p, Rect* r);                /* extends the rectangle to the point */
 
 #endif

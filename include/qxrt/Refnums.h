@@ -18,18 +18,18 @@ typedef struct RefObject RefObject;
 #endif
 
 typedef struct {
-    int32_t refListVectorIndex; /* -1 the list of VISA and IVI names; from 1: that of a class; 0 no object */
+    int32_t refListVectorIndex; /* -1: in the list of VISA and IVI names; from 1: in that of a class; 0: no object */
     uint32_t cookie;
 } RefObjCookie;
 
-/* The object of a name, which is made when there is none; null for an empty name. The index names the refnum's type; 1
- * when that is another one. */
+/* Finds the object with a name, or makes it; null for an empty name. index: the refnum's type; 1 for a type of
+ * another kind. */
 QX_EXPORT MgErr FindRefObj(const LStr* name, RefObject** object, const DSTM* types, uint32_t index);
 
-/* The name, cut to so many bytes; 0xFFFFFFFF for all of it. Without a name the string is disposed. */
+/* Copies the name, cut to maxLength bytes; 0xFFFFFFFF copies all. If the refnum has no name, the string is disposed. */
 QX_EXPORT MgErr CopyRsrcObjNameToStr(RefObject* const* refnum, LStrHandle* name, uint32_t maxLength);
 
-/* A negative number, 0 or a positive one. reverse: as if the two were exchanged. */
+/* The result is negative, 0 or positive. reverse: exchanges a and b. */
 QX_EXPORT int32_t ResourceObjNameCmp(RefObject* const* a, RefObject* const* b, int32_t caseSensitive, int32_t reverse);
 QX_EXPORT int32_t ResourceObjNameStrCmp(RefObject* const* refnum, const LStrHandle* text, int32_t caseSensitive,
                                         int32_t reverse);

@@ -19,24 +19,24 @@
 extern "C" {
 #endif
 
-/* Names of instruments and variables become texts. -356040: the text is no type. */
+/* Registers a type. Names of instruments and variables become texts. -356040: the text describes no type. */
 QX_EXPORT MgErr registerTDR(const char* text, uint32_t length, uint32_t version, uint32_t* refnum);
-QX_EXPORT MgErr unregisterTDR(uint32_t refnum); /* -356041: no such refnum */
+QX_EXPORT MgErr unregisterTDR(uint32_t refnum); /* -356041: unknown refnum */
 QX_EXPORT uint32_t getDataSize(uint32_t refnum);
 
-/* The value owns nothing afterwards. */
+/* Convert values to text and back. The value owns nothing after it has been serialized. */
 QX_EXPORT MgErr serializePropertyValue(uint32_t refnum, uint32_t version, LStrHandle* text, void* value);
 QX_EXPORT MgErr deserializePropertyValue(uint32_t refnum, uint32_t version, const char* text, uint32_t length,
                                          void* value);
 
-/* A block is a cluster of parameters, some of which are pointers to values: those have texts of their own, in order.
- * It and they are DSNewPtr blocks, and go when they are released. -356012: no cluster, -356045: texts of another
- * one. */
+/* Parameters of a method: a cluster, some of whose elements are pointers to values. These values have texts of their
+ * own, in the same order. The block and the values are DSNewPtr blocks, which release disposes. -356012: not a
+ * cluster, -356045: the texts belong to another cluster. */
 QX_EXPORT MgErr serializeInvokeMethodParameters(uint32_t refnum, uint32_t version, uint8_t release, LStrHandle* text,
                                                 LStrArrayHandle* pointerTexts, void* block);
 QX_EXPORT MgErr deserializeInvokeMethodParameters(uint32_t refnum, uint32_t version, uint8_t unused, LStrHandle text,
                                                   LStrArrayHandle pointerTexts, void** block);
-QX_EXPORT MgErr zd_variable_dynamic_remconf_DetermineTargetSpecificPath(void); /* 42: not on this platform */
+QX_EXPORT MgErr zd_variable_dynamic_remconf_DetermineTargetSpecificPath(void); /* not on this platform: always 42 */
 
 #ifdef __cplusplus
 }

@@ -11,7 +11,7 @@
 typedef struct {
     uint32_t type;
     int32_t id;
-    LStrHandle name; /* null without one */
+    LStrHandle name; /* null when it has no name */
     LStrHandle data;
 } ResListEntry;
 typedef struct {
@@ -19,9 +19,10 @@ typedef struct {
     ResListEntry entries[1];
 } * *ResListHandle;
 
-/* Appends to the list, which is made when it is null. Everything in it is the caller's. */
+/* Appends the resources of a file to the list, which is made when it is null. The list and its contents belong to
+ * the caller. */
 QX_EXPORT MgErr REdLoadResFile(Path path, ResListHandle* list, uint32_t flags);
-/* Writes a new file; a failure leaves none. */
+/* Writes the list to a new file; after an error there is no file. */
 QX_EXPORT MgErr REdSaveResFile(Path path, ResListHandle* list, uint32_t fileType);
 
 #endif

@@ -24,7 +24,7 @@ extern "C" {
 
 enum { kSesnCleanupOfKind = 0, kSesnCleanupNever = -1 };
 
-/* For libraries. The refnum is replaced when it has another name; 42 when the names make no kind. */
+/* For libraries. The refnum is replaced if it has another name; 42 when the names describe no kind. */
 #define QX_SESN_KIND                                                                                                   \
     LStrHandle *name, uint64_t session, LStrHandle *className, LStrHandle *tagName, uint32_t kind, RefObject **refnum, \
         uint32_t cleanup, LStrHandle *library, uint32_t libraryFlag, LStrHandle *open, LStrHandle *close
@@ -50,26 +50,26 @@ QX_EXPORT MgErr UDRegisterSesnFlatten4(QX_SESN_KIND, LStrHandle* flatten, LStrHa
                                        LStrHandle* registerEvent, LStrHandle* unregisterEvent, LStrHandle* classInfo);
 #undef QX_SESN_KIND
 
-QX_EXPORT MgErr UDCookieToSesn(RefObject* const* refnum, uint64_t* session); /* 0 when there is none */
+QX_EXPORT MgErr UDCookieToSesn(RefObject* const* refnum, uint64_t* session); /* 0 when there is no session */
 QX_EXPORT MgErr UDCookieToName(LStrHandle* name, RefObject* const* refnum);
-/* The refnum has no session then; the library closes it itself. Names are kept for another session. */
+/* Remove the session from its refnum; the library closes the session itself. Names are kept for a later session. */
 QX_EXPORT MgErr UDUnregisterSesn(RefObject** refnum);
 QX_EXPORT MgErr UDUnregisterSesnByName(LStrHandle* name, LStrHandle* className, LStrHandle* tagName, uint32_t kind);
 QX_EXPORT MgErr UDRemoveSesnKind(LStrHandle* name, LStrHandle* className, LStrHandle* tagName, uint32_t kind,
                                  uint32_t reason);
 QX_EXPORT MgErr UDRemoveSesn(LStrHandle* name, LStrHandle* className, LStrHandle* tagName, uint32_t reason);
 
-/* For programs. found may be null. The index names the refnum's type. */
+/* For programs. found may be null. index: the type of the refnum. */
 QX_EXPORT MgErr GMCookieToSesn(RefObject* refnum, uint64_t* session, uint32_t* found);
 QX_EXPORT MgErr GMHandleToSesn(RefObject* const* refnum, uint64_t* session, uint32_t* found);
 QX_EXPORT MgErr GMRegisterSesn(const LStrHandle* name, uint64_t session, RefObject* existing, RefObject** refnum,
                                const DSTM* types, int32_t index, uint32_t cleanup);
 QX_EXPORT MgErr GMDisposeSesnPrivate(RefObject** refnum);
-/* Lets the kind's library open the session of a refnum that has none. The refnum's value is read and set. */
+/* Lets the library open the session for a refnum that has none. The refnum is read and changed. */
 QX_EXPORT MgErr GMOpenSesn(const char* className, const char* tagName, int16_t kind, void* refnum, const DSTM* types,
                            int32_t index, int32_t useName);
 
-/* Kinds, from C texts. Nothing when the kind is known. */
+/* Define kinds, by C texts. Does nothing for a known kind. */
 QX_EXPORT MgErr GMRegisterRCGenSessionInfo(const char* className, const char* tagName, const char* library,
                                            const char* open, const char* close, uint32_t cleanup, int16_t kind,
                                            uint32_t libraryFlag, const char* registerEvent, const char* unregisterEvent,
@@ -82,7 +82,8 @@ QX_EXPORT MgErr GMRegisterRCGenSessionInfoRemoteConfig(const char* className, co
                                                        const char* leafClass, const char* parentTagName,
                                                        uint8_t isGeneric, uint32_t nameSearchAlgorithm);
 
-/* The data of an event: its first four fields are those of all events. type: a type code, or with bit 31 an index. */
+/* The data of an event; its first four fields are those of all events. type: a type code, or with bit 31 set an
+ * index. */
 typedef struct {
     uint32_t type, isArray;
     LStrHandle name; /* may be null */
@@ -90,8 +91,8 @@ typedef struct {
 QX_EXPORT MgErr GMAddRCGenEventInfo(uint32_t kind, const char* className, const char* tagName, uint32_t count,
                                     const GMEventField* fields, const DSTM* types, uint32_t event);
 
-/* A library tells programs of an event of a session, from any thread. 1113 for an unknown kind, 42 for an event that it
- * does not have, 1 when nobody waits for it. */
+/* Lets a library tell programs about an event of a session; for any thread. 1113 for an unknown kind, 42 for an
+ * unknown event, 1 when nobody waits for it. */
 QX_EXPORT MgErr OMEventFired2(uint64_t session, uint16_t kind, const LStrHandle* className, const LStrHandle* tagName,
                               uint32_t event, const void* data);
 QX_EXPORT MgErr OMEventFired(uint64_t session, const LStrHandle* className, const LStrHandle* tagName, uint32_t event,
@@ -100,7 +101,7 @@ QX_EXPORT MgErr OMFlushPendingEvents(const char* name, uint16_t kind, const LStr
                                      const LStrHandle* tagName);
 QX_EXPORT MgErr OMGetClassPropListIds(void); /* always 53 */
 
-/* Arrays of refnums from and to arrays of their names or sessions. The index names the type of the refnum array. */
+/* Convert arrays of refnums to arrays of names or sessions, and back. type: the type of the array of refnums. */
 QX_EXPORT MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* types, uint32_t index, const void* from, void* to);
 QX_EXPORT MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* types, uint32_t index, const void* from, void* to,
                                                   uint32_t fillIn);

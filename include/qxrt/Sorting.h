@@ -8,11 +8,11 @@
 
 #include "qxrt/MgTypes.h"
 
-/* Each gets the addresses of two elements and answers a negative number, zero or a positive one. */
+/* Compare two elements, given by their addresses, and answer a negative number, zero or a positive one. */
 typedef int32_t (*CompareProc)(const void* a, const void* b);
 typedef int32_t (*CompareWithArgProc)(const void* a, const void* b, void* arg);
 
-/* In place, without memory of its own; equal elements may change their order. */
+/* Sort in place, without additional memory; equal elements may change their order. */
 QX_EXPORT void QSort(void* base, int32_t count, int32_t size, CompareProc compare);
 QX_EXPORT void QSort2(void* base, int32_t count, int32_t swapSize, int32_t stride, CompareProc compare);
 QX_EXPORT void QSortWithArg(void* base, int32_t count, int32_t size, CompareWithArgProc compare, void* arg);
@@ -21,9 +21,10 @@ QX_EXPORT void QSortWithArg(void* base, int32_t count, int32_t size, CompareWith
 QX_EXPORT int32_t BinSearch(const void* base, int32_t count, int32_t size, const void* key, CompareProc compare);
 
 QX_EXPORT int32_t CompareU64(const void* a, const void* b);
-QX_EXPORT int32_t CompareU32Diff(const void* a, const void* b); /* the 32-bit difference: an order for near numbers */
+/* The 32-bit difference, which sorts numbers that are close together. */
+QX_EXPORT int32_t CompareU32Diff(const void* a, const void* b);
 
-/* A list of object pointers in a handle; the objects belong to somebody else. The handle may have room for more. */
+/* A list of pointers to objects, in a handle that may have room for more. The list doesn't own the objects. */
 typedef struct {
     int32_t cnt;
     int32_t padding;
@@ -31,13 +32,15 @@ typedef struct {
 } HObjList;
 typedef HObjList** HObjListHandle;
 
-enum { kHObjListEnd = 0x7FFFFFFF }; /* as a position: behind the last object, or the last one for deletion */
+enum { kHObjListEnd = 0x7FFFFFFF }; /* as a position: behind the last object; for deletion: the last object */
 
 QX_EXPORT MgErr HObjListInsert(HObjListHandle list, void* object, int32_t position);
-QX_EXPORT void* HObjListDelete(HObjListHandle list, int32_t position); /* the removed object; null for an empty list */
-QX_EXPORT int32_t HObjListSearch(HObjListHandle list, const void* object); /* the last index, or -1 */
-QX_EXPORT int32_t HObjListSearchDelete(HObjListHandle list, const void* object); /* whether it was there */
-QX_EXPORT int32_t HObjListBringToFront(HObjListHandle list, const void* object); /* whether it moved */
+/* Returns the removed object; null for an empty list. */
+QX_EXPORT void* HObjListDelete(HObjListHandle list, int32_t position);
+QX_EXPORT int32_t HObjListSearch(HObjListHandle list, const void* object); /* gives the last index, or -1 */
+/* Whether the object was in the list. */
+QX_EXPORT int32_t HObjListSearchDelete(HObjListHandle list, const void* object);
+QX_EXPORT int32_t HObjListBringToFront(HObjListHandle list, const void* object); /* whether the object moved */
 QX_EXPORT void HObjListSwap(HObjListHandle list, int32_t i, int32_t j);
 QX_EXPORT MgErr HCompactObjList(HObjListHandle list); /* removes null entries */
 

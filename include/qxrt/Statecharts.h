@@ -12,15 +12,15 @@
 #include "qxrt/Execution.h"
 #include "qxrt/Variant.h"
 
-/* vi: the number of a reference to the calling VI. instance: 16 bytes that tell the charts of a VI apart. code: odd
- * when something is entered, one more when it is left. wait: 1 when the chart must wait for the occurrence before it
- * goes on. 53: this engine has no references to VIs; 1: that is none. */
+/* vi: a reference to the calling VI. instance: 16 bytes that identify the chart within the VI. code: odd when
+ * something is entered, one more when it is left. *wait: 1 when the chart must wait for the occurrence before it
+ * continues. 53: this engine has no references to VIs; 1: unknown reference. */
 QX_EXPORT MgErr SCDbgNotify(const uint32_t* vi, const void* instance, uint32_t id, uint32_t code, uint32_t* wait,
                             MagicCookie* occurrence);
 QX_EXPORT MgErr SCDbgUpdateGencodeCluster(const uint32_t* vi, const void* instance, uint32_t id, ConstQxVariantRef data,
                                           uint32_t* wait, MagicCookie* occurrence);
 
-/* Only who edits statecharts has these. They answer 1043, whatever they are given. */
+/* Only the editor of statecharts has these functions. They ignore their arguments and answer 1043. */
 QX_EXPORT MgErr SCLaunchTransConfigDlg(void);
 QX_EXPORT MgErr SCCanLaunchConfigDialog(void);
 QX_EXPORT MgErr SCBypassConfigDialogLock(void);

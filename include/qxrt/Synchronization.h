@@ -31,40 +31,40 @@
 #include "qxrt/Arrays.h"
 #include "qxrt/Execution.h"
 
-enum { kDidNotWait = 1170 }; /* an answer of functions that may wait, and no error */
+enum { kDidNotWait = 1170 }; /* an answer of functions that can wait; not an error */
 
 typedef struct {
-    uint32_t signalled; /* 1 when the wait is over */
+    uint32_t signalled; /* 1: the wait has ended */
     MagicCookie occurrence;
     MagicCookie handler;
     uint32_t unused1;
     QE* clump;
-    uint32_t hasNoData; /* 1: the time is over, or the refnum was released */
+    uint32_t hasNoData; /* 1: time is over, or the refnum was released */
     uint32_t isReleased;
-    CountedCookieHandle* refnums; /* of a wait for several notifiers */
-    uint32_t refnum;              /* through which it ended */
+    CountedCookieHandle* refnums; /* for a wait for several notifiers */
+    uint32_t refnum;              /* the refnum that ended the wait */
     uint32_t unused2;
-    void* data; /* where the element goes */
+    void* data; /* the place for the element */
     uint8_t nonConsuming;
     uint8_t mustWait;
     uint16_t unused3;
-    uint32_t deadline; /* a MilliSecs() time, 0 for none */
-    void* wait; /* the engine's, from Init to Uninit */
-    uint32_t sequence; /* of the notification */
+    uint32_t deadline; /* a time of MilliSecs(); 0: no limit */
+    void* wait; /* for the engine, between Init and Uninit */
+    uint32_t sequence; /* the number of the notification */
     uint32_t primitive;
     uint32_t nodeId;
 } RelaunchData;
 
-/* procedure is called when the time is over; it calls one of the Timeout routines. */
+/* procedure is called when time is over; it must call one of the Timeout routines. */
 QX_EXPORT MgErr InitRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, int32_t nonConsuming,
                                  OccurProc procedure, void* data, uint32_t primitive, uint32_t nodeId);
 QX_EXPORT MgErr UninitRelaunchData(RelaunchData* record);
 
-/* Elements are handed over: the caller's variable then holds another valid value. Position 2 is the back, any other the
- * front. A negative maximum or time-out stands for none. */
+/* Queues. Elements are moved, not copied: the caller's variable then contains another valid value. Position 2 is the
+ * back, any other the front. A negative maximum or time-out means no limit. */
 QX_EXPORT MgErr QueueObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create,
                             uint8_t* created, uint32_t* refnum, int32_t maximum, uint32_t nodeId);
-/* force releases all refnums of the queue. What is left in it goes into an array; "type" is the array's. */
+/* force: releases all refnums of the queue. The remaining elements are moved to an array; type is that of the array. */
 QX_EXPORT MgErr QueueRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types,
                               int32_t type, LStrHandle* name, uint32_t nodeId);
 QX_EXPORT MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* readers, int32_t* writers,
@@ -72,7 +72,7 @@ QX_EXPORT MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_
                             int32_t returnElements, uint32_t nodeId);
 QX_EXPORT MgErr QueueEnqueue(QE* clump, uint32_t refnum, int32_t position, void* element, int32_t timeoutMs,
                              RelaunchData* record);
-/* Never waits: a full queue loses its oldest element to the caller's variable. */
+/* Never waits: when the queue is full, its oldest element is moved to the caller's variable. */
 QX_EXPORT MgErr QueueLossyEnqueue(QE* clump, uint32_t refnum, void* element, uint8_t* overflowed, uint32_t nodeId);
 QX_EXPORT MgErr QueuePreview(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
                              int32_t nonConsuming);
@@ -83,8 +83,9 @@ QX_EXPORT MgErr QueueFlush(QE* clump, uint32_t refnum, const DSTM* types, int32_
 QX_EXPORT MgErr QueueTimeoutRead(RelaunchData* record);
 QX_EXPORT MgErr QueueTimeoutWrite(RelaunchData* record);
 
-/* A notifier has one notification at most, which the next one replaces. Who waits gets one that is newer than what it
- * saw last: a sequence number, 0 for nothing, or a map of them by refnum that the routines make. */
+/* A notifier holds at most one notification, which the next one replaces. A waiting clump gets a notification that
+ * is newer than the last one it has seen. That is given by a sequence number, 0 for none, or by a map that has these
+ * numbers for several refnums; the routines make the map. */
 typedef struct SeqCountMap SeqCountMap;
 QX_EXPORT MgErr NotifierObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create,
                                uint8_t* created, uint32_t* refnum, uint32_t nodeId);
@@ -99,8 +100,8 @@ QX_EXPORT MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int
 QX_EXPORT MgErr NotifierWaitWithHist(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs,
                                      RelaunchData* record, int32_t nonConsuming, int32_t ignorePrevious,
                                      SeqCountMap** lastSeen);
-/* For the first of several notifiers. What was there already comes as an array of notifications and one of their
- * refnums; on a failure the latter has those that failed. */
+/* Waits for the first of several notifiers. Notifications that exist already are given as an array, and their
+ * refnums in refnumsOut; after an error that has the refnums that failed. */
 QX_EXPORT MgErr NotifierWaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs,
                                  const DSTM* types, int32_t type, UHandle* notifications, RelaunchData* record,
                                  int32_t ignorePrevious, uint32_t* lastSeen, CountedCookieHandle* waitList,
@@ -114,7 +115,7 @@ QX_EXPORT MgErr UninitSeqCountMap(SeqCountMap** map);
 QX_EXPORT MgErr NotifierCancel(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* cancelled,
                                uint32_t nodeId);
 QX_EXPORT MgErr NotifierTimeout(RelaunchData* record);
-/* After a wait for several: for each of the others. */
+/* After a wait for several notifiers, call it for each of the others. */
 QX_EXPORT MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, MagicCookie occurrence);
 
 #endif

@@ -10,8 +10,8 @@
 
 struct TextRecord;
 
-/* Loads a text of a resource file. It takes the other text in the place of the stored one, unless that is null or this
- * fails. convert: from the encoding of the file's writer. */
+/* Loads a text from a resource file. Its characters are replaced by the given text, unless that is null or this
+ * fails. convert: converts them from the encoding of the file's author. */
 QX_EXPORT MgErr TLoad(uint32_t file, LStrHandle text, int32_t id, struct TextRecord** record, int32_t convert);
 
 typedef struct {
@@ -21,8 +21,8 @@ typedef struct {
     uint8_t reserved;
     uint8_t bold;
 } FontRecord;
-/* How large the text is, height first. kind: 0 the font of the record, 1 the application's, 2 the system's, 3 that of
- * dialogs. flags: 5 in them lets the others count, which are those of text records. */
+/* Measures a text; size gets the height first. kind: 0 the font of the record, 1 the application's, 2 the system's,
+ * 3 that of dialogs. flags: those of text records; they are ignored unless bit 1 or 4 is set. */
 QX_EXPORT MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** font, uint32_t flags, int32_t size[2]);
 
 #endif

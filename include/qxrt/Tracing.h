@@ -13,17 +13,19 @@
 extern "C" {
 #endif
 
-/* Of a running program; null: the one that runs on this thread. The numbers are the caller's; of the text 255 bytes are
- * kept. 0 also when nobody traces; 42: no program runs here. */
+/* Adds a text to the trace of a program; null: the program that runs on this thread. The numbers have the meaning
+ * that the caller gives them; at most 255 bytes of the text are kept. 0 even when there is no trace; 42: no program
+ * runs here. */
 QX_EXPORT MgErr KWT_TraceUserString(DSHeader* program, uint32_t first, const LStrHandle* text, uint32_t second);
 
-/* The program's memory is new. While its application is measured, its calls are counted from now on. */
+/* Call it for the new data space of a program. If the application is being measured, the program's calls are counted
+ * from now on. */
 QX_EXPORT MgErr InitAllocProfStats(DSHeader* program);
 
 QX_EXPORT void GetHiResRelativeSeconds(double* seconds); /* since the library was loaded */
 
-/* The event log. Configure says whether it follows programs; the other two values are those of EventLoggingConfigure.
- * When logging stops, the log gets the names of the programs. */
+/* The event log. on: programs are recorded, too; the other two arguments are those of EventLoggingConfigure. When
+ * logging ends, the names of the programs are added to the log. */
 QX_EXPORT void TraceToolConfigure(uint32_t on, uint32_t threadTracing, int32_t* bufferSize);
 QX_EXPORT void TraceToolEnableLogging(uint32_t on);
 QX_EXPORT void TraceToolEnableDetailedLogging(int32_t on);

@@ -12,43 +12,45 @@
 
 #include "qxrt/MgTypes.h"
 
-/* For a null record 0, or the offset as it is. */
-QX_EXPORT int32_t DataSize(const void* td);                  /* bytes of a value */
-QX_EXPORT int32_t AlignDatum(const void* td, int32_t offset); /* where a value may lie next */
+/* For a null record the answer is 0, or the unchanged offset. */
+QX_EXPORT int32_t DataSize(const void* td);                  /* the size of a value in bytes */
+QX_EXPORT int32_t AlignDatum(const void* td, int32_t offset); /* the next offset at which a value can be */
 
 QX_EXPORT MgErr CopyData(const void* td, const void* source, void* destination);
 QX_EXPORT MgErr CopyDataI16Ptr(const void* td, const void* source, void* destination);  /* the same */
 QX_EXPORT MgErr ResetToDefaultData(const void* td, void* value);
 
-/* Free what the values from value to end hold: all handles, or all but the outermost, which become empty. The Old form
- * finds the record at an offset in a handle. The bytes freed. */
+/* Free the memory that the values between value and end own: all handles, or all except the outermost, which become
+ * empty. The Old form takes a record at an offset in a handle. The result is the number of bytes freed. */
 QX_EXPORT int32_t DeflateData(const void* td, void* value, void* end);
 QX_EXPORT int32_t DeflateSubData(const void* td, void* value, void* end);
 QX_EXPORT int32_t DeflateSubData_Old(UHandle tdHandle, int32_t offset, void* value, void* end);
 
-/* Saved form: its bytes; what lies behind it once it is written, or buffer when that failed. */
+/* Values in their binary form: the size in bytes; and writing it. That returns the address behind it, or buffer
+ * after an error. */
 QX_EXPORT int32_t FlatSize(const void* td, const void* value);
 QX_EXPORT void* FlattenData(void* buffer, const void* td, const void* value);
 
-/* 0 for the same type, 256 when one is missing, else how they differ. ForCopy looks through clusters of one element. */
+/* 0 for equal types, 256 when one is missing, otherwise bits for the differences. ForCopy ignores clusters around a
+ * single element. */
 QX_EXPORT int32_t CompareTD(const void* td1, const void* td2);
 QX_EXPORT int32_t CompareTDForCopy(const void* td1, const void* td2);
 
-/* Arrays. The record is that of the elements, at an offset in a handle; the caller stores the sizes of the
+/* Resize arrays. The record is that of the elements, at an offset in a handle; the caller stores the sizes of the
  * dimensions. */
 QX_EXPORT MgErr SetArraySize(UHandle tdHandle, int32_t offset, int32_t nDims, UHandle* array, int32_t count);
 QX_EXPORT MgErr SetArraySzAndInflateNewElt(UHandle tdHandle, int32_t offset, int32_t nDims, UHandle* array,
                                            int32_t count);
-/* One dimension, whose size it takes from the start of another array, and stores. */
+/* Resizes an array with one dimension to the size of another array, and stores it. */
 QX_EXPORT MgErr VectorResize(const void* td, UHandle* array, UHandle like);
-/* An existing array or string handle that is an element of a cluster. */
+/* Resizes an existing array or string handle that is an element of a cluster. */
 QX_EXPORT MgErr CINSetArraySize(UHandle data, const void* td, int32_t element, int32_t count);
 
-/* The record of an element of a cluster, or of a terminal. For the number of elements: what follows the last one. Null
- * when there is none. */
+/* The record of an element of a cluster, or of a terminal; null when there is none. For n equal to the number of
+ * elements: the address behind the last one. */
 QX_EXPORT const void* NthTDPtr(const void* td, int32_t n);
 
-/* Changes a record between the order of this machine (0) and that of stored records (1), in place. */
+/* Converts a record in place: direction 0 to the byte order of this machine, 1 to that of stored records. */
 QX_EXPORT MgErr TDStandardize(void* td, int32_t direction);
 
 #endif

@@ -1,4 +1,4 @@
-/* Kept for libraries that report which features are used. Nothing is recorded, and no argument is looked at.
+/* These functions exist for libraries that report which features are used. They record nothing, and ignore their arguments.
  *
  *     CountUsage(); // does nothing
  */

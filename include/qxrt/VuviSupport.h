@@ -24,17 +24,17 @@ extern "C" {
 enum { /* operations */
        kVuviOpen = 0,
        kVuviGetData = 1,
-       kVuviLock = 2, /* and get the data */
+       kVuviLock = 2, /* locks the object, and gives its data */
        kVuviSetDataAndUnlock = 3,
        kVuviDelete = 4,
        kVuviOpenStatic = 5,
-       kVuviList = 6, /* and set the occurrence that tells of new and deleted objects */
+       kVuviList = 6, /* lists the objects, and sets the occurrence that signals new and deleted ones */
        kVuviDeleteAll = 7,
        kVuviInfo = 8,
        kVuviGetName = 9
 };
-enum {                     /* flags */
-       kVuviCancel = 0x01, /* with the next one */
+enum {                     /* input flags */
+       kVuviCancel = 0x01, /* cancels the operation; together with the next one */
        kVuviStillWaiting = 0x02,
        kVuviStatic = 0x10,
        kVuviOnlyUnlock = 0x20,
@@ -42,7 +42,7 @@ enum {                     /* flags */
        kVuviCreate = 0x80,
        kVuviWantName = 0x100
 };
-enum { /* flags that come back */
+enum { /* output flags */
        kVuviNotHeld = 1,
        kVuviQueued = 2,
        kVuviIsLocked = 4,

@@ -15,7 +15,7 @@
 #include "qxrt/Time.h"
 #include "qxrt/Types.h"
 
-/* Of its samples. Signed, unsigned and floating-point numbers with their bits; complex numbers of two. */
+/* The types of samples: signed, unsigned and floating-point numbers with their bits; complex numbers consist of two. */
 enum {
     kWaveformFloat32 = 5,
     kWaveformFloat64 = 6,
@@ -23,7 +23,7 @@ enum {
     kWaveformInt16 = 8,
     kWaveformInt32 = 9,
     kWaveformDigital = 10,
-    kWaveformDigitalData = 11, /* without a time */
+    kWaveformDigitalData = 11, /* has no time */
     kWaveformFloatExt = 12,
     kWaveformUInt8 = 13,
     kWaveformUInt16 = 14,
@@ -38,9 +38,9 @@ enum {
 typedef struct QXWaveform QXWaveform;
 typedef struct QXWaveformArray QXWaveformArray;
 
-/* What reading gives and writing takes; the samples are read and written in place. The owner is the object that gave
- * the record, or null. */
-enum { kReadResizes = 0x1000 }; /* to the count that the record has already */
+/* The data of a waveform, for reading and writing. The samples aren't copied. owner: the object that gave the
+ * record, or null. */
+enum { kReadResizes = 0x1000 }; /* changes the waveform to the count in the record */
 typedef struct {
     double dt;
     double t0;
@@ -57,32 +57,33 @@ typedef struct {
     uint32_t reserved68;
     uint64_t reserved72;
 } QXWaveformRecord;
-typedef struct { /* the whole time stamp, and digital data */
+typedef struct { /* with the complete time stamp, and for digital data */
     ATime128 t0;
     double dt;
     uint32_t version; /* 4 */
     uint32_t flags;
-    int32_t count;   /* of samples, or rows */
-    int32_t columns; /* 1 but for digital data */
+    int32_t count;   /* the number of samples, or of rows */
+    int32_t columns; /* 1 except for digital data */
     uint32_t kind;
     uint32_t reserved44;
     void* samples;
-    void* transitions; /* of digital data */
+    void* transitions; /* only for digital data */
     int32_t error;
     uint32_t reserved68;
     void* owner;
 } QXWaveformExtendedRecord;
 
 typedef struct {
-    int32_t (*query)(void* object, const void* id, void** out); /* there is nothing to ask for */
-    uint32_t (*addRef)(void* object);                           /* these two answer the count before */
+    int32_t (*query)(void* object, const void* id, void** out); /* no other interfaces can be queried */
+    uint32_t (*addRef)(void* object);                           /* this one and the next answer the old count */
     uint32_t (*release)(void* object);
-    int32_t (*resize)(QXWaveform* object, int32_t count);                          /* all else gets its first value */
-    int32_t (*read)(QXWaveform* object, uint32_t flags, QXWaveformRecord* record); /* of 16-bit integers and doubles */
+    /* Resets everything else to its initial value. */
+    int32_t (*resize)(QXWaveform* object, int32_t count);
+    int32_t (*read)(QXWaveform* object, uint32_t flags, QXWaveformRecord* record); /* 16-bit integers and doubles */
     int32_t (*write)(QXWaveform* object, const QXWaveformRecord* record);
     int32_t (*setError)(QXWaveform* object, int32_t code);
     int32_t (*version)(QXWaveform* object);
-    /* Attributes. One that is not there gives its first value. */
+    /* Attributes. A missing attribute gives the default value. */
     int32_t (*deleteAttribute)(QXWaveform* object, const char* name);
     int32_t (*setText)(QXWaveform* object, const char* name, LStrHandle text);
     int32_t (*getText)(QXWaveform* object, const char* name, LStrHandle* text);
@@ -95,7 +96,7 @@ typedef struct {
     int32_t (*resizeDigital)(QXWaveform* object, int32_t rows, int32_t columns, uint32_t withTransitions);
     int32_t (*readExtended)(QXWaveform* object, uint32_t flags, QXWaveformExtendedRecord* record);
     int32_t (*writeExtended)(QXWaveform* object, const QXWaveformExtendedRecord* record);
-    /* Numbers by their type code. A null buffer only asks for the count. */
+    /* Numbers, given by their type code. A null buffer only asks for the count. */
     int32_t (*setArray)(QXWaveform* object, const char* name, uint8_t typeCode, const void* values, int32_t count);
     int32_t (*getArray)(QXWaveform* object, const char* name, uint8_t typeCode, void* values, int32_t capacity,
                         int32_t* count);
@@ -109,9 +110,10 @@ typedef struct {
     uint32_t (*addRef)(void* object);
     uint32_t (*release)(void* object);
     int32_t (*count)(QXWaveformArray* object);
-    int32_t (*element)(QXWaveformArray* object, int32_t index, QXWaveform** out); /* shows it until the next resize */
+    /* *out shows the element until the next resize. */
+    int32_t (*element)(QXWaveformArray* object, int32_t index, QXWaveform** out);
     int32_t (*reserved6)(QXWaveformArray* object);
-    /* kind: that of the array, or 1. samples: of each waveform; below 0 they stay. */
+    /* kind: that of the array, or 1. samples: of each waveform; below 0: unchanged. */
     int32_t (*resize)(QXWaveformArray* object, uint32_t kind, int32_t count, int32_t samples);
     int32_t (*clear)(QXWaveformArray* object);
     int32_t (*reserved9)(QXWaveformArray* object);
@@ -124,29 +126,31 @@ struct QXWaveformArray {
     const QXWaveformArrayOperations* operations;
 };
 
-typedef struct { /* of one waveform that is seen as an array of one */
+typedef struct { /* a single waveform that is used as an array with one element */
     int32_t (*query)(void* object, const void* id, void** out);
     uint32_t (*addRef)(void* object);
     uint32_t (*release)(void* object);
     int32_t (*count)(void* object);
     int32_t (*element)(void* object, int32_t index, QXWaveform** out);
     int32_t (*reserved6)(void* object);
-    int32_t (*resize)(void* object, uint32_t kind, int32_t samples); /* kind: 1 */
+    int32_t (*resize)(void* object, uint32_t kind, int32_t samples); /* kind must be 1 */
     int32_t (*reserved8)(void* object);
     int32_t (*setError)(void* object, int32_t code);
 } QXSingleWaveformOperations;
 
-/* Between measurement data of two flavors (as types have them). No source gives the destination its default value. For
- * dynamic data a type outside measurement data is given as its negated type code. */
+/* Convert measurement data from one flavor to another; flavors are those of types. A null source gives the
+ * destination its default value. For dynamic data, a type other than measurement data is given by its negative type
+ * code. */
 QX_EXPORT MgErr CopyConvertMeasureData(const void* source, void* destination, int16_t sourceFlavor,
                                        int16_t destinationFlavor, uint32_t flags);
 QX_EXPORT MgErr CopyConvertDynamicData(const void* source, void* destination, int16_t sourceFlavor,
                                        int16_t destinationFlavor, uint32_t flags);
 
-QX_EXPORT const void* GetComVTable(int32_t number); /* 1 to 3, in the order of the tables above; else null */
+/* Number: 1 to 3, in the order of the tables above; otherwise null. */
+QX_EXPORT const void* GetComVTable(int32_t number);
 
-/* Between a value of a program and the object of a client. 1 for an object with samples that are not doubles, unless
- * the engine has made it, and for another direction. */
+/* Convert a value of a program to the object of a client, or back. 1 for another direction, and for an object whose
+ * samples aren't doubles, unless the engine has made it. */
 enum { kOneWaveform = 0, kArrayOfWaveforms = 1 };
 QX_EXPORT MgErr BldDllConvertQXDataToZDCOMTDR(const void* value, const TDImpPtr* type, void* object, int32_t direction);
 QX_EXPORT MgErr BldDllConvertZDCOMToQXDataTDR(void* object, void* value, const TDImpPtr* type, int32_t direction);

@@ -1,4 +1,4 @@
-// Pipes to commands and to other programs, as running programs use them: by their descriptors.
+// Pipes to commands and to other programs. Running programs use them by their descriptors.
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -22,13 +22,13 @@
 
 namespace {
 
-constexpr size_t kLongestText = 2047;  // of a command or a path
+constexpr size_t kLongestText = 2047;  // the length of a command or a path
 
 std::mutex gMutex;
-// Descriptors that somebody writes to, or has: reading nothing from them is the end. A named pipe that nobody has
-// opened yet gives nothing as well. Guarded.
+// Descriptors that have, or have had, a writer: when nothing can be read from them, they are at their end. A named pipe
+// that nobody has opened yet gives no data either. Guarded by the mutex.
 std::set<int32_t> gConnected;
-std::vector<pid_t> gCommands;  // which may have ended, and wait to be asked for; guarded
+std::vector<pid_t> gCommands;  // running or ended commands whose end hasn't been collected; guarded by the mutex
 
 void AskForEndedLocked() {
     std::erase_if(gCommands, [](pid_t command) { return waitpid(command, nullptr, WNOHANG); });
@@ -54,7 +54,7 @@ MgErr OpenCommand(LStrHandle command, int32_t mode, bool wantsErrors, int32_t en
         if (!one.Open()) return ErrnoToMgErr(-1);
     int* const ours[] = {mode == kWriteToCommand ? nullptr : &pipes[1].read,
                          mode == kReadFromCommand ? nullptr : &pipes[0].write, wantsErrors ? &pipes[2].read : nullptr};
-    // Without a reader, a command that writes would be ended for it.
+    // If nobody reads an output, the command gets /dev/null: writing to a pipe without a reader would end it.
     const bool isUnread[] = {false, !ours[0], !ours[2]};
     for (int i = 1; i < 3; i++) {
         if (!isUnread[i]) continue;
@@ -120,7 +120,7 @@ void ReadFromPipe_Unix(int32_t end, uint32_t length, LStrHandle* data, uint32_t*
     pollfd ready = {end, POLLIN, 0};
     int there = 0;
     if (length && poll(&ready, 1, 0) > 0) {
-        if (ioctl(end, FIONREAD, &there) || there <= 0) there = kAtOnce;  // nothing at the end, or not a pipe
+        if (ioctl(end, FIONREAD, &there) || there <= 0) there = kAtOnce;  // at the end of the data, or not a pipe
         there = static_cast<int>(std::min<uint32_t>(length, static_cast<uint32_t>(there)));
     }
     *error = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(data), sizeof(int32_t) + static_cast<size_t>(there));
@@ -142,7 +142,7 @@ void WriteToPipe_Unix(int32_t end, LStrHandle* data, uint32_t* count, MgErr* err
     *count = 0;
     *error = end < 0 ? kErrBadArg : kErrNone;
     if (end < 0 || !*data) return;
-    const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended
+    const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended, and writing would raise SIGPIPE
     const ssize_t written = write(end, (**data)->str, static_cast<size_t>((**data)->cnt));
     if (written < 0)
         *error = ErrnoToMgErr(-1);
@@ -153,6 +153,6 @@ void WriteToPipe_Unix(int32_t end, LStrHandle* data, uint32_t* count, MgErr* err
 void ClosePipe_Unix(int32_t end, MgErr* error) {
     *error = kErrBadArg;
     if (end < 0) return;
-    Disconnect(end);  // before its number can be given to another one
+    Disconnect(end);  // before close, since the number may then belong to another file
     *error = close(end) ? ErrnoToMgErr(-1) : MgErr{kErrNone};
 }

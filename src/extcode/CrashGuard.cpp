@@ -11,10 +11,11 @@
 
 static constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 static struct sigaction gFormer[std::size(kSignals)];
-static pthread_t gThread;  // that calls
+static pthread_t gThread;  // the thread that makes the guarded call
 static sigjmp_buf gBack;
 
-// A crash of another thread happens again as soon as this returns, and then to whoever had the signal before.
+// Called by a signal. If another thread has crashed, the former handlers are restored: the crash then happens again,
+// and goes to them.
 static void Leave(int signal) {
     if (pthread_equal(pthread_self(), gThread)) siglongjmp(gBack, 1);
     for (size_t i = 0; i < std::size(kSignals); i++)

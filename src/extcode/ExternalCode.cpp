@@ -29,9 +29,9 @@
 namespace {
 
 constexpr char kEngineName[] = "Qarnix";
-// Hosts may use it in place of a library that they have no functions of.
+// Stands for a library without functions. Hosts may use it for one that they don't have.
 ExtLib_t* const kEmptyLibrary = reinterpret_cast<ExtLib_t*>(1);
-void* gProgram;  // the engine's own library, while the service runs
+void* gProgram;  // the engine's own library, while the service is running
 
 std::string EngineFolder() {
     char path[kProcessPathSize];
@@ -41,13 +41,13 @@ std::string EngineFolder() {
 }
 
 std::string WithLib(const std::string& name) {
-    const size_t file = name.rfind('/') + 1;  // 0 without a folder
+    const size_t file = name.rfind('/') + 1;  // 0 when there is no folder
     const std::string own = name.substr(file);
     return own.size() < 4 || own.starts_with("lib") || !own.ends_with(".so") ? std::string()
                                                                              : name.substr(0, file) + "lib" + own;
 }
 
-// Under which a library may be found here, the given one first.
+// The names that the library may have on this platform, beginning with the given one.
 std::vector<std::string> NamesHere(const std::string& name) {
     std::string so = name;
     if (so.ends_with(".dll")) so.replace(so.size() - 4, 4, ".so");
@@ -68,7 +68,7 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
             return library;
         }
         const char* const text = dlerror();
-        if (error->empty() && text) *error = text;  // that of the given name
+        if (error->empty() && text) *error = text;  // keeps the error for the given name
     }
     return nullptr;
 }
@@ -98,7 +98,7 @@ MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::str
     return Classify(error, name);
 }
 
-// The names of the functions that a library of this platform exports, sorted.
+// Reads the names of the functions that a library of this platform exports, sorted.
 MgErr ReadFunctions(const char* path, std::vector<std::string>* names) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     if (!file) return kErrNone;
@@ -137,7 +137,7 @@ MgErr ReadFunctions(const char* path, std::vector<std::string>* names) {
     return kErrNone;
 }
 
-// "baz" for "_Z3bazi"; empty for what lies in a class or a namespace.
+// The readable name of a function: "baz" for "_Z3bazi"; empty for functions of classes and namespaces.
 std::string DisplayName(std::string name) {
     if (name.starts_with('_')) name.erase(0, 1);
     if (name.starts_with("ZN")) return {};
@@ -153,7 +153,8 @@ std::string DisplayName(std::string name) {
 class ExternalCode_Service final : public RefcountedServiceObject_T<ExternalCode_Service> {
     const char* GetName() const override { return "ExternalCode"; }
     MgErr Initialize() override {
-        // By the name that it was loaded by. Its file may have been replaced since, and would be a second engine.
+        // Finds the engine's library under the name by which it was loaded: its file may have been replaced, and would
+        // be loaded as a second engine.
         Dl_info own;
         if (dladdr(reinterpret_cast<const void*>(&LoadLibFromResDir), &own))
             gProgram = dlopen(own.dli_fname, RTLD_NOW | RTLD_NOLOAD);
@@ -242,7 +243,7 @@ MgErr FindExternalLibFile(const char* fileName) {
 
 MgErr LoadExternalFunc(const char* name, ExtLib_t** holder, ExtProc* function) {
     std::string plain = name;
-    // "_Init@8" is what another platform makes of "Init".
+    // Another platform changes "Init" to "_Init@8".
     if (const size_t at = plain.rfind('@'); plain.starts_with('_') && at != std::string::npos)
         plain = plain.substr(1, at - 1);
     ExtLib_t* const library = holder && *holder != kEmptyLibrary ? *holder : nullptr;
@@ -270,7 +271,7 @@ MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHa
     for (const std::string& function : functions)
         if (const std::string name = DisplayName(function); !name.empty()) shown.emplace_back(name, function);
     std::stable_sort(shown.begin(), shown.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-    // Functions of one name are told apart: "baz", "baz-2".
+    // Functions with the same name get numbers: "baz", "baz-2".
     for (size_t i = 1, same = 1; i < shown.size(); i++) {
         same = shown[i].first == shown[i - same].first ? same + 1 : 1;
         if (same > 1) shown[i].first += "-" + std::to_string(same);

@@ -1,15 +1,16 @@
-// Libraries that are loaded while the engine runs; most stands in the public header.
+// Libraries that are loaded while the engine runs. Most functions are in the public header, qxrt/ExternalCode.h.
 #pragma once
 #include <string>
 
 #include "qxrt/ExternalCode.h"
 
 class IServiceObject;
-IServiceObject* GetExternalCodeService();  // for "Qarnix"
+IServiceObject* GetExternalCodeService();  // the engine's own library under the name "Qarnix"
 
-// *opened gets the name under which it was found; it may be null.
+// *opened gets the name under which the library was found; opened may be null.
 MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, std::string* opened);
-// Whether there is a library at the path, and this one, which may be null, came from elsewhere.
+// True when there is a library at the path, and the given one was loaded from another file. library may be null.
 bool IsOfOtherFile(ExtLib_t* library, const std::string& path);
-MgErr FindExternalLibFile(const char* fileName);                    // 0 or 7: whether the loader would find it
-MgErr InitCode(void* code, size_t size);                            // makes it executable
+// 0 when the loader would find the file, otherwise 7.
+MgErr FindExternalLibFile(const char* fileName);
+MgErr InitCode(void* code, size_t size);                            // makes the code executable

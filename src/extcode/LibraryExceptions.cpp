@@ -16,7 +16,7 @@
 
 namespace {
 
-struct Call {  // on the stack of whoever makes it
+struct Call {  // a call that is being made, on the stack of its thread
     Call(Call** innermost, IsCompiledCode* isOfProgram) : place(innermost), outer(*innermost), isProgram(isOfProgram) {
         *place = this;
     }
@@ -28,13 +28,13 @@ struct Call {  // on the stack of whoever makes it
     Call* const outer;
     IsCompiledCode* const isProgram;
     std::jmp_buf back;
-    bool isEnding = false;  // the library's objects are
+    bool isEnding = false;  // the library's objects are being destroyed
     _Unwind_Exception unwinding = {};
 };
 thread_local Call* gInnermost;
 
-// The C++ run time that libraries share, and what finds its way over their frames. They aren't the engine's own, which
-// are hidden in it.
+// The C++ run time that the libraries share, and its functions for unwinding the stack. The engine has a hidden copy of
+// its own, which can't be used here.
 #define FUNCTIONS(X)                                                                                \
     X(std::terminate_handler (*)(std::terminate_handler), setTerminate, "_ZSt13set_terminatePFvvE") \
     X(const std::type_info* (*)(), currentType, "__cxa_current_exception_type")                     \
@@ -56,17 +56,18 @@ struct RunTime {
     FUNCTIONS(X)
 #undef X
 };
-std::mutex gMutex;  // guards watching it or not; the rest stays while it is watched
+std::mutex gMutex;  // guards switching on and off; the other data don't change while it is on
 RunTime gRunTime;
 
-// Where the library threw, as if that call had just returned.
+// Registers at the place where the library threw, as if that call had just returned.
 struct Frame {
     uint64_t rbx, rbp, r12, r13, r14, r15, stack, code;
 };
 
-// The way from here back to the program. Only what a library threw and nobody caught can be led over it: whatever else
-// ends a process (a function that may not throw but does, a thread object that ends before its thread) has callers of
-// its own, and skips objects. Frames of the engine, or of code that a library made, would be left half done.
+// Finds the way back from here to the program. Only an exception that a library threw and nobody caught may be led
+// back. Everything else that ends a process, such as a throwing noexcept function or a thread object that is destroyed
+// before its thread has ended, is called from other places, and would skip destructors. Frames of the engine, or of a
+// library's callbacks, would be left unfinished.
 struct Way {
     enum Step { kHandler, kTerminate, kThrow, kLibrary, kProgram } step = kHandler;
     Frame frame = {};
@@ -106,7 +107,7 @@ _Unwind_Reason_Code Follow(_Unwind_Context* context, void* data) {
     return FileAt(call) == way.engine ? _URC_END_OF_STACK : _URC_NO_REASON;
 }
 
-// Ends at compiled code.
+// Continues unwinding until compiled code is reached.
 _Unwind_Reason_Code GoOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception*, _Unwind_Context*,
                          void*) {
     if (actions & _UA_END_OF_STACK) std::longjmp(gInnermost->back, 1);
@@ -117,7 +118,7 @@ _Unwind_Reason_Code GoOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _
     std::longjmp(gInnermost->back, 1);
 }
 
-// As if the frame had called the function.
+// Calls the function as if the frame had called it.
 extern "C" [[noreturn]] void QXCallFrom(const Frame* frame, void (*function)());
 asm(R"(
     .text
@@ -171,8 +172,9 @@ void WatchExceptionsOf(void* library) {
     const void* const known = dlsym(library, "_ZSt13set_terminatePFvvE");
     if (!known || !dladdr(known, &file)) return;
     RunTime found = {};
-    found.library = dlopen(file.dli_fname, RTLD_NOW | RTLD_NOLOAD);  // it stays now
-    bool isWhole = found.library && found.library != library;        // else it is the library's own
+    found.library = dlopen(file.dli_fname, RTLD_NOW | RTLD_NOLOAD);  // this keeps it loaded
+    // Otherwise the run time is linked into the library.
+    bool isWhole = found.library && found.library != library;
 #define X(Type, name, symbol)                                                                                    \
     found.name = isWhole ? reinterpret_cast<std::type_identity_t<Type>>(dlsym(found.library, symbol)) : nullptr; \
     isWhole = found.name != nullptr;
@@ -189,7 +191,7 @@ void UnwatchExceptions() {
     const std::lock_guard lock(gMutex);
     if (!gRunTime.library) return;
     const std::terminate_handler last = gRunTime.setTerminate(gRunTime.before);
-    if (last != LeaveLibrary) gRunTime.setTerminate(last);  // somebody else's
+    if (last != LeaveLibrary) gRunTime.setTerminate(last);  // another library has installed its own handler since
     dlclose(gRunTime.library);
     gRunTime = {};
 }

@@ -1,10 +1,10 @@
-// The names by which programs mention external libraries and their functions.
+// The names by which programs refer to external libraries and their functions.
 #pragma once
 #include <string>
 
-// "*" is the number of bits, "**" is "_64", a final ".*" the extension. Linker names
-// are "library:function:" and a letter.
+// Marks in names: "*" stands for the number of bits, "**" for "_64", and ".*" at the end for the extension. The linker
+// uses names of the form "library:function:" and a letter.
 bool LibNameHasPlatformExtension(const std::string& name);
-bool ExpandLibraryName(std::string* name);  // true when it had such marks
+bool ExpandLibraryName(std::string* name);  // true when the name contained marks
 std::string MakeExtFuncName(const std::string& library, const std::string& function, bool hasMarks, bool isD);
 bool ParseExtFuncName(const std::string& linkerName, std::string* library, std::string* function, bool* isD);

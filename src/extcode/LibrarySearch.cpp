@@ -13,7 +13,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/StringUtilsLocaleCache.h"
 
-// Whoever sets QXRT_DEEPBIND has the library use its own functions where others have the same names.
+// Opens a library. With QXRT_DEEPBIND set, it uses its own functions even if others have the same names.
 static void* OpenSharedLibrary(const std::string& file) {
     const char* const deep = std::getenv("QXRT_DEEPBIND");
     const int32_t mode = RTLD_NOW | RTLD_GLOBAL | (deep && *deep != '0' ? RTLD_DEEPBIND : 0);

@@ -4,7 +4,7 @@
 
 #include "extcode/LibrarySearch.h"
 
-// Calls use with the function, if the library has it.
+// Calls "use" with the function of this name, if the library has it.
 template <class Function, class Use>
 static int32_t AskManager(const char* name, Use use) {
     void* const library = FindAndOpenSharedLibrary("libZDQXRuntimeManager.so");

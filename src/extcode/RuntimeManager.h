@@ -1,8 +1,8 @@
-// What the manager of the installed engines says of loading programs that are older than this one. It is a library of
-// its own, which need not be there.
+// Asks the manager of the installed engines whether programs of older versions may be loaded. That manager is a
+// separate library, which may be missing.
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// -1 without the library. One that doesn't know leaves *on as it is.
+// -1 without the library. *on is unchanged if the library lacks the function.
 int32_t RTMIsBackwardCompatibleLoadEnabled(uint8_t* on);
 int32_t RTMSetBackwardCompatibleLoadEnabled(bool on);

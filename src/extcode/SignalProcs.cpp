@@ -1,4 +1,4 @@
-// Signals of the system that several parts of the engine, and programs, want to be told of.
+// Lets several parts of the engine, and programs, handle the same signal of the system.
 #include <signal.h>
 
 #include <atomic>
@@ -13,8 +13,9 @@ namespace {
 constexpr int kSignals = 65, kMostProcs = 6;
 
 struct SignalProcs {
-    struct sigaction before;                    // what was installed; guarded
-    std::atomic<SignalProc> procs[kMostProcs];  // the oldest first; changed under the mutex, read inside the handler
+    struct sigaction before;  // the former handler; guarded by the mutex
+    // The oldest first; changed under the mutex, read inside the signal handler.
+    std::atomic<SignalProc> procs[kMostProcs];
 };
 SignalProcs gSignals[kSignals];
 std::mutex gMutex;
@@ -49,7 +50,8 @@ MgErr AddProdProc(int32_t signal, SignalProc procedure, int32_t add) {
         return kErrNone;
     }
     if (found == kMostProcs) return kErrBadArg;
-    if (count == 1) sigaction(signal, &all.before, nullptr);  // with its flags: it may expect more arguments
+    // Restores its flags, too: the handler may expect more arguments.
+    if (count == 1) sigaction(signal, &all.before, nullptr);
     for (int i = found; i < kMostProcs; i++) all.procs[i] = i + 1 < kMostProcs ? all.procs[i + 1].load() : nullptr;
     return kErrNone;
 }

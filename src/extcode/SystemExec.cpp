@@ -27,7 +27,8 @@
 
 extern char** environ;
 
-// It leads a group of its own: it can be ended with its children. No other file of the engine is left open in it.
+// Starts a command in a process group of its own, so that its children can be ended with it. It inherits no other open
+// files of the engine.
 pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     constexpr int kExitCode = 3;
     posix_spawn_file_actions_t files;
@@ -37,7 +38,8 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     sigset_t none, all;
     sigemptyset(&none);
     sigfillset(&all);
-    // With the real-time priority of the program's thread it would keep the processor. Its new policy is the usual one.
+    // A command with the real-time priority of the program's thread would block the processor, so it gets the normal
+    // policy.
     const int policy = sched_getscheduler(0) & ~SCHED_RESET_ON_FORK;
     const int newPolicy = policy == SCHED_FIFO || policy == SCHED_RR ? POSIX_SPAWN_SETSCHEDULER : 0;
     posix_spawnattr_setflags(&attributes, static_cast<short>(POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK |
@@ -54,7 +56,8 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     if (exitCode >= 0) posix_spawn_file_actions_adddup2(&files, exitCode, kExitCode);
     posix_spawn_file_actions_addclosefrom_np(&files, exitCode >= 0 ? kExitCode + 1 : kExitCode);
     char shell[] = "sh", option[] = "-c";
-    // The shell itself would tell of signals, and "pkill -f" finds the command in its arguments, too.
+    // The exit code is written by an outer shell. It hides the messages about signals, and keeps the command among its
+    // own arguments, where "pkill -f" finds it, too.
     char tells[] =
         "trap : HUP INT QUIT USR1 USR2 ALRM TERM; exec 4>&2 2>/dev/null; (exec /bin/sh -c \"$0\" sh 2>&4 3>&- 4>&-); "
         "echo $? >&3";
@@ -79,10 +82,10 @@ bool HasEnded(pid_t process) {
     return info.si_pid;
 }
 
-constexpr int32_t kUnknownExitCode = -1;  // another thread has asked for the end of any child
+constexpr int32_t kUnknownExitCode = -1;  // another thread has collected the ends of all child processes
 
-// Whoever started this process may have had it ignore the end of its children: then the system forgets how they ended.
-// A host's handler may ask for it before we do.
+// True if the exit codes of commands may be lost: the parent process may have made this one ignore the end of its
+// children, or a handler of the host may collect it first.
 bool ExitCodesMayBeLost() {
     struct sigaction now = {};
     return !sigaction(SIGCHLD, nullptr, &now) && (now.sa_handler != SIG_DFL || now.sa_flags & SA_NOCLDWAIT);
@@ -95,7 +98,7 @@ int32_t ReadExitCode(int end) {
     return text.empty() ? 128 + SIGKILL : std::atoi(text.c_str());
 }
 bool WasKilled(pid_t process, int exitCode) {
-    if (exitCode >= 0) {  // closed without a word
+    if (exitCode >= 0) {  // closed without writing a code
         pollfd end = {exitCode, POLLIN, 0};
         return poll(&end, 1, 0) > 0 && !(end.revents & POLLIN);
     }
@@ -104,10 +107,10 @@ bool WasKilled(pid_t process, int exitCode) {
            info.si_code == CLD_KILLED && info.si_status == SIGKILL;
 }
 
-// A command whose outputs are read. What it has left running may keep them open when it has ended: then there is nobody
-// to kill, and who aborts it has to say so.
+// A command whose outputs are being read. Processes that it has started may keep these open after its end. Then there
+// is no process left to kill, and an abort must be signalled here.
 std::mutex gWaitedMutex;
-struct Waited* gWaited;  // with the lock
+struct Waited* gWaited;  // guarded by gWaitedMutex
 struct Waited {
     explicit Waited(pid_t id) : process(id), aborted(eventfd(0, EFD_CLOEXEC)) {
         const std::lock_guard lock(gWaitedMutex);
@@ -137,19 +140,20 @@ MgErr Append(std::string_view more, std::string* text) {
     return TryMgErr([&] { text->append(more); });
 }
 
-// Feeds the input and collects both outputs until the command has closed them. One that writes into files has closed
-// them long before it has read everything; what it leaves running may read on, or keep the input open and not read it.
-// What has left a command that was killed may keep the outputs open for ever, and write on: that isn't waited for. One
-// that writes more than memory or a program's text can hold does its work all the same: the rest is read and dropped.
+// Writes the input and collects both outputs until the command has closed them. A command that writes to files closes
+// its outputs long before it has read the whole input; processes that it leaves behind may go on reading, or keep the
+// input open without reading it. After a kill, remaining processes may keep the outputs open for ever, so these aren't
+// waited for. If there is more output than memory or a text can hold, the rest is read and dropped, so that the command
+// can finish its work.
 MgErr Exchange(const Waited& command, int exitCode, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
     const pid_t process = command.process;
-    constexpr int kAskAgainMs = 50, kPatienceMs = 3000;  // a busy computer lets a reader wait
+    constexpr int kAskAgainMs = 50, kPatienceMs = 3000;  // patience: on a busy computer the reader may need some time
     Pipe itself;
     if (exitCode < 0) itself.read = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-    int end = exitCode < 0 ? itself.read : exitCode;  // ready once it has ended
+    int end = exitCode < 0 ? itself.read : exitCode;  // readable when the command has ended
     const bool tellsEnd = end >= 0;
     int unreadMs = 0;
-    char buffer[1 << 16];  // as much as a pipe holds
+    char buffer[1 << 16];  // the capacity of a pipe
     MgErr err = kErrNone;
     fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
     for (;;) {
@@ -173,7 +177,7 @@ MgErr Exchange(const Waited& command, int exitCode, Pipe* pipes, std::string_vie
                 input.remove_prefix(static_cast<size_t>(count));
                 unreadMs = 0;
             } else if (errno != EINTR && errno != EAGAIN) {
-                input = {};  // the command does not read it
+                input = {};  // the command doesn't read its input
             }
         }
         for (int i = 1; i < 3; i++) {
@@ -215,7 +219,8 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     std::string text = command.text;
     if (!command.wait) {
         TrimForBackground(&text);
-        text = "{ :\n" + text + "\n\n} >/dev/null 2>/dev/null &";  // all of its commands; it may end with a backslash
+        // For all lines of the command, which may end with a backslash.
+        text = "{ :\n" + text + "\n\n} >/dev/null 2>/dev/null &";
     }
     if (!command.folder.empty()) text = "cd " + QuotedForShell(command.folder) + " 2>/dev/null\n" + text;
     Pipe pipes[3];
@@ -226,16 +231,17 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     const pid_t id = StartCommand(text, command.wait ? pipes : nullptr, exitCode.write);
     if (id < 0) return kErrGeneric;
     const Waited waited(id);
-    if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);  // another thread may wait for it to end the command
+    // Stored now: another thread may be waiting for it to end the command.
+    if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);
     MgErr err = kErrNone;
     if (command.wait) {
         Pipe::Close(&pipes[0].read);
         Pipe::Close(&pipes[1].write);
         Pipe::Close(&pipes[2].write);
         Pipe::Close(&exitCode.write);
-        const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended
+        const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended, and writing would raise SIGPIPE
         err = Exchange(waited, exitCode.read, pipes, command.input, result);
-        Pipe::Close(&pipes[0].write);  // it may wait for the end
+        Pipe::Close(&pipes[0].write);  // the command may be waiting for the end of its input
     }
     int status = 0;
     pid_t ended;

@@ -1,4 +1,4 @@
-// Commands of the operating system, run by its shell.
+// Runs commands of the operating system in its shell.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,21 +7,22 @@
 
 struct SystemCommand {
     std::string text;
-    std::string folder = {};  // where it runs; that of the engine when it is empty or does not exist
+    std::string folder = {};  // the working folder; that of the engine if it is empty or doesn't exist
     std::string_view input = {};
-    bool wait = true;  // else it runs on in the background, and nothing is known of its end
+    bool wait = true;  // false: the command runs in the background, and its result is lost
 };
 struct SystemCommandResult {
     std::string output, errors;
     int32_t exitCode = 0;
 };
-// 42 when it cannot be started. *process is that of its shell, which leads a group of its own; it is stored before the
-// wait.
+// 42 when the command can't be started. *process is the shell's process, which leads a group of its own; it is stored
+// before the command ends.
 MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process = nullptr);
 
-std::string QuotedForShell(std::string_view text);  // one word, taken literally
-// The command for who only wants to know whether it fails at once: what runs longer than that goes on by itself.
+std::string QuotedForShell(std::string_view text);  // makes a single word that the shell takes literally
+// Changes a command so that it only tells whether it fails at once: after that many seconds it continues in the
+// background, and counts as successful.
 std::string UnlessItLasts(const std::string& command, int32_t seconds);
 
-// As SetSignalHandler of the public header, also for the engine's own signal.
+// Like SetSignalHandler of the public header, but also for the signal that is reserved for the engine.
 MgErr AddProdProc(int32_t signal, void (*procedure)(int32_t signal), int32_t add);

@@ -1,4 +1,4 @@
-// How commands are started, and their pipes.
+// Starting commands, and their pipes.
 #pragma once
 #include <fcntl.h>
 #include <unistd.h>
@@ -24,6 +24,7 @@ struct Pipe {
     }
 };
 
-// Pipes for input, output and errors, whose other ends stay the caller's; or null for a command without them. The
-// process, which leads a group of its own; -1 with errno. exitCode: where it writes that as text, or -1.
+// Starts a command. pipes: for input, output and errors, or null; the other ends belong to the caller. Answers the
+// process, which leads a group of its own, or -1 with errno. exitCode: a descriptor to which the exit code is written
+// as text, or -1.
 pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode = -1);

@@ -1,7 +1,7 @@
-// What glyphs need from the panel above them.
+// Functions that glyphs need from the panel layer above.
 #pragma once
 #include <cstdint>
 
-// A built-in image of panels; 0 when there is none. Those that keep something for each user, like the ends of a line,
-// are the caller's own: QXDisposeImage.
+// A built-in image of panels; 0 when there is none. Images that store something for each user, like the ends of a line,
+// belong to the caller: release them with QXDisposeImage.
 int32_t GetPanelImage(int32_t index);

@@ -1,4 +1,4 @@
-// Triangles, buttons with arrows, and the flat parts.
+// Triangles, buttons with arrows, and the parts of the flat style.
 #include <algorithm>
 #include <cmath>
 
@@ -164,7 +164,7 @@ void DrawKOVSlideSwitch(const Rect* r, uint32_t thumbFrame, uint32_t thumbFill, 
         thumb.top = int16_t(r->top + height / 4);
         thumb.bottom = int16_t(r->bottom - height / 4);
     }
-    // The face reaches the edge that looks at the track.
+    // The face of the thumb extends to its edge beside the track.
     const auto face = [&] { return InsetRect(thumb, 1); };
     Rect inner;
     if (direction & kUpShape) {
@@ -202,8 +202,8 @@ void DrawKOVSlideSwitch(const Rect* r, uint32_t thumbFrame, uint32_t thumbFill, 
 void DrawKOVRadioButton(const Rect* r, uint32_t frame, uint32_t fill) {
     if (RefusedShape(r, "DrawKOVRadioButton empty rect")) return;
     const int32_t size = std::min(RectWidth(r), RectHeight(r));
-    const int32_t third =
-        size / 3 + ((size - size / 3) & 1);  // even or odd as the circle is, or it lies beside the middle
+    // Odd or even like the circle's size; otherwise the dot isn't in the middle.
+    const int32_t third = size / 3 + ((size - size / 3) & 1);
     const Rect circle = Middle(*r).Around(size, size), dot = InsetRect(Middle(*r).Around(third, third), -1);
     DrawOval(&circle, frame, fill, kFlatRound, 1, 0);
     DrawOval(&dot, kNoColor, MarkOn(fill), kFlatRound, 1, 0);
@@ -232,7 +232,8 @@ void DrawKOVCheckBoxButton(const Rect* r, uint32_t frame, uint32_t fill) {
     DSmoothPolyLine(strokes + 2, 1);
 }
 
-// Three linked squares, three dots, or a calendar. All is made of a unit that the button has room for.
+// Draws three linked squares, three dots, or a calendar. All sizes are multiples of a unit that depends on the size of
+// the button.
 void DrawSymbolButton(const Rect* r, uint32_t frame, uint32_t fill, int32_t symbol) {
     if (RefusedShape(r, "DrawSymbolButton empty rect")) return;
     DrawTabSelection(r, fill);

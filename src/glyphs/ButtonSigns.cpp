@@ -1,5 +1,5 @@
-// Buttons and fields that are made of other glyphs, with a sign on them. Signs that are images have numbers behind
-// those of glyphs; where there is no such image, the button stays empty.
+// Buttons and fields that consist of other glyphs, with a sign on them. Signs that are images have numbers above those
+// of glyphs; if such an image is missing, the button stays empty.
 #include <algorithm>
 
 #include "QXManager/Pens.h"
@@ -44,9 +44,9 @@ int32_t AnswerButtonLook(uint32_t request, ProcImageState* state, ProcImageParam
     return 0;
 }
 
-// A folder, and a sheet that comes out of it.
+// A folder with a sheet of paper in it.
 void DrawFolder(const Rect& place) {
-    constexpr double kShape = 1.64;  // width by height
+    constexpr double kShape = 1.64;  // ratio of width to height
     constexpr uint32_t kYellow = 0xFFFF00, kGray = 0x666666;
     const int32_t w = RectWidth(&place), h = RectHeight(&place);
     int32_t left = place.left + w / 4, right = place.right - w / 4, top = place.top + h / 4,
@@ -72,7 +72,7 @@ void DrawFolder(const Rect& place) {
     Outline(front, kGray, 0);
 }
 
-// A window with a grid, out of which a part is taken.
+// A window with a grid, from which a part is taken.
 void DrawWindow(const Rect& place, bool dimmed) {
     constexpr uint32_t kDarkRed = 0x800000;
     const int32_t m = std::min(RectWidth(&place), RectHeight(&place));
@@ -121,7 +121,8 @@ constexpr GlyphKind kImageOnButton = {
             Rect own, place = InsetRect(g.r, 1);
             IGetRect(image, &own);
             const int32_t wide = RectWidth(&own), high = RectHeight(&own);
-            if (RectWidth(&place) <= 2 * wide && RectHeight(&place) <= 2 * high) {  // as it is, rather than stretched
+            // Draws the image in its own size, rather than stretched.
+            if (RectWidth(&place) <= 2 * wide && RectHeight(&place) <= 2 * high) {
                 const int32_t spareH = std::max(0, RectWidth(&place) - wide),
                               spareV = std::max(0, RectHeight(&place) - high);
                 place = {int16_t(place.top + spareV / 2), int16_t(place.left + spareH / 2),

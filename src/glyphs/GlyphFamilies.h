@@ -1,4 +1,4 @@
-// How the parts of controls look. Each call draws into the rectangle, in two colours of which either may be none; the
+// Draws the parts of controls. Each function draws into the rectangle with two colours, either of which may be none;
 // flags are those of shapes, from the glyph's key.
 #pragma once
 #include "glyphs/GlyphSupport.h"
@@ -14,20 +14,20 @@ void DrawRoundLED(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);
 void DrawSquareLED(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);
 void DrawLEDButt(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);
 
-// Knobs, slides, push buttons. The option says how far the cap stands out, push where to: see KnobGlyphs.cpp.
+// Knobs, slides, push buttons. option: how far the cap stands out; push: in which direction; see KnobGlyphs.cpp.
 void DrawKnob(const Rect* r, uint32_t frame, uint32_t fill);
 void DrawSquarePush(const Rect* r, uint32_t frame, uint32_t fill, uint32_t option, uint32_t push);
 void DrawRoundPush(const Rect* r, uint32_t frame, uint32_t fill, uint32_t option, uint32_t push);
 void DrawUDSlider(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction, uint32_t push);
 void DrawLRSlider(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction, uint32_t push);
 
-// Triangles, buttons with arrows, and the flat parts.
-bool MakeRightTri(const Rect* r, uint32_t direction, Point out[3]);  // its right angle lies where the direction points
+// Triangles, buttons with arrows, and the parts of the flat style.
+bool MakeRightTri(const Rect* r, uint32_t direction, Point out[3]);  // the right angle is in the given direction
 void DrawArrowRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t style, uint32_t direction);
 void DrawKOVArrowRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction);
 void DrawKOVTriangle(const Rect* r, uint32_t color, uint32_t direction);
 void DrawSymbolButton(const Rect* r, uint32_t frame, uint32_t fill, int32_t symbol);
-void DrawKOVSlidePointer(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction);  // down or left
+void DrawKOVSlidePointer(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction);  // points down or left
 void DrawKOVSplitterBar(const Rect* r, uint32_t frame, uint32_t fill, uint32_t orientation);
 void DrawKOVSlideSwitch(const Rect* r, uint32_t thumbFrame, uint32_t thumbFill, uint32_t trackFrame, uint32_t trackFill,
                         uint32_t direction, uint32_t flags);

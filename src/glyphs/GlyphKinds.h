@@ -1,19 +1,19 @@
-// Kinds of glyphs that have a source of their own.
+// Kinds of glyphs that are defined in sources of their own.
 #pragma once
 #include "glyphs/GlyphProcs.h"
 
-// Rendered bodies, and what is made of them.
+// Rendered bodies, and glyphs that consist of them.
 extern const GlyphKind kRendered, kRenderedWithSheet, kRenderedWithBox, kRenderedSlider, kRenderedTab, kRenderedPage,
     kRenderedMarkedBox, kRenderedField, kRenderedBarBox;
 
-// Lines between two points, which each user of one has for itself.
+// Lines between two points. Each user of such a glyph has an image of its own.
 extern const GlyphKind kLine, kFlatLine, kSysLine, kSysBar;
 
-// Pipes and plants.
+// Pipes, and the machines of plants.
 extern const GlyphKind kPipe, kElbow, kFlangedPipe, kFlangedElbow, kTee, kBoxValve, kDomeValve, kPump, kMotor, kHopper,
     kFunnel, kCorner;
 
-// Signs of machines in plans.
+// Symbols of machines in diagrams.
 extern const GlyphKind kTankSign, kExchangerSign, kBottleSign, kConveyorSign, kCrossedSign, kStirrerSign, kConeSign,
     kZigzagSign;
 
@@ -21,5 +21,5 @@ extern const GlyphKind kTankSign, kExchangerSign, kBottleSign, kConveyorSign, kC
 extern const GlyphKind kImageOnButton, kImageOnKnob, kImageSign, kFolderButton, kWindowButton, kDropDownSign,
     kPointerSign, kPlusMinusSign, kDottedBox;
 
-// Draws a built-in image as a part of a glyph; there may be none with this number.
+// Draws a built-in image as a part of a glyph; draws nothing for an unknown number.
 void DrawPanelImage(int32_t index, const Rect& r, uint32_t frame, uint32_t fill, const Rect* source = nullptr);

@@ -134,7 +134,7 @@ int32_t GetGlyphImage(int32_t glyph) {
     static int32_t images[kLastGlyph - kFirstGlyph + 1];
     if (glyph < kFirstGlyph || glyph > kLastGlyph) return 0;
     int32_t& image = images[glyph - kFirstGlyph];
-    // The table of images ends with the display, and its numbers with it.
+    // When the display is closed, the table of images ends, and its numbers become invalid.
     if (image && IIsImageInUse(image) && IGetImageTag(image) == -glyph) return image;
     const PiccProcRec& record = PiccProcTable[glyph - kFirstGlyph];
     if (ICreateProcImage(record.procedure, record.key, &image)) return image = 0;

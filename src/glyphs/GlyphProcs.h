@@ -30,16 +30,16 @@ constexpr int32_t kNotAnswered = -1;
 
 struct GlyphKind {
     void (*draw)(const Glyph& glyph) = nullptr;
-    bool (*hit)(const Glyph& glyph, PackedPoint p) = nullptr;  // null: its rectangle, or oval
+    bool (*hit)(const Glyph& glyph, PackedPoint p) = nullptr;  // null: the glyph's rectangle or oval is hit
     Solidity solidity = Solidity::kByShape;
     GlyphLook look = kPlainLook;
     bool round = false;
-    Point (*size)(const Glyph& glyph) = nullptr;                     // its natural one; null: 32 by 32
-    void (*colors)(uint32_t key, ProcImageParams* own) = nullptr;    // the ones it would have
+    Point (*size)(const Glyph& glyph) = nullptr;                     // the natural size; null: 32 by 32
+    void (*colors)(uint32_t key, ProcImageParams* own) = nullptr;    // the glyph's own colours
     uint32_t (*fillColor)(const Glyph& glyph) = nullptr;             // null: the second colour
     int32_t (*monoImage)(uint32_t key, ProcImageParams*) = nullptr;  // see RenderGlyphMonoImage
     uint32_t (*answer19)(uint32_t key) = nullptr;
-    // Asked before all that, and answers kNotAnswered where that holds.
+    // Called first; kNotAnswered leaves the answer to the fields above.
     ImageProc* own = nullptr;
 };
 
@@ -49,7 +49,7 @@ int32_t GlyphProc(uint32_t request, ProcImageState* state, ProcImageParams* para
     return AnswerGlyph(kind, request, state, params);
 }
 
-// A framed box with a cross, and the same as an oval; they answer what a glyph doesn't.
+// A framed box with a cross, and the same as an oval. They answer requests that glyphs don't handle.
 int32_t DefPiccRect(uint32_t request, ProcImageState* state, ProcImageParams* params);
 int32_t DefPiccOval(uint32_t request, ProcImageState* state, ProcImageParams* params);
 
@@ -58,4 +58,4 @@ struct PiccProcRec {
     uint32_t key;
 };
 extern const std::array<PiccProcRec, kLastGlyph - kFirstGlyph + 2>
-    PiccProcTable;  // of kFirstGlyph first; behind that of kLastGlyph one of zeros
+    PiccProcTable;  // starts with kFirstGlyph; after kLastGlyph there is one entry of zeros

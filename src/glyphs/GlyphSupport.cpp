@@ -12,7 +12,7 @@ bool PtInOval(PackedPoint packed, const Rect* r) {
 
 bool RectMeetsOval(const Rect* r, const Rect* oval) {
     if (DEmptyRect(r) || DEmptyRect(oval)) return false;
-    // In doubled coordinates, where the centre is a whole number.
+    // Uses doubled coordinates, in which the centre is a whole number.
     const int32_t h = oval->left + oval->right, v = oval->top + oval->bottom;
     const int32_t left = 2 * r->left, top = 2 * r->top, right = 2 * r->right, bottom = 2 * r->bottom;
     if (left <= h && h <= right) return bottom > 2 * oval->top && top < 2 * oval->bottom;

@@ -1,4 +1,4 @@
-// The kinds of glyphs, and which glyph is of what kind.
+// Defines the kinds of glyphs, and the kind of each glyph.
 #include <array>
 #include <initializer_list>
 
@@ -21,7 +21,7 @@ template <uint32_t color>
 void Both(uint32_t, ProcImageParams* own) {
     own->foreColor = own->backColor = color;
 }
-void MarkColors(uint32_t key, ProcImageParams* own) {  // of check boxes: off, on, and the same pressed
+void MarkColors(uint32_t key, ProcImageParams* own) {  // check boxes: off, on, and both pressed
     if (key > 3) return;
     own->backColor = Sys(key < 2 ? 0xA : 0x15);
     own->foreColor = key & 1 ? Sys(0xC) : own->backColor;
@@ -33,7 +33,7 @@ uint32_t TabTextColor(const Glyph& g) {
     return SysTextColorForState(g.Variant());
 }
 
-// Frames are hit on their edge, unless their middle is filled.
+// A frame is hit only at its edge, unless its middle is filled.
 template <uint32_t filledWith, int32_t width, int32_t broadWidth, bool oval = false>
 bool OnRing(const Glyph& g, PackedPoint p) {
     return g.Has(filledWith) ? DPtInRect(p, &g.r) : PiccRingHit(p, &g.r, g.Bevel() ? broadWidth : width, oval);
@@ -112,12 +112,12 @@ constexpr GlyphKind kTightBox = {
 constexpr GlyphKind kOblong = {
     .draw = [](const Glyph& g) { DrawOblong(&g.r, g.frame, g.fill, g.Flags(), g.Bevel(), g.Direction()); },
 };
-uint32_t HalfOf(const Glyph& g) {  // one of them has several bits
+uint32_t HalfOf(const Glyph& g) {  // tested one by one, since one side consists of several bits
     for (const uint32_t side : {kLeftShape, kRightShape, kUpShape})
         if (g.key & side) return side;
     return kDownShape;
 }
-Rect WholeOval(const Glyph& g) {  // half of which fills the glyph
+Rect WholeOval(const Glyph& g) {  // the oval of which the glyph shows one half
     Rect r = g.r;
     const int32_t width = RectWidth(&r), height = RectHeight(&r);
     switch (HalfOf(g)) {
@@ -241,7 +241,7 @@ constexpr GlyphKind kBareLamp = {
     .round = true,
 };
 
-// The desktop's look.
+// Glyphs that look like the desktop's own controls.
 
 constexpr GlyphKind kSysPushButton = {
     .draw = [](const Glyph& g) { SysDrawPushButton(&g.r, g.Variant()); },
@@ -371,7 +371,7 @@ constexpr GlyphKind kSysShadedBox = {
     .colors = Both<Sys(0xB)>,
     .fillColor = TabTextColor,
 };
-// Up and left are one bit of the direction each.
+// Up and left have one bit each in the direction.
 bool IsBack(const Glyph& g) {
     return g.key & (kLeftShape | kUpShape);
 }
@@ -424,7 +424,7 @@ constexpr GlyphKind kSysPaint = {
     .draw = [](const Glyph& g) { SysPaintRect(&g.r, g.fill); },
     .look = kSystemLook,
 };
-// In two of the desktop's colours it has the desktop's look, else it is a box.
+// In two special colours of the desktop the box looks like the desktop's own; otherwise it is a plain box.
 constexpr GlyphKind kSysBox = {
     .draw = kBox.draw,
     .solidity = kBox.solidity,
@@ -497,7 +497,7 @@ constexpr GlyphKind kFilledFrame = {
     .hit = kFrame.hit,
 };
 
-// Arrows and the flat parts.
+// Arrows, and the parts of the flat style.
 
 constexpr GlyphKind kRightTriangle = {
     .draw =
@@ -593,7 +593,7 @@ constexpr GlyphKind kDiamond = {
 };
 
 struct GlyphRun {
-    int32_t first;  // the others follow
+    int32_t first;  // the numbers of the following glyphs are consecutive
     ImageProc* procedure;
     std::initializer_list<uint32_t> keys;
 };

@@ -1,9 +1,10 @@
-// The built-in parts of controls have numbers, by which panels store them. Each is an image that a procedure draws, in
-// any size and any two colours.
+// The built-in parts of controls. Panels store them by their numbers. Each is an image that a procedure draws, in any
+// size and with any two colours.
 #pragma once
 #include <cstdint>
 
 constexpr int32_t kFirstGlyph = 9, kLastGlyph = 839;
 
-int32_t GetGlyphImage(int32_t glyph);  // the one that all users share, made at first use; 0: none has this number
-bool GlyphHasState(int32_t image);     // it keeps something for each user, who needs a duplicate
+int32_t GetGlyphImage(int32_t glyph);  // an image for all users, made on the first call; 0 for an unknown number
+// True when the image stores something for its user: each user then needs a duplicate.
+bool GlyphHasState(int32_t image);

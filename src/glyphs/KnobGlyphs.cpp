@@ -1,5 +1,5 @@
-// Knobs, slides and push buttons. What stands out has side faces in a lighter and a darker shade: it is drawn moved
-// down and to the left by its depth.
+// Knobs, slides and push buttons. Raised parts have sides in a lighter and a darker shade; their faces are moved down
+// and to the left by their height.
 #include <algorithm>
 #include <initializer_list>
 
@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kRaised = kPlainOnMono | 0x200, kPressed = kOtherGraySide | kSunkenShape,
                    kEdged = kOtherHalfGray | 0x200;
-enum Push : uint32_t { kPushLeft = 0x1000, kPushDown = 0x2000 };  // any other: both
+enum Push : uint32_t { kPushLeft = 0x1000, kPushDown = 0x2000 };  // other values: both directions
 
 struct Shades {
     explicit Shades(uint32_t color) { DGetHilites(color, &light, &dark, 0.5, 0.5); }
@@ -22,7 +22,7 @@ void Arc(const Rect& r, uint32_t color, uint32_t back, int32_t start, int32_t ex
     DFrameArc(&r, start, extent);
 }
 
-// Both move the rectangle to where the cap is drawn.
+// These functions move the rectangle to the place of the cap's face.
 void DrawPushCap(Rect* r, uint32_t frame, uint32_t fill, int32_t depth, uint32_t push) {
     const bool mono = DIsBW();
     const Shades frames(frame), fills(fill);
@@ -84,8 +84,9 @@ void DrawRoundPushCap(Rect* r, uint32_t frame, uint32_t fill, int32_t depth, uin
     }
     const int32_t dh = push == kPushDown ? 0 : -1, dv = push == kPushLeft ? 0 : 1;
     if (fill != kNoColor && depth > 1) {
-        constexpr int32_t kMostBands = 64;                                  // damaged panels may have caps of any depth
-        const int32_t step = depth / kMostBands + 1, broad = 2 * step + 1;  // so that nothing shows between them
+        // Damaged panels may contain caps of any height.
+        constexpr int32_t kMostBands = 64;
+        const int32_t step = depth / kMostBands + 1, broad = 2 * step + 1;  // bands overlap, so that there are no gaps
         uint32_t light, dark;
         DCalcHiliteColor(fill, &light, &dark);
         for (int32_t i = step; i < depth; i += step) {
@@ -129,7 +130,7 @@ void DrawSlider(const Rect* r, uint32_t frame, uint32_t fill, bool upright, bool
     if (frame == kNoColor || DEmptyRect(&thumb)) return;
     DrawPushCap(&thumb, frame, mono ? fill : frame, depth, push);
     const int32_t span = far - near;
-    Rect band = thumb;  // each half as long as the thumb, a quarter further on
+    Rect band = thumb;  // three bands, each half as long as the thumb, and a quarter of it apart
     for (int i = 0; i < 3; i++) {
         (upright ? band.bottom : band.right) = int16_t((upright ? band.top : band.left) + (span >> 1));
         DrawGroove(&band, frame, fill, kRaised, upright ? kLevelShape : kUprightShape);
@@ -156,7 +157,7 @@ void DrawKnob(const Rect* r, uint32_t frame, uint32_t fill) {
             DPaintArc(&inner, turn + 170, 10);
         }
     } else {
-        if (fill != kNoColor) {  // two narrow ridges where light and shadow meet
+        if (fill != kNoColor) {  // two narrow ridges between light and shadow
             uint32_t light, dark;
             DCalcHiliteColor(fill, &light, &dark);
             DrawBand(*r, rim, fill, 0, 360);

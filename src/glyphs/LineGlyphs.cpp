@@ -70,7 +70,7 @@ PolyList MakeLinePolys(Point from, Point to, int32_t width, uint32_t key, bool d
     if (width >= 2) {
         const double acrossH = std::round(std::cos(angle + kQuarter) * width / 2),
                      acrossV = std::round(std::sin(angle + kQuarter) * width / 2);
-        const double back = key & kHead ? headLength - 1 : 0;  // the head covers the rest
+        const double back = key & kHead ? headLength - 1 : 0;  // the line ends within the arrow's head
         const Point end = Moved(to, -std::round(std::cos(angle) * back), -std::round(std::sin(angle) * back));
         Add(&list, {Moved(from, -acrossH, -acrossV), Moved(from, acrossH, acrossV), Moved(end, acrossH, acrossV),
                     Moved(end, -acrossH, -acrossV)});
@@ -102,7 +102,7 @@ void PolyListBounds(Rect* r, const PolyList& list) {
 }
 
 void MapPolyList(PolyList* list, const Rect& from, const Rect& to, Point* first, Point* second) {
-    // What is flat keeps its width, and lies in the middle.
+    // A dimension of one pixel keeps its size, and is centred.
     const auto axis = [](int32_t fromStart, int32_t fromLength, int32_t toStart, int32_t toLength) {
         const bool flat = fromLength <= 1;
         const double scale = flat ? 1 : double(toLength) / fromLength;
@@ -243,7 +243,7 @@ struct Line {
         from = {bottom, toLeft ? right : r.left};
         to = {r.top, toLeft ? r.left : right};
     }
-    // An image that all users share has no ends: it runs as a new one would.
+    // An image that is shared by all users has no ends: it is drawn like a new line.
     static bool IsShared(const ProcImageState& state) {
         return std::all_of(state.values, state.values + 4, [](int16_t n) { return !n; });
     }
@@ -269,7 +269,8 @@ void PiccLineUpdateRect(Rect* r, uint32_t key, const Line& line, bool flat) {
     PolyListBounds(r, MakeLinePolys(line.from, line.to, WidthOf(key), key, false, flat));
 }
 
-void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat) {  // null: where it lies
+// R null: draws the line at its own place.
+void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat) {
     const PenScope pen;
     if (key & kChiseled) return DrawChiseledLine(PackPoint(line.from), PackPoint(line.to), key, color);
     if (color == kNoColor) return;
@@ -360,7 +361,7 @@ int32_t AnswerLine(uint32_t request, ProcImageState* state, ProcImageParams* par
             return 0;
         }
         case kProcMonoImage: {
-            constexpr int32_t kPlainLine = 235;  // shared, so it is lent the ends
+            constexpr int32_t kPlainLine = 235;  // a shared image, which is given the ends of the line
             if (!(key & kHeavy)) return 0;
             const Line line = Line::Of(*state, r);
             const int32_t image = GetGlyphImage(kPlainLine);
@@ -389,7 +390,7 @@ constexpr GlyphKind kSysLine = {
     },
 };
 
-// Keeps four numbers of its user's.
+// Stores four numbers for its user.
 constexpr GlyphKind kSysBar = {
     .look = kSystemLook,
     .own = [](uint32_t request, ProcImageState* state, ProcImageParams* params) -> int32_t {

@@ -1,5 +1,5 @@
-// Signs of machines in plans: thin outlines, filled where they are closed. They leave a pixel free at the right and the
-// bottom, where their lines end.
+// Symbols of machines in diagrams: thin outlines, whose closed parts are filled. One pixel stays free at the right and
+// the bottom, where lines end.
 #include <algorithm>
 
 #include "QXManager/Pens.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-struct Sign {  // its place, and the centre of that
+struct Sign {  // the rectangle of a symbol, and its centre
     explicit Sign(const Glyph& glyph, bool trimmed = true) : g(glyph), r(glyph.r) {
         if (trimmed) PiccShrinkRect(&r, 1, 1);
         ch = (r.left + r.right) / 2;
@@ -50,7 +50,7 @@ Point At(int32_t h, int32_t v) {
     return {int16_t(v), int16_t(h)};
 }
 
-// Each has the parts that are drawn and hit.
+// Each of these structures has the parts of a symbol, for drawing and for hit tests.
 struct Cone {
     explicit Cone(const Sign& s) {
         const int32_t d = std::max(2, RectWidth(&s.r) / 8), q = RectHeight(&s.r) / 4;

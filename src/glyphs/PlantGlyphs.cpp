@@ -1,6 +1,6 @@
-// Pipes, and the machines between them. Each piece has a geometry that is drawn and hit. Where the key asks for shading
-// it has gradients, or, for valves, edges in the light; else it is flat. On black-and-white displays pipes have grey
-// bands.
+// Pipes, and the machines between them. The parts of each glyph are computed once, for drawing and for hit tests. If
+// the key asks for shading, they have gradients, or for valves light and dark edges; otherwise they are flat. On
+// black-and-white displays pipes have grey bands.
 #include <algorithm>
 #include <cmath>
 
@@ -45,8 +45,8 @@ void FramedPoly(const Point (&closed)[count], const Glyph& g, int32_t shape = 1)
     DPolyLine(closed, count - 1);
 }
 
-// Distances from a corner or side of a rectangle, as they are for one direction; the others are turned or mirrored. Its
-// points are pixels, and boxes hold both of their corners.
+// Converts distances from a corner or side of the rectangle to points. They are given for one direction; for others
+// they are turned or mirrored. Points are pixels, and boxes include both of their corners.
 class Plan {
 public:
     Plan(const Rect& inclusive, bool across, bool fromRight, bool fromBottom)
@@ -108,13 +108,13 @@ void DrawFlangedPipe(const Glyph& g) {
     if (HasGreyBands(g)) DrawGreyBand(pipe.body, g.IsUpright());
 }
 
-// Bends. A pipe comes in from one side and leaves by another; the outer corner is round.
+// Bends. A pipe enters at one side and leaves at another; the outer corner is round.
 
 Plan ElbowPlan(const Rect& inclusive, uint32_t direction) {
     return {inclusive, false, direction == kLeftShape || direction == kUpShape,
             direction == kLeftShape || direction == kRightShape};
 }
-int32_t ElbowStart(uint32_t direction) {  // of the arc, in degrees
+int32_t ElbowStart(uint32_t direction) {  // where the arc starts, in degrees
     return direction == kLeftShape ? 90 : direction == kRightShape ? 180 : direction == kUpShape ? 0 : 270;
 }
 
@@ -122,8 +122,8 @@ struct FlangedElbow {
     Point outline[9];
     Rect arc, flanges[2];
     int32_t rim, bore;
-    Rect bend;        // where the legs meet
-    int32_t legs[2];  // how long they are beyond it: the level one first
+    Rect bend;        // the square in which both legs meet
+    int32_t legs[2];  // the lengths of both legs outside of the bend; the horizontal one first
 };
 bool MakeElbowParts(const Glyph& g, FlangedElbow* out) {
     if (RefusedShape(&g.r, "DrawElbow empty rect")) return false;
@@ -152,7 +152,7 @@ bool MakeElbowParts(const Glyph& g, FlangedElbow* out) {
     out->legs[1] = std::max(0, height - 2 * t - bore);
     return true;
 }
-// A line within the outer edge of each leg, and more within the inner one, each shorter than the last.
+// Draws one line within the outer edge of each leg, and several within the inner one, each shorter than the one before.
 void DrawGreyLines(const Glyph& g, const FlangedElbow& elbow) {
     const Rect r = Trimmed(g.r);
     const Plan plan = ElbowPlan(r, g.Direction());
@@ -201,7 +201,7 @@ bool HitsFlangedElbow(const Glyph& g, PackedPoint p) {
     return PtInConvexPoly(p, 4, upright) || PtInConvexPoly(p, 4, level) || PtInConvexPoly(p, 3, inner);
 }
 
-// A bend as broad as the glyph, which meets pipes without flanges.
+// Draws a bend as wide as the glyph, for pipes without flanges.
 void DrawElbow(const Glyph& g) {
     if (RefusedShape(&g.r, "DrawElbow empty rect")) return;
     const PenScope pen;
@@ -220,7 +220,7 @@ void DrawElbow(const Glyph& g) {
     DPolyLine(outline, 4);
 }
 
-// Branches: the run lies along one side, the branch leaves it in the glyph's direction.
+// Branches. The main pipe runs along one side; the branch leaves it in the glyph's direction.
 
 struct Tee {
     Point outline[11];
@@ -270,7 +270,7 @@ void DrawTee(const Glyph& g) {
     }
     FramedPoly(tee.outline, g);
     if (HasGreyBands(g)) {
-        const Point* const o = tee.outline;  // the first two are the ends of the far side
+        const Point* const o = tee.outline;  // the first two points are the ends of the far side
         const int32_t down = (o[2].v > o[1].v) - (o[2].v < o[1].v), right = (o[2].h > o[1].h) - (o[2].h < o[1].h);
         const Point line[] = {At(o[0].h + right, o[0].v + down), At(o[1].h + right, o[1].v + down)};
         DSelectPen(gGrayPen, 0, 0xFFFFFF);
@@ -285,7 +285,7 @@ bool HitsTee(const Glyph& g, PackedPoint p) {
             std::any_of(tee.flanges, tee.flanges + 3, [p](const Rect& r) { return DPtInRect(p, &r) != 0; }));
 }
 
-// Valves: two triangles that meet, a stem, and what turns it, a box or a dome.
+// Valves: two triangles that meet, a stem, and the actuator on it, a box or a dome.
 
 struct Valve {
     Point body[6];
@@ -295,7 +295,7 @@ bool MakeValveParts(const Glyph& g, bool domed, Valve* out) {
     if (RefusedShape(&g.r, "DrawValve empty rect")) return false;
     const Rect r = Trimmed(g.r);
     const bool upright = g.IsUpright();
-    // x runs from the body to the actuator.
+    // x goes from the body to the actuator.
     const int32_t length = upright ? RectHeight(&r) : RectWidth(&r), breadth = upright ? RectWidth(&r) : RectHeight(&r);
     const Plan plan({r.top, r.left, int16_t(r.bottom - 1), int16_t(r.right - 1)}, upright, g.Direction() == kLeftShape,
                     g.Direction() == kUpShape);
@@ -311,7 +311,7 @@ bool MakeValveParts(const Glyph& g, bool domed, Valve* out) {
                              (breadth >> 2) + middle);
     return true;
 }
-// Edges within a frame, in the light and away from it. What is too thin for both has none.
+// Draws light and dark edges within a frame. A box that is too small has none.
 void LightBox(const Rect& framed, const Shades& shades, uint32_t fill) {
     Rect r = framed;
     DInsetRect(&r, 1, 1);
@@ -329,7 +329,8 @@ void LightDome(const Rect& framed, uint32_t direction, const Shades& shades, uin
     DInsetRect(&r, 1, 1);
     const bool level = direction == kLeftShape || direction == kRightShape,
                lit = direction == kLeftShape || direction == kUpShape;
-    if ((level ? RectWidth(&r) : RectHeight(&r)) < 12) return;  // half of it is shown, and would be all edge
+    // Only half of the dome is visible, and would consist of the edge.
+    if ((level ? RectWidth(&r) : RectHeight(&r)) < 12) return;
     const int32_t start = level ? (lit ? 180 : 0) : lit ? 270 : 90;
     DSelectNormPen(lit ? shades.light : shades.dark, fill);
     DFrameArc(&r, start, 180);
@@ -354,7 +355,7 @@ void DrawValve(const Glyph& g) {
     const Shades shades(g.fill);
     LightBox(valve.stem, shades, g.fill);
     domed ? LightDome(valve.actuator, g.Direction(), shades, g.fill) : LightBox(valve.actuator, shades, g.fill);
-    // The triangles' edges, a pixel inside, towards the light and away from it.
+    // Light and dark edges of the triangles, one pixel inside.
     const Point centre = valve.body[0];
     for (const int first : {1, 3}) {
         const Point a = valve.body[first], b = valve.body[first + 1];
@@ -380,7 +381,7 @@ bool HitsValve(const Glyph& g, PackedPoint p) {
            PtInConvexPoly(p, 3, first) || PtInConvexPoly(p, 3, second);
 }
 
-// Pumps stand on a triangle and blow to one side.
+// Pumps have a triangle as their base, and an outlet at one side.
 
 struct Pump {
     Rect outlet, casing;
@@ -394,7 +395,7 @@ bool MakePumpParts(const Glyph& g, Pump* out) {
     const bool toLeft = g.Direction() == kLeftShape;
     if (!toLeft && g.Direction() != kRightShape) return false;
     const auto left = int16_t(toLeft ? r.right - size : r.left), right = int16_t(left + size);
-    out->casing = {r.top, left, int16_t(r.bottom - eighth), right};  // as high as the glyph is
+    out->casing = {r.top, left, int16_t(r.bottom - eighth), right};  // as high as the glyph
     const auto middle = int16_t((left + right) / 2), under = int16_t(r.top + eighth + (height >> 2));
     out->outlet = toLeft ? Rect{r.top, r.left, under, middle} : Rect{r.top, middle, under, r.right};
     const Rect stand = {int16_t(r.top + eighth), left, r.bottom, right};
@@ -476,7 +477,7 @@ void DrawMotor(const Glyph& g) {
     const Rect under = {int16_t((g.r.top + g.r.bottom) / 2), motor.body.left, g.r.bottom, motor.body.right};
     if (!DEmptyRect(&under) && MakeTri(&under, kUpShape, foot))
         FanShade(foot, kUpShape, shades.mid, shades.light, shades.dark, fineness);
-    // Row for row, so that the caps go on from the body.
+    // Draws the caps row by row, so that their shading continues that of the body.
     const Rect& cap = motor.caps[0];
     const int32_t height = RectHeight(&cap);
     const double reach = RectWidth(&cap) / 2.0;
@@ -499,8 +500,8 @@ bool HitsMotor(const Glyph& g, PackedPoint p) {
 
 struct Hopper {
     Point outline[7];
-    Rect column;          // below which it is as narrow as this
-    int16_t top, bottom;  // of the funnel
+    Rect column;          // the middle part, as wide as the narrow end
+    int16_t top, bottom;  // the edges of the funnel
     int32_t slant;
 };
 template <bool spout>
@@ -588,7 +589,7 @@ constexpr GlyphKind kMotor = {.draw = DrawMotor, .hit = HitsMotor};
 constexpr GlyphKind kHopper = {.draw = DrawHopper<false>, .hit = HitsHopper<false>};
 constexpr GlyphKind kFunnel = {.draw = DrawHopper<true>, .hit = HitsHopper<true>};
 
-// A folded corner.
+// A folded corner of a page.
 constexpr GlyphKind kCorner = {
     .draw =
         [](const Glyph& g) {

@@ -97,7 +97,7 @@ int32_t RenderGlyphMonoImage(uint32_t key, ProcImageParams* params) {
     constexpr int16_t kNothing = 11;
     struct Stand {
         uint8_t model;
-        int16_t glyphs[4];  // one for each turn
+        int16_t glyphs[4];  // one for each quarter turn
         bool framed = false;
     };
     static constexpr Stand stands[] = {
@@ -167,7 +167,7 @@ constexpr GlyphKind kRendered = {
     },
 };
 
-// A housing, and what lies in it.
+// A housing with a sheet in it.
 constexpr int32_t kHousing = 554;
 constexpr GlyphKind kRenderedWithSheet = {
     .draw =
@@ -200,7 +200,7 @@ static Rect LastRows(Rect r, int32_t rows) {
     r.top = int16_t(std::max(r.bottom - rows, int32_t{r.top}));
     return r;
 }
-constexpr int32_t kEndRows = 5;  // of a slider
+constexpr int32_t kEndRows = 5;  // rows at both ends of a slider
 constexpr GlyphKind kRenderedSlider = {
     .draw =
         [](const Glyph& g) {
@@ -248,7 +248,7 @@ constexpr GlyphKind kRenderedPage = {
     .answer19 = One,
 };
 
-// A frame with a mark in it; or what both are grayed out with.
+// A frame with a mark in it, or the pattern that grays out both.
 constexpr GlyphKind kRenderedMarkedBox = {
     .draw =
         [](const Glyph& g) {

@@ -14,4 +14,5 @@ void PiccFillRenderRequest(const Rect* r, uint32_t color, uint32_t specular, uin
 void RenderGlyph(const Rect& r, uint32_t frame, uint32_t fill, uint32_t key);
 bool RenderGlyphHit(const Rect& r, uint32_t key, PackedPoint p);
 bool RenderGlyphIsTranslucent(const Rect* r, uint32_t frame, uint32_t fill, uint32_t key);
-int32_t RenderGlyphMonoImage(uint32_t key, ProcImageParams* params);  // to draw instead; in other colours, or smaller
+// An image to draw instead, perhaps in other colours or smaller.
+int32_t RenderGlyphMonoImage(uint32_t key, ProcImageParams* params);

@@ -25,7 +25,7 @@ uint32_t MixShades(uint32_t a, uint32_t b, double t) {
     HLS mixed(a);
     const HLS to(b);
     if (mixed.s == 0) mixed.h = to.h;
-    if (mixed.s != 0 && to.s != 0) {  // the short way round the circle
+    if (mixed.s != 0 && to.s != 0) {  // goes the shorter way round the colour circle
         float turn = to.h - mixed.h;
         if (turn > 180) turn -= 360;
         if (turn < -180) turn += 360;
@@ -57,7 +57,8 @@ static int32_t BandWidth(int32_t span, int32_t fineness) {
 
 namespace {
 
-// The bands of a gradient, where neighbours of one colour are one. Panels draw the same ones again and again.
+// The bands of a gradient; neighbouring bands with the same colour are joined. They are kept, since panels draw the
+// same gradients again and again.
 struct Gradient {
     struct Band {
         int32_t end;
@@ -89,10 +90,10 @@ const Gradient& FindGradient(uint32_t from, uint32_t to, int32_t span, int32_t s
     return gradient;
 }
 
-// Displays with a palette have few of the colours. There each run of bands in one of them is half plain, and half a
-// pattern that leads to the next.
+// Displays with a palette have only a few of the colours. Bands that become the same colour are drawn half plain, and
+// half with a pattern that leads to the next colour.
 
-// One of three patterns, by how far the second colour of either pair is from the first.
+// Chooses one of three patterns, by the ratio of the distances between the colours of both pairs.
 class DitherPen {
 public:
     DitherPen(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
@@ -129,7 +130,7 @@ void TwoTonePaint(const Rect& r, uint32_t a, uint32_t b, uint32_t c, uint32_t d,
     if (!DEmptyRect(&mixed)) DPaintRect(&mixed);
 }
 
-Rect Band(const Rect& r, bool upright, int32_t from, int32_t to) {  // upright ones begin at the bottom
+Rect Band(const Rect& r, bool upright, int32_t from, int32_t to) {  // vertical gradients begin at the bottom
     return upright ? Rect{int16_t(r.bottom - to), r.left, int16_t(r.bottom - from), r.right}
                    : Rect{r.top, int16_t(r.left + from), r.bottom, int16_t(r.left + to)};
 }
@@ -190,14 +191,14 @@ void ShadePipe(const Rect& r, uint32_t orientation, const Shades& shades, int32_
 
 void FanShade(const Point corners[3], uint32_t direction, uint32_t first, uint32_t middle, uint32_t last,
               int32_t fineness) {
-    const bool level = direction == kLeftShape || direction == kRightShape;  // and its base upright
+    const bool level = direction == kLeftShape || direction == kRightShape;  // the base is then vertical
     if ((!level && direction != kUpShape && direction != kDownShape) || first == kNoColor) return;
     const Point apex = corners[level ? 2 : direction == kUpShape ? 1 : 0];
     const Point a = corners[direction == kUpShape || direction == kRightShape ? 0 : 1],
                 b = corners[!level                     ? 2
                             : direction == kRightShape ? 1
                                                        : 0];
-    // The base takes in its last pixels, which polygons leave out.
+    // The base includes its last pixels, which polygons leave out.
     const int32_t low = level ? std::min(a.v, b.v) : std::min(a.h, b.h),
                   high = (level ? std::max(a.v, b.v) : std::max(a.h, b.h)) + 1;
     const int32_t base = (level ? a.h : a.v) + (direction == kLeftShape || direction == kUpShape);
@@ -215,15 +216,15 @@ void FanShade(const Point corners[3], uint32_t direction, uint32_t first, uint32
     }
 }
 
-// Each layer is painted with all that lies within it, and the next one over that: so they meet without gaps. Where one
-// leg has its dark side outside and the other its light one, sectors lead from one to the other.
+// Paints each layer over its whole inner area, and the next layer over that, so that there are no gaps. Where the dark
+// side is outside on one leg and inside on the other, sectors lead from one to the other.
 void SweepShade(const Rect& r, int32_t level, int32_t upright, uint32_t direction, const Shades& shades,
                 int32_t fineness) {
     if (DEmptyRect(&r) || shades.light == kNoColor) return;
     const bool atRight = direction == kLeftShape || direction == kUpShape,
                atBottom = direction == kLeftShape || direction == kRightShape;
     const int32_t width = RectWidth(&r), height = RectHeight(&r);
-    const auto at = [&](double x, double y) {  // from the outer corner inwards
+    const auto at = [&](double x, double y) {  // x and y: distances from the outer corner
         return Point{int16_t(std::lround(atBottom ? r.bottom - y : r.top + y)),
                      int16_t(std::lround(atRight ? r.right - x : r.left + x))};
     };
@@ -246,7 +247,7 @@ void SweepShade(const Rect& r, int32_t level, int32_t upright, uint32_t directio
         if (upright) paint(uprightColor, at(width, height + upright), at(x, height + upright), at(x, height));
         if (level) paint(levelColor, at(width + level, height), at(width + level, y), at(width, y));
 
-        // The outline around the corner, in steps that end where the arc does.
+        // The outline around the corner; one of the steps ends exactly where the arc ends.
         constexpr int kSide = 4, kArc = 12, kSteps = kSide + kArc + kSide;
         Point outline[kSteps + 3];
         for (int i = 0; i <= kSteps; i++) {

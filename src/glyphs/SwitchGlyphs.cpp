@@ -17,7 +17,7 @@ uint32_t DarkShade(uint32_t color) {
     return color;
 }
 
-// The lever of a switch fills one half of it.
+// Draws a switch whose lever fills one half of it.
 void DrawSwitch(const Rect* r, uint32_t frame, uint32_t fill, bool upright, bool first) {
     const bool mono = DIsBW();
     if (fill != kNoColor) DrawRect(r, mono ? frame : fill, fill, kPressed, 1, 0);
@@ -81,7 +81,7 @@ void DrawLRSwitch(const Rect* r, uint32_t frame, uint32_t fill, uint32_t directi
     if (!RefusedShape(r, "DrawLRSwitch empty rect")) DrawSwitch(r, frame, fill, false, direction == kLeftShape);
 }
 
-// A bat that comes out of a round base towards the viewer: its lever, and the face at its end.
+// Draws a toggle switch: a round base, and a lever that points towards the viewer, with the face at its end.
 void DrawToggle(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction) {
     if (RefusedShape(r, "DrawToggle empty rect")) return;
     const int32_t cv = (r->top + r->bottom) >> 1, ch = (r->left + r->right) >> 1;
@@ -96,7 +96,7 @@ void DrawToggle(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction
         if (!DEmptyRect(&bar)) DrawRect(&bar, frame, fill, kRaised, 1, 0);
         return;
     }
-    const bool back = direction == kUpShape || direction == kLeftShape;  // shows its shadow side
+    const bool back = direction == kUpShape || direction == kLeftShape;  // its shadow side is visible
     const auto at = [&](int32_t along, int32_t across) {
         return upright ? Point{int16_t(along), int16_t(across)} : Point{int16_t(across), int16_t(along)};
     };
@@ -133,7 +133,7 @@ void DrawToggle(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction
     DSetPixel(face[3].h, face[3].v);
 }
 
-// A glint, or a star of eight rays.
+// Draws a highlight, or a star with eight rays.
 void DrawLEDMark(const Rect* given, uint32_t color, uint32_t back, uint32_t flags) {
     if (color == kNoColor) return;
     const PenScope pen;

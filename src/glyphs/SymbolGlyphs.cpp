@@ -1,4 +1,4 @@
-// The small signs of reference numbers, documents and paths.
+// The small symbols of reference numbers, documents and paths.
 #include <algorithm>
 #include <initializer_list>
 
@@ -12,7 +12,7 @@ static int32_t FoldedCorner(const Rect* r) {
     return std::min(10, std::min(RectWidth(r), RectHeight(r)) >> 1);
 }
 
-// A sheet with its corner folded, or only the ring of one.
+// Draws a sheet with a folded corner, or only its outline.
 void DrawRefNum(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, bool flat) {
     if (RefusedShape(r, "DrawRefNum empty rect")) return;
     const int16_t left = r->left, top = r->top, right = r->right, bottom = r->bottom;
@@ -81,7 +81,7 @@ void DrawDocument(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags) 
     DPolyLine(outline, 7);
 }
 
-// Two squares and the line that links them.
+// Draws two squares, and a line that connects them.
 void DrawPathGlyph(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags) {
     if (RefusedShape(r, "DrawPathGlyph empty rect")) return;
     const int32_t size = (std::min(RectWidth(r), RectHeight(r)) >> 1) + 1;
@@ -128,7 +128,7 @@ void DrawDiamond(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags) {
     DPolyLine(corners, 4);
 }
 
-// The signs below have one size, whatever the rectangle.
+// The following symbols have a fixed size, whatever the rectangle.
 
 void DrawClassGlyph(const Rect* r, uint32_t color) {
     if (RefusedShape(r, "DrawClassGlyph empty rect") || color == kNoColor) return;
@@ -147,7 +147,7 @@ void DrawClassGlyph(const Rect* r, uint32_t color) {
     DSetPixel(h + 5, v + 2);
 }
 
-// Strokes of a sign: each goes through its points, from the middle of the sign's top.
+// Draws the strokes of a symbol. Their points are relative to the middle of the symbol's top.
 struct Offset {
     int8_t h, v;
 };
@@ -172,7 +172,7 @@ void DrawTagGlyph(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags) 
                                                                                                  : 6);
     const PenScope pen;
     DSelectNormPen(frame, 0);
-    if (flags & 1) {  // a figure
+    if (flags & 1) {  // a person
         DrawStrokes(h, v,
                     {{{-1, 0}, {1, 0}},
                      {{-2, 1}, {-1, 1}},
@@ -192,7 +192,7 @@ void DrawTagGlyph(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags) 
         DrawStrokes(h, v, {{{0, 1}}, {{-2, 5}}, {{2, 5}}});
     } else if (flags & 0x10 && !(flags & 4)) {  // a page
         DrawStrokes(h, v, {{{-3, 0}, {2, 0}, {5, 3}, {5, 8}, {-3, 8}, {-3, 0}}, {{2, 0}, {2, 3}, {5, 3}}});
-    } else {  // "I/O"
+    } else {  // the letters "I/O"
         DrawStrokes(h, v, {{{-3, 0}, {-1, 0}}, {{-2, 0}, {-2, 5}}, {{-3, 5}, {-1, 5}}});
         if (flags & 4) {
             DrawStrokes(

@@ -71,7 +71,7 @@ void BaseMenu::ItemsChanged() {
     MenuGoesOrChanges(this);
 }
 
-// What is open, for those who look for a fault.
+// Descriptions of open menus, for debugging.
 
 void BaseMenu::Dump(DebugStream& out) const {
     out << "Menu title: " << (title.size() > 1 ? title.data() + 1 : "<none>") << ", numItems: " << Count();
@@ -107,7 +107,7 @@ void BaseMenu::DumpFields(DebugStream& out) const {
 
 // The layout.
 
-// A menu may be older than the display, on which its font depends.
+// A menu may have been made before the display was opened, on which its font depends.
 void BaseMenu::CalcMenuDimensions(const Rect* screen) {
     if (!TIsValidFont(font)) SetFont(MenuFont());
     CalcSize(screen);
@@ -150,7 +150,7 @@ bool BaseMenu::ScrollBy(int32_t code) {
     return SetTopItem(std::clamp(next / step * step, 0, last) + 1);
 }
 
-// To the left when it doesn't fit to the right.
+// Opens the menu to the left when there is no room on the right.
 static void PlaceBesideLaunchRect(Rect* r, const Rect& screen) {
     constexpr int32_t kMargin = 4;
     int32_t move = screen.right - (r->right + kMargin);
@@ -181,7 +181,7 @@ static int32_t HandleMenuWindow(WEvent* event, uint64_t refCon, Wind_t*) {
     auto* const menu = reinterpret_cast<BaseMenu*>(refCon);
     if (!menu) return 0;
     if (event->what != weWindDestroy) return menu->HandleWindowEvent(event);
-    menu->window = nullptr;  // somebody else closes it
+    menu->window = nullptr;  // the window is being closed by somebody else
     menu->ownsWindow = false;
     MenuGoesOrChanges(menu);
     return 0;
@@ -195,7 +195,7 @@ void BaseMenu::CreateMenuWindow(const Rect& global) {
     lastItemEnabled = false;
     window = WCreateEx(kMenuWindow, name, HandleMenuWindow, &r, 0, 0, reinterpret_cast<uint64_t>(this), 0);
     ownsWindow = window;
-    if (window) WShowEx(window, 0);  // the keys stay where they are
+    if (window) WShowEx(window, 0);  // the keyboard focus stays where it is
 }
 
 uint32_t BaseMenu::GetForeColor() const {

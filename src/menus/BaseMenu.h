@@ -1,7 +1,7 @@
-// What menus of all kinds have in common, for those who make a kind. Others need no more than Menus.h.
+// The common base of all kinds of menus, for those who implement a kind. Others only need Menus.h.
 //
-// A menu is laid out when it is needed: its bounds are empty until then, and start at 0, 0. While it is open it has a
-// window, and knows the submenu that is open from it.
+// A menu is laid out when necessary: its bounds are empty until then, and start at 0, 0. An open menu has a window, and
+// knows the submenu that is open from it.
 #pragma once
 #include <memory>
 #include <vector>
@@ -21,37 +21,38 @@ public:
     virtual bool IsBar() const { return false; }
     virtual int32_t ItemRefToPos(MenuItemRef ref) const { return ref.position; }
 
-    // The layout and where it goes on the screen.
-    virtual void CalcSize(const Rect* screen) = 0;  // bounds; the screen may be null
+    // Layout, and the place on the screen.
+    virtual void CalcSize(const Rect* screen) = 0;  // sets bounds; screen may be null
     virtual int32_t GetItemsHeight(MenuItemRef first, int32_t count);
     virtual void GetItemRect(int32_t position, Rect* out) = 0;
     virtual void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                            bool below);
-    virtual bool LimitHeight(int32_t*) { return false; }  // to what; false: it is low enough
+    virtual bool LimitHeight(int32_t*) { return false; }  // changes *height to the limit; false when the menu is lower
     virtual bool NeedsScrollBar() const { return hasScrollBar && Count() > scMaxItem; }
-    virtual int32_t GetScrollOrigin() const { return 0; }  // how much lower submenus open
-    virtual int32_t ItemsPerRow() const { return 1; }      // by which it scrolls
+    virtual int32_t GetScrollOrigin() const { return 0; }  // submenus open lower by this amount
+    virtual int32_t ItemsPerRow() const { return 1; }      // the unit of scrolling
     virtual int32_t CellsToScroll() const { return Count(); }
-    bool ScrollBy(int32_t code);  // a part of the scroll bar, as TrackSBarEvent tells it; whether it did
+    // Code: the part of the scroll bar, as from TrackSBarEvent; true when the menu has scrolled.
+    bool ScrollBy(int32_t code);
 
-    virtual void Draw() = 0;  // in its window
+    virtual void Draw() = 0;  // draws in the menu's window
     virtual uint32_t GetForeColor() const;
     virtual uint32_t GetFillColors(uint32_t* back, bool highlighted = false) const;
-    virtual int32_t DrawFrame(const Rect& r, bool plain);  // how broad it is
+    virtual int32_t DrawFrame(const Rect& r, bool plain);  // returns the width of the frame
 
-    // weMenuTrack, weMenuKey and weMouseWheel are answered in the event.
+    // The answers to weMenuTrack, weMenuKey and weMouseWheel are stored in the event.
     virtual int32_t HandleWindowEvent(WEvent* event) = 0;
     virtual int32_t NextItemPosFromKey(int32_t position, uint16_t) { return position; }
-    virtual int32_t UnhiliteItem();  // but for the item whose submenu is open, which it answers
+    virtual int32_t UnhiliteItem();  // leaves an item whose submenu is open highlighted, and returns it
     virtual bool IgnoresPoint(Point) const { return false; }
     virtual bool AcceptsSideArrows() const { return true; }
     virtual void ExpandMenu() {}           // shows the rarely used items
-    virtual void MarkItemUsed(int32_t) {}  // it was chosen
+    virtual void MarkItemUsed(int32_t) {}  // called when the item was chosen
     virtual bool CanOpenFromLink() { return true; }
     virtual bool ShowsLastItemEnabled() const { return lastItemEnabled; }
 
     int32_t Count() const { return static_cast<int32_t>(items.size()); }
-    BaseMenuItem* At(int32_t position) const {  // null: none there
+    BaseMenuItem* At(int32_t position) const {  // null when there is no such item
         return position < 1 || position > Count() ? nullptr : items[static_cast<size_t>(position) - 1].get();
     }
     void CalcMenuDimensions(const Rect* screen);
@@ -62,30 +63,30 @@ public:
     void EraseBackground(const Rect* r, bool highlighted = false);
     void GetScrollRect(Rect* out) const;
     void CreateMenuWindow(const Rect& global);
-    bool SetTopItem(int32_t position);  // false: it is
-    void ItemsChanged();                // the layout is out of date, and an open menu closes
+    bool SetTopItem(int32_t position);  // false when it is the top item already
+    void ItemsChanged();                // makes the layout invalid, and closes an open menu
     std::string GetTitleText() const { return title.substr(1); }
-    void Dump(DebugStream& out) const;        // its title, and how many items it has
-    void DumpFields(DebugStream& out) const;  // a line for each
+    void Dump(DebugStream& out) const;        // writes the title and the number of items
+    void DumpFields(DebugStream& out) const;  // writes a line for each field
 
-    std::string title;           // with its length before it
-    int32_t menuID, itemMenuID;  // the latter goes to items without one
+    std::string title;           // the title, after a byte with its length
+    int32_t menuID, itemMenuID;  // itemMenuID: given to items that have no menu ID
     Rect bounds = {};
-    int32_t minWidth = 0, coerceWidth = 0, coerceHeight = 0;  // 0: free
+    int32_t minWidth = 0, coerceWidth = 0, coerceHeight = 0;  // 0: no limit
     uint32_t iconSize = 0;
-    WindHandle window = nullptr;  // null: closed
-    bool ownsWindow = false;      // bars are drawn in that of a panel
-    void* data = nullptr;         // of the kind, which frees it
+    WindHandle window = nullptr;  // null while the menu is closed
+    bool ownsWindow = false;      // false for bars, which are drawn in a panel's window
+    void* data = nullptr;         // for the kind of menu, which also frees it
     uint32_t userData[4] = {};
     MenuLink subTrack, parent;
-    int32_t scMaxItem = 0, scTopItem = 0;  // how many rows show, and the first of them
-    int32_t lastItem = 0;                  // that is highlighted; below 0: MenuPart
+    int32_t scMaxItem = 0, scTopItem = 0;  // the number of visible rows, and the first of them
+    int32_t lastItem = 0;                  // the highlighted item; below 0: a MenuPart
     bool enabled = true, hasScrollBar = false, lastItemEnabled = false, onLeftSide = false;
     bool flagBit5 = false, flagBit6 = false;
-    bool stopsAtEnds = false;  // the keys don't go round
+    bool stopsAtEnds = false;  // the arrow keys stop at the first and last item
     bool inTracking = false;
     int32_t font = -1, fontHeight = 0;
-    Rect launchRect = {};  // global: the item or whatever else it was opened from
+    Rect launchRect = {};  // global: the item or other area from which the menu was opened
     std::vector<std::unique_ptr<BaseMenuItem>> items;
 
 protected:
@@ -96,7 +97,7 @@ private:
     const MenuLink* m_links = nullptr;
 };
 
-// The nearest menu of that class among those that lead to this one, and the item there; null: none.
+// The nearest menu of the class from which this one was opened, and the ID of the item there; null when there is none.
 template <class MenuClass>
 MenuClass* MenuFindParentMenuByClassID(const BaseMenu* menu, uint64_t* itemID) {
     *itemID = 0;
@@ -110,7 +111,7 @@ MenuClass* MenuFindParentMenuByClassID(const BaseMenu* menu, uint64_t* itemID) {
     return nullptr;
 }
 
-enum MenuPart : int32_t {  // instead of a position
+enum MenuPart : int32_t {  // values that stand for something other than an item's position
     kNextTitle = -2,
     kPreviousMenu = -3,
     kCancelMenu = -4,
@@ -150,11 +151,12 @@ public:
     bool CanScrollUp() const { return scTopItem >= 2 && !hasScrollBar; }
     bool CanScrollDown() const { return scMaxItem && scTopItem + scMaxItem <= Count() && !hasScrollBar; }
     bool IsScrollable() const { return hasScrollBar || CanScrollUp() || CanScrollDown(); }
-    void ScrollToItem(int32_t position);  // shows it; 0: the first ones
+    void ScrollToItem(int32_t position);  // makes the item visible; 0: the first items
     int32_t FindItemByMnemonic(uint32_t character) const;
-    uint32_t MnemonicOf(const InputEvent& key) const;  // the character by which it finds an item; 0: none
+    // The character by which the key chooses an item; 0 when it can't.
+    uint32_t MnemonicOf(const InputEvent& key) const;
 
-    // The check mark of all lists; 0: the desktop's.
+    // The check mark, which is the same for all lists; 0: the desktop's.
     static void SetCheckMarkImage(int32_t image);
     static int32_t GetCheckMarkImage();
     static int32_t GetCheckMarkWidth();
@@ -163,7 +165,7 @@ protected:
     ListMenu(const ListMenu& other, int32_t newMenuID);
     virtual void DrawRow(int32_t position, const Rect& r, uint32_t look);
     bool IsDrawnHighlighted(int32_t position) const;
-    void HiliteItem(int32_t position, int32_t previous);  // and scrolls there
+    void HiliteItem(int32_t position, int32_t previous);  // also scrolls there
 
 private:
     int32_t HeightAt(int32_t position, bool uniform) const;
@@ -190,7 +192,7 @@ private:
     bool HasNoMnemonics() const;
 
     uint32_t m_listFlags;
-    int32_t m_shortcutLeft = 0, m_shortcutRight = 0;  // where that column lies
+    int32_t m_shortcutLeft = 0, m_shortcutRight = 0;  // the column of shortcuts
 };
 
 class MenuBar final : public ListMenu {
@@ -205,8 +207,9 @@ public:
     bool IgnoresPoint(Point global) const override { return !TitleAtPoint(global); }
 
     void DrawBar(const Rect& r, int32_t highlighted);
-    int32_t TitleAtPoint(Point global) const;  // 0: none
-    // From a press of the mouse on the bar, and from its key; 0: the first title. False: nothing was chosen.
+    int32_t TitleAtPoint(Point global) const;  // 0: no title is there
+    // Handle a press of the mouse on the bar, and the keys that lead to it; character 0 means the first title. False
+    // when nothing was chosen.
     bool Select(const Rect& r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID);
     bool Keyboard(const Rect& r, uint32_t character, int32_t* menuID, int32_t* item, uint64_t* itemID);
 

@@ -25,9 +25,9 @@
 namespace {
 
 constexpr int32_t kLeastIcon = 32, kCellMargin = 16, kIconInset = 4, kLabelMargin = 28;
-constexpr Rect kInsets = {4, 6, 8, 8};  // between the frame and the cells
+constexpr Rect kInsets = {4, 6, 8, 8};  // the margins between frame and cells
 constexpr uint32_t kBackground = 0xF8F8F8, kFrameColor = 0x100003F;
-constexpr uint32_t kHoverMs = 400;  // before a submenu opens
+constexpr uint32_t kHoverMs = 400;  // time before a submenu opens
 
 int32_t LabelFont() {
     return gMenuSettings.labelFont >= 0 ? gMenuSettings.labelFont : gStandardFonts.application;
@@ -54,7 +54,7 @@ void DrawText(const Rect& r, uint32_t flags, const std::string& text, int32_t fo
                     color | uint64_t{kNoColor} << 32);
 }
 const IconMenuItem* AsIcon(const BaseMenuItem* item) {
-    return static_cast<const IconMenuItem*>(item);  // a menu accepts no others
+    return static_cast<const IconMenuItem*>(item);  // the menu accepts no other kind of item
 }
 std::string NameOf(const BaseMenuItem* item) {
     return item && item->GetName() ? PStrToStdString(item->GetName()) : std::string();
@@ -110,8 +110,8 @@ int32_t IconMenu::Columns() const {
 int32_t IconMenu::Rows() const {
     return (Count() + Columns() - 1) / Columns();
 }
-// What shows: the grid, or in a place of the caller's as many columns as fit. There only what has a picture gets a
-// cell.
+// Whether the item has a cell. The full grid has one for each item. In an area that the caller has given, only items
+// with a picture get a cell.
 bool IconMenu::HasCell(int32_t position) const {
     const BaseMenuItem* const item = At(position);
     return !m_isResized || (item && item->GetMark() && item->IsVisible());
@@ -219,7 +219,7 @@ void IconMenu::ScrollToRow(int32_t row) {
     if (NeedsScrollBar()) SetTopItem(std::clamp(row, 0, last) * ShownColumns() + 1);
 }
 
-// In a place of the caller's.
+// Menus in an area that the caller has given.
 
 void IconMenu::SetResized(bool on) {
     m_isResized = on;
@@ -253,7 +253,7 @@ void IconMenu::FitResizedHeight(const Rect& r, Rect* out) {
 }
 void IconMenu::UpdateScrolls() {
     hasScrollBar = false;
-    hasScrollBar = RectHeight(&m_place) < WholeSize().bottom;  // and then fewer columns fit
+    hasScrollBar = RectHeight(&m_place) < WholeSize().bottom;  // a scroll bar leaves room for fewer columns
 }
 Rect IconMenu::IconRect(int32_t position) const {
     Rect cell = {};
@@ -262,7 +262,7 @@ Rect IconMenu::IconRect(int32_t position) const {
     return {int16_t(top), int16_t(left), int16_t(top + IconSize()), int16_t(left + IconSize())};
 }
 
-// What the user does.
+// Mouse and keys.
 
 bool IconMenu::CanChoose(int32_t position) const {
     const BaseMenuItem* const item = At(position);
@@ -279,7 +279,8 @@ bool IconMenu::ShowsLastItemEnabled() const {
     return CanChoose(lastItem);
 }
 
-// The next one in that direction, round in its row or column. Only when that has none, the next one is looked through.
+// The next item in one direction, going around in its row or column. Only if there is none, the next row or column is
+// searched.
 int32_t IconMenu::Search(int32_t position, int32_t rowStep, int32_t columnStep) const {
     if (!position && CanChoose(ItemInCell(1))) return ItemInCell(1);
     const int32_t rows = ShownRows(), columns = ShownColumns(), cell = std::max(CellOf(position) - 1, 0);
@@ -327,7 +328,8 @@ int32_t IconMenu::HandleWindowEvent(WEvent* event) {
 }
 void IconMenu::Track(MenuTrackEvent* event) {
     int32_t now = PosAtPoint(event->where);
-    if (event->inSubMenu) MenuFindSubMenuItemPos(this, subTrack, &now);  // whose item stays highlighted
+    // The item whose submenu contains the mouse stays highlighted.
+    if (event->inSubMenu) MenuFindSubMenuItemPos(this, subTrack, &now);
     BaseMenuItem* const item = At(now);
     if (now != event->item) {
         m_arrivedMs = MilliSecs();
@@ -397,7 +399,8 @@ void IconMenu::DrawCell(int32_t position) {
     if (m_hasLabels) DrawLabel(*item, cell, icon);
 }
 
-// Two lines at most, and only one when the first would end within a word. What is left out shows as "...".
+// Draws the name in at most two lines, and in only one if the first line would end within a word. "..." replaces the
+// rest of a long name.
 void IconMenu::DrawLabel(const BaseMenuItem& item, const Rect& cell, const Rect& icon) {
     const ConstPStr tag = item.GetAltTag();
     std::string text = tag && tag[0] ? PStrToStdString(tag) : NameOf(&item);
@@ -432,7 +435,7 @@ void IconMenu::Draw() {
         DrawSBar(&bar, scTopItem - 1, scMaxItem, CellsToScroll(), nullptr, nullptr, 1, 0);
     }
     Hilite(lastItem);
-    if (!m_isResized) DrawFrame(bounds, false);  // that is the caller's
+    if (!m_isResized) DrawFrame(bounds, false);  // a frame around the caller's area is the caller's business
 }
 void IconMenu::Hilite(int32_t position) {
     if (!window) return;
@@ -453,7 +456,7 @@ void IconMenu::Hilite(int32_t position) {
     lastItem = position;
 }
 
-// Changes of the grid. Cells without an item, or with one that has neither picture nor name, are empty.
+// Changes of the grid. A cell without an item is empty, and so is one whose item has neither a picture nor a name.
 
 bool IconMenu::IsCellEmpty(int32_t position) const {
     const BaseMenuItem* const item = At(position);
@@ -478,10 +481,11 @@ MgErr IconMenu::PutItem(std::unique_ptr<BaseMenuItem> item, int32_t row, int32_t
     }
     return TryMgErr([&]() -> MgErr {
         int32_t columns = Columns(), rows = Rows();
-        if (std::max(row, rows) > kMostCells / std::max(column, columns)) return kErrGeneric;  // all between exist, too
+        // Limits the whole grid, since all cells in between exist, too.
+        if (std::max(row, rows) > kMostCells / std::max(column, columns)) return kErrGeneric;
         items.resize(size_t(rows) * size_t(columns));
         int32_t added = std::max(column - columns, 0);
-        if (!added && row <= rows) {  // the next empty cell of the row makes room
+        if (!added && row <= rows) {  // the next empty cell of the row makes room for the new item
             const auto target = items.begin() + (row - 1) * columns + column - 1, end = items.begin() + row * columns;
             const auto isEmpty = [](const auto& one) { return !one || AsIcon(one.get())->IsBlank(); };
             const auto empty = std::find_if(target, end, isEmpty);

@@ -51,7 +51,7 @@ void DrawLine(const Rect& r, uint32_t color, int32_t width, int32_t style) {
     DMoveTo(r.left, v);
     DLineTo(std::min<int32_t>(r.right, r.left + kLineLength), v);
 }
-// The thinnest line looks like the next one on screens. Paper shows the difference.
+// Marks the thinnest line, which looks like the next one on screens; on paper they differ.
 void DrawHairlineMarks(const Rect& r) {
     const int32_t v = (r.top + r.bottom) / 2, middle = (r.left + std::min<int32_t>(r.right, r.left + kLineLength)) / 2;
     for (const int32_t h : {middle - 5, middle + 5}) {

@@ -1,5 +1,5 @@
-// Lists of rows: how large they are, where they open, and how they are drawn. While a list is scrolled, all its rows
-// are equally high, and the first and the last one that show become arrows, unless there is a scroll bar.
+// Lists of rows: their size, their place on the screen, and their drawing. While a list is scrolled, all its rows have
+// the same height, and arrows replace the first and last visible row, unless there is a scroll bar.
 #include <algorithm>
 #include <typeinfo>
 
@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr int32_t kEdge = kFrameInset + 1;  // around the rows
-int32_t gCheckMark;                         // an image of the caller's
+constexpr int32_t kEdge = kFrameInset + 1;  // the margin around the rows
+int32_t gCheckMark;                         // an image that belongs to the caller
 
 int32_t TextWidth(const char* text, int32_t length, int32_t font) {
     Point32 size = {};
@@ -56,7 +56,7 @@ int32_t ListMenu::GetCheckMarkWidth() {
     return gCheckMark && IIsImageInUse(gCheckMark) && IGetRect(gCheckMark, &r) ? RectWidth(&r) : kStandard;
 }
 
-// Sizes.
+// The size.
 
 int32_t ListMenu::GetRowHeight() const {
     return fontHeight + 2 * kMenuMargin;
@@ -155,7 +155,7 @@ void ListMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& scre
         PlaceAtLaunch(launch, placement, screen, out);
 }
 
-// Below what it belongs to, or above it, where there is more room.
+// Places the menu below the launch rectangle, or above it if there is more room.
 void ListMenu::PlaceWithScrollBar(const Rect& launch, const Rect& screen, Rect* out, int32_t initialItem) {
     int32_t height = Height();
     const int32_t over = out->bottom - screen.bottom, underTop = screen.top - (launch.top - 1 - height);
@@ -186,10 +186,10 @@ void ListMenu::PlaceWithScrollBar(const Rect& launch, const Rect& screen, Rect* 
     if (out->right > screen.right) DOffsetRect(out, screen.right - out->right, 0);
 }
 
-// So that the item lies over the launch rectangle. below: it opens a row lower.
+// Places the menu so that an item covers the launch rectangle. below: one row lower.
 void ListMenu::PlaceOverItem(const Rect& launch, const Rect& screen, Rect* out, int32_t k, bool below) {
     const int32_t frame = 2 * kEdge, above = launch.top - screen.top, under = screen.bottom - launch.bottom;
-    const auto limited = [&](int32_t room) {  // separators are as high as other rows when not all of them show
+    const auto limited = [&](int32_t room) {  // separators are as high as other rows when not all rows are visible
         return RowsThatFit(room, 1, RowsThatFit(room, 1, false) < Count());
     };
     int32_t rows = Count(), top = 1, height = Height(), v;
@@ -228,12 +228,12 @@ void ListMenu::PlaceAtLaunch(const Rect& launch, int32_t placement, const Rect& 
     int32_t below = screen.bottom - out->top;
     if (height > below) {
         if (placement != kMenuBeside && gMenusAbbreviated) {
-            gMenusAbbreviated = false;  // there is no room to expand it later
+            gMenusAbbreviated = false;  // it couldn't be expanded later, for lack of room
             CalcMenuDimensions(&screen);
             height = Height();
         }
         DOffsetRect(out, 0, -std::clamp(height - below, 0, std::max(out->top - screen.top, 0)));
-        // With a launch rectangle above which it fits, it leaves that free.
+        // If the menu fits above the launch rectangle, it doesn't cover that.
         if (!DEmptyRect(&launch) && placement == kMenuBelow && launch.top - screen.top >= height)
             out->top = static_cast<int16_t>(launch.top - height);
     }
@@ -245,7 +245,7 @@ void ListMenu::PlaceAtLaunch(const Rect& launch, int32_t placement, const Rect& 
     SetHeight(out, height);
 }
 
-// Where the rows lie.
+// The places of the rows.
 
 Rect ListMenu::GetRowArea() const {
     Rect r = bounds;
@@ -328,7 +328,7 @@ void ListMenu::Draw() {
     DrawSBar(&r, scTopItem - 1, scMaxItem, Count(), nullptr, nullptr, 1, 0);
 }
 
-// The row that was highlighted, and the one that is now.
+// Redraws the row that was highlighted, and the one that is highlighted now.
 void ListMenu::RedrawRows(int32_t old, int32_t now) {
     if (!window || old == now) return;
     const WSetupScope setup(window);
@@ -387,7 +387,7 @@ void ListMenu::MarkItemUsed(int32_t position) {
     item->SetRarelyUsed(false);
     if (wasHidden) MenuUpdateAdvancedSeparators(menu);
 }
-// Choosing an item promotes the items through which its menu was opened.
+// When an item is chosen, the items through which its menu was opened are also marked as used.
 bool ListMenu::CanOpenFromLink() {
     if (!gBarsTracked || !gOpenedBy.menu) return false;
     const BaseMenuItem* const item = gOpenedBy.menu->At(gOpenedBy.position);

@@ -1,5 +1,5 @@
-// What the mouse and the keys do to an open list. The loop that follows them asks the list with weMenuTrack and
-// weMenuKey, and the list answers in the event: which item is highlighted now, or what else has happened (MenuPart).
+// Mouse and keys in an open list. The tracking loop sends weMenuTrack and weMenuKey to the list, which stores its
+// answer in the event: the item that is now highlighted, or a MenuPart.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -15,17 +15,17 @@
 
 namespace {
 
-constexpr uint32_t kHoverMs = 400;  // over an item before its submenu opens
-constexpr uint32_t kScrollMs = 50;  // between two steps
+constexpr uint32_t kHoverMs = 400;  // time over an item before its submenu opens
+constexpr uint32_t kScrollMs = 50;  // time between two scroll steps
 
-uint32_t gScrolledMs, gArrivedMs;  // of the last step; when the mouse came to the row
+uint32_t gScrolledMs, gArrivedMs;  // the time of the last step, and of the mouse's arrival at the row
 
-struct TypeAhead {  // the start of a name
+struct TypeAhead {  // the typed beginning of a name
     std::string text;
     uint32_t lastMs = 0;
 } gTypeAhead;
 
-// Whether the keys can go to an item.
+// Whether the arrow keys may stop at the item.
 bool CanStopAt(const BaseMenuItem* item) {
     return item && item->IsVisible() && !item->IsRarelyUsed() && (item->IsSelectable() || gMenuManager.allowDisabled);
 }
@@ -72,7 +72,7 @@ int32_t ListMenu::HitTest(Point where, int32_t highlighted) {
     if (position == scTopItem && CanScrollUp()) return kUpArrowRow;
     if (position && position == LastVisible() && CanScrollDown()) return kDownArrowRow;
     if (position != 1 || highlighted) return position;
-    // The menu has opened with its corner under the mouse, which the user did not put on the first item.
+    // When the menu opens with its corner under the mouse, the user hasn't pointed at the first item.
     constexpr int32_t kNear = 18;
     const int32_t dh = where.h - bounds.left, dv = where.v - bounds.top;
     return dh * dh + dv * dv > kNear ? position : 0;
@@ -110,7 +110,7 @@ void ListMenu::Track(MenuTrackEvent* event) {
     event->item = kOpenedSubMenu;
 }
 
-// The farther the mouse is beyond the edge, the faster.
+// Scrolls faster the farther the mouse is from the edge.
 void ListMenu::AutoScroll(bool down, Point where) {
     int32_t step = 1;
     if (NeedsScrollBar()) {
@@ -250,7 +250,7 @@ void ListMenu::HiliteItem(int32_t position, int32_t previous) {
     if (gMenuManager.inactive || !CanStopAt(At(position))) return;
     const int32_t top = scTopItem;
     lastItem = position;
-    ScrollToItem(position);  // draws all when it scrolls
+    ScrollToItem(position);  // draws everything if it scrolls
     if (scTopItem == top) RedrawRows(previous, position);
     PostMenuHilite(menuID, position);
 }
@@ -311,7 +311,7 @@ int32_t ListMenu::FindItemByMnemonic(uint32_t character) const {
     }
     return 0;
 }
-// A key with a letter of another script also means the Latin one.
+// A key with a letter of another script also stands for its Latin letter.
 uint32_t ListMenu::MnemonicOf(const InputEvent& key) const {
     if (key.virtualKey != vkAscii && key.virtualKey != vk2ByteChar && key.virtualKey != vk4ByteChar) return 0;
     if (FindItemByMnemonic(key.character)) return key.character;
@@ -324,9 +324,9 @@ bool ListMenu::HasNoMnemonics() const {
     });
 }
 
-// Typing the start of a name highlights the item.
+// Finding an item by typing the beginning of its name.
 
-static bool BeginsWith(std::string_view name, std::string_view prefix) {  // in any case
+static bool BeginsWith(std::string_view name, std::string_view prefix) {  // the case of letters doesn't matter
     const auto take = [](std::string_view* text) {
         constexpr size_t kLongest = sizeof(MenuShortcut::character);
         const uint32_t character = ShortcutCharacter(std::string(text->substr(0, kLongest)));
@@ -374,7 +374,7 @@ namespace {
 
 struct Found {
     const BaseMenu* menu = nullptr;
-    int32_t position = 0;  // 0: nowhere
+    int32_t position = 0;  // 0: not found
     bool isEnabled = false;
 };
 bool HasShortcut(const BaseMenuItem& item, const MenuShortcut& key) {
@@ -384,7 +384,8 @@ bool HasShortcut(const BaseMenuItem& item, const MenuShortcut& key) {
     memcpy(&second, item.GetData(), sizeof second);
     return ShortcutsMatch(&second, &key);
 }
-// The first enabled item that has it, or else the first one. None is enabled in a menu that doesn't open.
+// Finds the first enabled item with this shortcut, or else the first one. In a menu that can't be opened, no item
+// counts as enabled.
 Found FindShortcut(const BaseMenu& menu, const MenuShortcut& key) {
     Found first;
     for (int32_t i = 1; i <= menu.Count(); i++) {
@@ -402,7 +403,8 @@ Found FindShortcut(const BaseMenu& menu, const MenuShortcut& key) {
     return first;
 }
 
-// The window brings its menus up to date first. other: what the key means as well, when no item has it.
+// Finds the item for a key, after the window has updated its menus. other: another meaning of the key, which counts
+// when no item has the first one.
 Found FindKey(BaseMenu* menu, const MenuShortcut& key, WindHandle window, const MenuShortcut* other = nullptr) {
     if (!menu || !ShortcutIsUsable(&key)) return {};
     const MenuLink held(menu);
@@ -444,10 +446,10 @@ bool MenuTranslateShortcut(BaseMenu* menu, WEvent* event, const Rect* bar) {
     MenuShortcut latin;
     const uint32_t letter = WLatinLetterOf(event->input);
     if (letter) MakeShortcut(&latin, vkAscii, letter, event->input.modifiers);
-    if (letter && !event->input.character) key = latin;  // the user's language hasn't that character
+    if (letter && !event->input.character) key = latin;  // the key has no character of its own in the user's language
     const Found found = FindKey(menu, key, event->window, letter ? &latin : nullptr);
     if (!found.position) return false;
-    // A disabled item uses the key up.
+    // The shortcut of a disabled item does nothing, but nobody else gets the key.
     event->what = found.isEnabled ? int32_t{weMenuSelect} : int32_t{kNoEvent};
     MenuEventOf(*event) = {};
     if (!found.isEnabled) return true;

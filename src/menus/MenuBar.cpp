@@ -1,5 +1,5 @@
-// Bars of titles. A title opens a pull-down menu, or is a command itself. While a bar is in use, the mouse and the side
-// arrows go from title to title.
+// Bars of titles. A title opens a pull-down menu, or is a command itself. While the bar is being used, the mouse and
+// the arrow keys go from title to title.
 #include <algorithm>
 
 #include "QXManager/Colors.h"
@@ -17,7 +17,7 @@ constexpr int32_t kMaxNumMenuBarItems = 50;
 constexpr uint32_t kLight = kNoColor + 4, kGray = kNoColor + 5;
 constexpr uint32_t kIdleMs = 50;
 
-class TrackingScope {  // of what no menu tracks
+class TrackingScope {  // gets the events while no menu is open
 public:
     explicit TrackingScope(BaseMenu* bar) : m_bar(bar), m_panel(bar->window) {
         WEndTrack();
@@ -30,7 +30,7 @@ public:
     }
     TrackingScope(const TrackingScope&) = delete;
     TrackingScope& operator=(const TrackingScope&) = delete;
-    bool NextEvent(WEvent* event) const {  // false: the bar or its panel is gone
+    bool NextEvent(WEvent* event) const {  // false when the bar or its panel no longer exists
         WGetTrackEvent(event, kIdleMs);
         return m_bar && !m_panel.IsGone();
     }
@@ -40,7 +40,7 @@ private:
     const HeldWindow m_panel;
 };
 
-// The bar is in use, and knows its window.
+// Marks the bar as being used, in the window of its panel.
 class BarScope {
 public:
     explicit BarScope(MenuBar* bar) : m_bar(bar), m_window(bar->window), m_panel(gCurWind) {
@@ -58,7 +58,7 @@ public:
     }
     BarScope(const BarScope&) = delete;
     BarScope& operator=(const BarScope&) = delete;
-    bool IsGone() const { return !m_bar || m_panel.IsGone(); }  // or its panel
+    bool IsGone() const { return !m_bar || m_panel.IsGone(); }  // true when the bar or its panel no longer exists
 
 private:
     const MenuLink m_bar;
@@ -68,7 +68,8 @@ private:
 
 }  // namespace
 
-// The layout: each title as wide as its name and a gap. positions: where the titles begin, and the end of the last one.
+// Layout: the width of a title is that of its name and a gap. positions: where each title begins, and where the last
+// one ends.
 
 void MenuBar::GetTitlePositions(std::vector<int32_t>* out) const {
     Point32 gap = {};
@@ -105,7 +106,8 @@ void MenuBar::GetItemRect(int32_t position, Rect* out) {
     GetTitlePositions(&positions);
     if (position < 1 || position >= static_cast<int32_t>(positions.size())) return;
     const auto i = static_cast<size_t>(position);
-    DSetRect(out, positions[i - 1], bounds.top + 1, positions[i], bounds.bottom - 2);  // above the bar's lower edge
+    // Ends above the bar's lower edge.
+    DSetRect(out, positions[i - 1], bounds.top + 1, positions[i], bounds.bottom - 2);
 }
 void MenuBar::SetLayout(const Rect& r) {
     if (!TIsValidFont(font)) SetFont(MenuFont());
@@ -137,7 +139,7 @@ void MenuBar::DrawBar(const Rect& r, int32_t highlighted) {
         DrawTitle(i, i == highlighted && At(i) && At(i)->IsEnabled() ? kLookHighlighted : 0u);
 }
 
-// In use.
+// Using the bar.
 
 int32_t MenuBar::Choose(int32_t title, int32_t* chosenMenu, int32_t* chosenItem) const {
     const BaseMenuItem* const item = At(title);
@@ -146,7 +148,7 @@ int32_t MenuBar::Choose(int32_t title, int32_t* chosenMenu, int32_t* chosenItem)
     *chosenItem = canBe ? title : 0;
     return 0;
 }
-// A title that is a command: it counts when the button goes up over it, or with Enter.
+// Tracks a title that is a command. It is chosen when the mouse button is released over it, or by Enter.
 int32_t MenuBar::TrackCommand(int32_t title, int32_t* chosenMenu, int32_t* chosenItem) {
     const TrackingScope tracking(this);
     for (WEvent event; tracking.NextEvent(&event);) {
@@ -174,7 +176,7 @@ int32_t MenuBar::TrackCommand(int32_t title, int32_t* chosenMenu, int32_t* chose
     return 0;
 }
 
-// The mouse is beside the titles. 0: the user has given up.
+// Waits until the mouse is over a title; 0 when the user cancels.
 int32_t MenuBar::WaitForTitle() {
     Point where;
     WGetLastMousePoint(&where);
@@ -199,7 +201,8 @@ bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* cho
         const bool isEnabled = item && item->IsEnabled();
         BaseMenu* submenu = item ? item->GetSubMenu() : nullptr;
         if (submenu && !isEnabled) return false;
-        if (submenu && !submenu->Count()) submenu = nullptr;  // there is nothing to open, but the mouse may go on
+        // An empty menu can't be opened, but the mouse may go on to other titles.
+        if (submenu && !submenu->Count()) submenu = nullptr;
         DrawTitle(title, isEnabled ? kLookHighlighted | kLookOverOthers : uint32_t{kLookOverOthers});
         int32_t code = 0;
         if (submenu) {
@@ -245,7 +248,7 @@ bool MenuBar::Select(const Rect& r, Point where, int32_t* chosenMenu, int32_t* c
     return isChosen && held;
 }
 
-// Goes along the titles until one is opened. 0: none is; a click goes to its caller.
+// Follows the mouse and the keys along the titles until one is opened; 0 when none is. The caller gets the click.
 int32_t MenuBar::Browse(int32_t title, WEvent* click) {
     const BarScope bar(this);
     const TrackingScope tracking(this);

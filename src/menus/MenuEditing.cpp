@@ -1,4 +1,4 @@
-// The items of a menu: what puts them there, finds them, and keeps groups and separators in order.
+// The items of a menu: inserting and finding them, and keeping groups and separators in order.
 #include <algorithm>
 #include <cstring>
 
@@ -11,14 +11,14 @@
 
 namespace {
 
-int32_t gDelaysSeparators;  // how many changes are under way
+int32_t gDelaysSeparators;  // while above 0, separators aren't updated
 
 bool IsOutside(const BaseMenu& menu, int32_t position) {
     if (position >= 1 && position <= menu.Count()) return false;
     DbgMsg(kDWarn) << "ItemPos " << position << " out of range [1.." << menu.Count() << "]";
     return true;
 }
-// The position to change; 0: none.
+// The position that ref stands for; 0 when it isn't in the menu.
 int32_t Resolve(const BaseMenu* menu, MenuItemRef ref) {
     if (!menu) return 0;
     int32_t position = menu->ItemRefToPos(ref);
@@ -32,7 +32,8 @@ void Adopt(BaseMenu& menu, BaseMenuItem* item) {
     if (!item) return;
     item->SetMenu(&menu);
     if (!item->GetMenuID()) item->SetMenuID(menu.itemMenuID);
-    if (BaseMenu* const submenu = item->GetSubMenu()) {  // checks that it doesn't lead back here
+    // Sets it again, so that a submenu that leads back here is refused.
+    if (BaseMenu* const submenu = item->GetSubMenu()) {
         item->SetSubMenu(nullptr);
         item->SetSubMenu(submenu);
     }
@@ -43,13 +44,13 @@ void Copy(ConstPStr text, PStr out) {
     if (text) PStrCpy(out, text);
 }
 
-void ShowChange(BaseMenu* menu) {  // of an item's looks, in an open menu
+void ShowChange(BaseMenu* menu) {  // redraws an open menu after an item's look has changed
     if (!menu->ownsWindow) return;
     WInvalRect(menu->window, &menu->bounds);
     WUpdate(menu->window);
 }
 
-// A search in the menu, and in those that open from it. The first hit counts.
+// Searches the menu, and with deep its submenus. The first match counts.
 template <class IsIt>
 int32_t Find(BaseMenu* menu, bool deep, BaseMenu** found, const IsIt& isIt) {
     for (int32_t i = 1; menu && i <= menu->Count(); i++) {
@@ -176,7 +177,7 @@ void MenuSetItemSubMenu(BaseMenu* menu, MenuItemRef ref, BaseMenu* submenu) {
     menu->ItemsChanged();
 }
 
-// One item.
+// Single items.
 
 BaseMenuItem* MenuGetItem(const BaseMenu* menu, MenuItemRef ref) {
     if (!menu) return nullptr;
@@ -327,7 +328,7 @@ void MenuDetachSubMenuEverywhere(BaseMenu* menu, BaseMenu* submenu) {
         if (item) item->DetachSubMenu(submenu);
 }
 
-// Groups. The head knows how many items there are, and each other one how far it is behind the head.
+// Groups. The first item of a group stores their number, each other item its distance from the first.
 
 int32_t MenuGetGroupOffset(const BaseMenu* menu, int32_t ref) {
     const int32_t position = Resolve(menu, ref);
@@ -338,7 +339,8 @@ int32_t MenuCountEntries(const BaseMenu* menu) {
     int32_t entries = 0;
     for (int32_t i = 1; menu && i <= menu->Count(); entries++) {
         const BaseMenuItem* const item = menu->At(i);
-        i += item ? std::max(item->GetGroupOffset(), 1) : 1;  // a member whose head is gone stands alone
+        // A member whose group has no first item any more counts by itself.
+        i += item ? std::max(item->GetGroupOffset(), 1) : 1;
     }
     return entries;
 }
@@ -354,7 +356,7 @@ MgErr MenuGroupItems(BaseMenu* menu, int32_t position, int32_t count, ConstPStr 
     return kErrNone;
 }
 
-// Where the group of an item starts, and how many belong to it; 0: it is in none.
+// Finds the first item of the item's group, and the number of items in it; 0 when it belongs to no group.
 static MgErr FindGroup(const BaseMenu& menu, int32_t* position, int32_t* count) {
     const BaseMenuItem* item = menu.At(*position);
     if (!item) return kErrBadArg;
@@ -362,7 +364,7 @@ static MgErr FindGroup(const BaseMenu& menu, int32_t* position, int32_t* count) 
     *position -= behindHead;
     item = menu.At(*position);
     *count = item ? item->GetGroupOffset() : 0;
-    if (*count > behindHead) {  // else the head is gone, and this is somebody else's
+    if (*count > behindHead) {  // otherwise the group's first item is missing, and this one begins another group
         *count = std::min(*count, menu.Count() - *position + 1);
         return kErrNone;
     }
@@ -394,7 +396,7 @@ MgErr MenuInsertGroup(BaseMenu* menu, ConstPStr tag, int32_t behind, uint64_t it
     const int32_t count = std::min(most, source->Count() - sourcePosition + 1);
     if (count <= 0) return kErrNone;
     if (behind > menu->Count()) return kErrBadArg;
-    std::vector<std::unique_ptr<BaseMenuItem>> copies;  // all of them first, for it may be the same menu
+    std::vector<std::unique_ptr<BaseMenuItem>> copies;  // copied first, since both menus may be the same
     MgErr err = TryMgErr([&] {
         for (int32_t i = 0; i < count; i++) {
             const BaseMenuItem* const from = source->At(sourcePosition + i);
@@ -427,7 +429,8 @@ bool MenuLinkItem(BaseMenu* menu, int32_t position, BaseMenu* source, int32_t so
     item->SetLinkMenu(source);
     return true;
 }
-// The nearest item with the same number and tag: copies of menus have theirs at the same places, or not far from them.
+// Finds the nearest item with the same number and tag: in a copy of a menu it has the same position, or one close to
+// that.
 static int32_t FindLinkedItem(const BaseMenu& menu, const BaseMenuItem& item, int32_t near) {
     BaseMenuItem::MatchBy by;
     by.id = by.tag = true;
@@ -460,7 +463,7 @@ void MenuCleanUpSeparators(BaseMenu* menu, bool deep) {
     if (!menu) return;
     BaseMenuItem::MatchBy tag;
     tag.tag = true;
-    const BaseMenuItem* next = nullptr;  // behind the one that is looked at
+    const BaseMenuItem* next = nullptr;  // the item behind the present one
     for (int32_t i = menu->Count(); i >= 1; i--) {
         const BaseMenuItem* const item = menu->At(i);
         if (!item) continue;
@@ -475,7 +478,7 @@ void MenuCleanUpSeparators(BaseMenu* menu, bool deep) {
     MenuUpdateAdvancedSeparators(menu);
 }
 
-// One shows when an item shows in front of it, and the next item behind it does.
+// A separator is visible if a visible item precedes it, and the next item after it is visible, too.
 void MenuUpdateAdvancedSeparators(BaseMenu* menu) {
     if (!menu || gDelaysSeparators > 0) return;
     BaseMenuItem* pending = nullptr;

@@ -9,7 +9,7 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Strings.h"
 
-// A menu's links form a list, so that all of them know when it goes.
+// All links to a menu form a list, so that they can be reset when it is deleted.
 void MenuLink::Set(BaseMenu* menu) const {
     if (menu == m_menu) return;
     if (m_menu) {
@@ -38,7 +38,7 @@ BaseMenuItem::BaseMenuItem(const BaseMenuItem& other)
       m_menuID(other.m_menuID),
       m_groupOffset(other.m_groupOffset) {
     if (other.m_extras) m_extras = std::make_unique<Extras>(*other.m_extras);
-    if (const ConstPStr tag = other.GetTag()) {  // one that it has from its group becomes its own
+    if (const ConstPStr tag = other.GetTag()) {  // a tag inherited from the group becomes the item's own
         Assign(tag, &MakeMore().tag);
         m_extras->tagHash = other.GetTagHash();
     }
@@ -53,11 +53,11 @@ void BaseMenuItem::Assign(ConstPStr text, Text* out) {
     if (text) out->assign(reinterpret_cast<const char*>(text), text[0] + size_t{1});
 }
 
-// Whose tag counts.
+// The item whose tag counts: the item itself, or the first one of its group.
 const BaseMenuItem* BaseMenuItem::TagOwner() const {
     if (m_groupOffset >= 0 || !m_menu || !More().tag.empty()) return this;
     const BaseMenuItem* const head = m_menu->At(MenuFindItemPos(m_menu, this) + m_groupOffset);
-    return head && head->m_groupOffset > -m_groupOffset ? head : this;  // else the head is gone
+    return head && head->m_groupOffset > -m_groupOffset ? head : this;  // otherwise the group's first item is missing
 }
 ConstPStr BaseMenuItem::GetTag() const {
     return AsPStr(TagOwner()->More().tag);
@@ -84,7 +84,7 @@ bool BaseMenuItem::IsSelectable() const {
     return IsEnabled() && !gMenuManager.inactive && (!submenu || submenu->Count());
 }
 
-// Whether one of the menus that open from the first is the other.
+// Whether "sought" can be reached from the menu through submenus.
 static bool LeadsTo(const BaseMenu* menu, const BaseMenu* sought, int32_t depth) {
     constexpr int32_t kDeepest = 64;
     if (menu == sought || depth > kDeepest) return true;
@@ -151,7 +151,8 @@ int32_t MenuItemDisplayName(ConstPStr name, PStr out, bool showMnemonic, int32_t
         copy(0, length);
     } else {
         int32_t at = 0;
-        while (at < length && name[1 + at] != '_' && name[1 + at] != '@') {  // a character of several bytes is no mark
+        // Takes whole characters: a byte within one isn't a mark.
+        while (at < length && name[1 + at] != '_' && name[1 + at] != '@') {
             const int32_t next = std::clamp(TCharToByteOffset(name + 1, length, at, font), at + 1, length);
             copy(at, next - at);
             at = next;
@@ -175,7 +176,7 @@ int32_t MenuItemDisplayName(ConstPStr name, PStr out, bool showMnemonic, int32_t
     return mnemonic;
 }
 
-// Rows of lists. Their drawing stands in MenuRows.cpp.
+// Rows of lists. MenuRows.cpp draws them.
 
 static const ConstPStr kSeparatorTag = reinterpret_cast<ConstPStr>("\15APP_SEPARATOR");
 
@@ -241,7 +242,7 @@ int32_t ListMenuItem::TextWidth(int32_t font) const {
     return m_width = size.h;
 }
 int32_t ListMenuItem::GetHeight() const {
-    const auto* const menu = static_cast<const ListMenu*>(GetMenu());  // no others take such items
+    const auto* const menu = static_cast<const ListMenu*>(GetMenu());  // other menus don't accept such items
     if (!menu) return 0;
     constexpr int32_t kLeast = 5;
     return IsSeparator() ? std::max(menu->fontHeight / 3, kLeast) + 2 * kMenuMargin : menu->GetRowHeight();

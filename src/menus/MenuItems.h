@@ -1,11 +1,11 @@
-// What stands in menus. An item belongs to the menu that it was inserted into.
+// The items of menus. An item belongs to the menu into which it was inserted.
 #pragma once
 #include <memory>
 #include <string>
 
 #include "menus/Menus.h"
 
-// Points to a menu as long as that lives.
+// Points to a menu; becomes null when the menu is deleted.
 class MenuLink {
 public:
     MenuLink() = default;
@@ -27,26 +27,26 @@ public:
 private:
     friend class BaseMenu;
     void Set(BaseMenu* menu) const;
-    // Mutable, since the menu's end changes constant links as well.
+    // Mutable, since deleting a menu also changes constant links.
     mutable BaseMenu* m_menu = nullptr;
-    mutable const MenuLink *m_next = nullptr, **m_place = nullptr;  // among the menu's links
+    mutable const MenuLink *m_next = nullptr, **m_place = nullptr;  // the position in the list of the menu's links
 };
 
 enum MenuItemFlags : uint32_t {
     kItemEnabled = 0x1,
     kItemChecked = 0x2,
-    kItemPlain = 0x4,        // a picture without background and frame
-    kItemSelected = 0x8,     // a picture before a filled frame
+    kItemPlain = 0x4,        // a picture without a background and a frame
+    kItemSelected = 0x8,     // a picture in front of a filled frame
     kItemRarelyUsed = 0x10,  // hidden while menus are abbreviated
-    kItemPromoted = 0x20,    // was one of those, until somebody chose it
+    kItemPromoted = 0x20,    // was rarely used until it was chosen
     kItemSeparator = 0x40,
     kItemFlagBit7 = 0x80,
     kItemHidesShortcut = 0x100,
 };
-// How an item is drawn. The same bits as in the flags, of which they are no part.
+// How an item is drawn. These bits are combined with those of the flags, but never stored there.
 enum MenuItemLook : uint32_t {
-    kLookPressed = 0x2000000,     // a title that is held down
-    kLookOverOthers = 0x4000000,  // it paints its own background
+    kLookPressed = 0x2000000,     // a title on which the mouse is pressed
+    kLookOverOthers = 0x4000000,  // the item must paint its background
     kLookMono = 0x8000000,
     kLookUpArrow = 0x10000000,
     kLookDownArrow = 0x20000000,
@@ -54,7 +54,7 @@ enum MenuItemLook : uint32_t {
     kLookHighlighted = 0x80000000,
 };
 
-// Copies user data, or frees it: (0, data, &copy) and (1, data, null).
+// Copies user data, called with (0, data, &copy), or frees them, called with (1, data, null).
 using MenuUserDataProc = void (*)(int32_t request, uint64_t data, uint64_t* copy);
 
 class BaseMenuItem {
@@ -64,7 +64,7 @@ public:
     BaseMenuItem& operator=(const BaseMenuItem&) = delete;
     virtual BaseMenuItem* Clone() const = 0;
 
-    BaseMenu* GetMenu() const { return m_menu; }  // null: in none
+    BaseMenu* GetMenu() const { return m_menu; }  // null when it isn't in a menu
     void SetMenu(BaseMenu* menu) { m_menu = menu; }
     int32_t GetMenuID() const { return m_menuID; }
     void SetMenuID(int32_t id) { m_menuID = id; }
@@ -73,9 +73,9 @@ public:
     uint32_t GetCommand() const { return More().command; }
     void SetCommand(uint32_t command) { MakeMore().command = command; }
 
-    // Null where there is none.
+    // These are null when the item has no such text.
     ConstPStr GetName() const { return AsPStr(m_name); }
-    ConstPStr GetTag() const;  // a member of a group has its head's
+    ConstPStr GetTag() const;  // members of a group have the tag of its first item
     ConstPStr GetAltTag() const { return AsPStr(More().altTag); }
     uint32_t GetTagHash() const;
     bool HasName() const { return m_name.size() > 1; }
@@ -94,22 +94,24 @@ public:
     virtual void SetChecked(bool on) { SetFlag(kItemChecked, on); }
     bool IsSeparator() const { return GetFlag(kItemSeparator); }
     virtual void SetSeparator(bool on) { SetFlag(kItemSeparator, on); }
-    bool IsRarelyUsed() const;  // and hidden now
+    bool IsRarelyUsed() const;  // true only while such items are hidden
     void SetRarelyUsed(bool on) { SetFlag(kItemRarelyUsed, on); }
     virtual bool IsVisible() const { return true; }
-    bool IsSelectable() const;                   // a submenu without items isn't
-    uint32_t GetMark() const { return m_mark; }  // an image; 0: none, or the check mark
+    bool IsSelectable() const;                   // false for a submenu without items
+    uint32_t GetMark() const { return m_mark; }  // an image; 0: no mark, or the check mark
     void SetMark(uint32_t mark) { m_mark = mark; }
 
     const MenuShortcut* GetShortcut() const { return &More().shortcut; }
     bool ShowsShortcut() const { return GetShortcut()->virtualKey && !GetFlag(kItemHidesShortcut); }
     void SetShortcut(const MenuShortcut* shortcut) { MakeMore().shortcut = *shortcut; }
     BaseMenu* GetSubMenu() const { return More().submenu; }
-    void SetSubMenu(BaseMenu* submenu);                        // borrowed. Refuses one that leads back here
-    BaseMenu* GetLinkMenu() const { return More().linkMenu; }  // for whose item this one stands
+    // The submenu isn't owned; one that leads back here is refused.
+    void SetSubMenu(BaseMenu* submenu);
+    BaseMenu* GetLinkMenu() const { return More().linkMenu; }  // the menu with the item that this one stands for
     void SetLinkMenu(BaseMenu* menu) { MakeMore().linkMenu = menu; }
-    BaseMenu* DetachSubMenu(const BaseMenu* menu);            // forgets it; the submenu that is left
-    int32_t GetGroupOffset() const { return m_groupOffset; }  // of a head the items of its group, of others back to it
+    BaseMenu* DetachSubMenu(const BaseMenu* menu);  // removes it, and returns the remaining submenu
+    // First item of a group: the number of its items; others: the distance back to it.
+    int32_t GetGroupOffset() const { return m_groupOffset; }
     void SetGroupOffset(int32_t offset) { m_groupOffset = offset; }
 
     uint64_t GetUserData() const { return More().userData; }
@@ -117,7 +119,7 @@ public:
     const void* GetData() const { return GetDataSize() ? More().data.data() : nullptr; }
     size_t GetDataSize() const { return More().data.size(); }
     uint32_t GetDataType() const { return More().dataType; }
-    // A copy of the bytes; null: none. Of type 'MKey' they are a second shortcut.
+    // Stores a copy of the bytes; null removes them. With type 'MKey' they are a second shortcut.
     void SetData(const void* data, size_t size, uint32_t type);
 
     virtual void CopyAttributes(const BaseMenuItem& other);
@@ -132,7 +134,7 @@ protected:
     BaseMenuItem(const BaseMenuItem& other);
 
 private:
-    // A length byte and the text; nothing where there is none. Short ones need no memory of their own.
+    // The text after a byte with its length; empty when there is none. Short texts need no memory of their own.
     using Text = std::string;
     static ConstPStr AsPStr(const Text& text) {
         return text.empty() ? nullptr : reinterpret_cast<ConstPStr>(text.data());
@@ -140,7 +142,7 @@ private:
     static void Assign(ConstPStr text, Text* out);
     const BaseMenuItem* TagOwner() const;
 
-    struct Extras {  // that the thousands of items of long lists don't have
+    struct Extras {  // fields that most items of long lists don't need
         Text tag, altTag, data;
         uint32_t tagHash = 0, command = 0, dataType = 0;
         MenuShortcut shortcut = {};
@@ -163,12 +165,12 @@ private:
     int32_t m_menuID = 0, m_groupOffset = 0;
 };
 
-int32_t MenuFindItemPos(const BaseMenu* menu, const BaseMenuItem* item);  // -1: it is in another one
+int32_t MenuFindItemPos(const BaseMenu* menu, const BaseMenuItem* item);  // -1: not in this menu
 bool MenuContainsMatchingItem(const BaseMenu* menu, const BaseMenuItem& item, bool deep, BaseMenuItem::MatchBy by);
 
 struct RowColors;
 
-// A row of a list, or a title of a bar.
+// A row of a list, or a title in a bar.
 class ListMenuItem final : public BaseMenuItem {
 public:
     ListMenuItem(ConstPStr name, uint64_t itemID, ConstPStr tag, const void* data = nullptr, size_t dataSize = 0,
@@ -183,9 +185,9 @@ public:
     int32_t GetHeight() const override;
     void Draw(const Rect* r, uint32_t look) override;
 
-    int32_t GetMnemonicPos() const { return m_mnemonicPos; }     // in the name, from 1; 0: none
-    uint32_t GetMnemonicChar() const { return m_mnemonicChar; }  // in upper case, as keys have it
-    int32_t GetListValue() const { return m_listValue; }         // the caller's
+    int32_t GetMnemonicPos() const { return m_mnemonicPos; }     // position in the name, from 1; 0: none
+    uint32_t GetMnemonicChar() const { return m_mnemonicChar; }  // in upper case, like the characters of keys
+    int32_t GetListValue() const { return m_listValue; }         // for the caller
     void SetListValue(int32_t value) { m_listValue = value; }
     int32_t TextWidth(int32_t font) const;
 
@@ -200,8 +202,8 @@ private:
 
     int32_t m_mnemonicPos = 0, m_listValue = -1;
     uint32_t m_mnemonicChar = 0;
-    mutable int32_t m_width = -1, m_widthFont = -1;  // of the name; -1: not measured
+    mutable int32_t m_width = -1, m_widthFont = -1;  // the width of the name; -1: not measured yet
 };
 
-// Null for another kind, which is reported.
+// Reports items of another kind, and answers null for them.
 ListMenuItem* AsListMenuItem(BaseMenuItem* item);

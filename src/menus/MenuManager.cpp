@@ -64,7 +64,7 @@ int32_t MenuManager::GetItemHeight() const {
     return GetMenuFontHeight(MenuFont()) + 2 * kMenuMargin + 2;
 }
 
-// Menus that are shown alone share their numbers with others, whose places stay.
+// A menu that is shown alone may have the number of another one; that stays in the list.
 void MenuManager::OnMenuDestroyed(BaseMenu* menu) {
     if (m_client) m_client->MenuReleased(menu->menuID);
     if (menu->menuID > 0 && GetMenu(menu->menuID) == menu) m_menus[menu->menuID] = nullptr;

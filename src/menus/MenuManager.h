@@ -1,16 +1,16 @@
-// The menus that are known by number, and what all menus share.
+// The list of menus with numbers, and the settings for all menus.
 #pragma once
 #include "menus/Menus.h"
 
-class MMClientApp {  // who owns the numbers
+class MMClientApp {  // the owner of the numbers
 public:
-    virtual void MenuReleased(int32_t menuID) = 0;  // -1: it had none
+    virtual void MenuReleased(int32_t menuID) = 0;  // -1: the menu had no number
 
 protected:
     ~MMClientApp() = default;
 };
 
-// Numbers go from 1; menus that are known by one are deleted with the manager.
+// Numbers start at 1. Menus in this list are deleted with the manager.
 class MenuManager {
 public:
     MgErr Init(MMClientApp* client, int32_t maxMenuID);
@@ -19,15 +19,15 @@ public:
     void StoreMenu(int32_t menuID, BaseMenu* menu);
     BaseMenu** GetMenuList() { return m_menus; }  // null before Init
     int32_t GetMaxMenuID() const { return m_maxMenuID; }
-    MgErr ReallocAllMenus(int32_t newMax);  // grows
+    MgErr ReallocAllMenus(int32_t newMax);  // makes room for more menus
     BaseMenu* FindMenu(WindHandle window) const;
-    int32_t GetItemHeight() const;  // of titles in bars
+    int32_t GetItemHeight() const;  // the height of titles in bars
 
     void OnMenuDestroyed(BaseMenu* menu);
 
     bool inactive = false;                         // no item can be chosen
-    bool allowDisabled = false;                    // disabled ones can be highlighted
-    uint32_t textColor = 0, backColor = 0xFFFFFF;  // on black-and-white displays
+    bool allowDisabled = false;                    // disabled items can be highlighted
+    uint32_t textColor = 0, backColor = 0xFFFFFF;  // for black-and-white displays
 
 private:
     MMClientApp* m_client = nullptr;
@@ -37,15 +37,15 @@ private:
 extern MenuManager gMenuManager;
 
 struct MenuSettings {
-    int32_t font = -1;       // -1: the system's
-    int32_t labelFont = -1;  // of icons; -1: the application's
-    // Fills and texts of menus and bars.
+    int32_t font = -1;       // -1: the system's font
+    int32_t labelFont = -1;  // for names of icons; -1: the application's font
+    // Colors of menus and bars.
     uint32_t fill = 0x100002E, text = 0x100002D, barFill = 0x1000030, barText = 0x100002F;
-    bool hotMenus = true;            // a click opens a menu, which stays; else the button has to be held
+    bool hotMenus = true;            // a click opens a menu that stays open; otherwise the button has to be held
     bool abbreviates = false;        // hides rarely used items
-    bool promotes = true;            // and shows those that were chosen
+    bool promotes = true;            // shows rarely used items once they have been chosen
     bool cancelsOnDisabled = false;  // Enter on a disabled item closes the menu
-    bool passesClicks = true;        // that close a menu to the window under the mouse
+    bool passesClicks = true;        // a click that closes a menu also goes to the window under the mouse
 };
 extern MenuSettings gMenuSettings;
 int32_t MenuFont();

@@ -125,7 +125,7 @@ void ListMenuItem::DrawContent(const Rect& r, const RowColors& colors, bool gray
     }
 }
 
-// The line under the character that chooses the item.
+// Underlines the character that chooses the item.
 void ListMenuItem::DrawMnemonic(Point text, uint32_t color) {
     if (!m_mnemonicPos) return;
     const int32_t font = GetMenu()->font, length = GetName()[0];

@@ -21,11 +21,11 @@ enum AppStrings : int32_t {
     kControlText = 72,
     kShiftText = 73,
     kSpaceText = 75,
-    kKeyTexts = 15,       // and the key, of those below vkAscii
-    kLaterKeyTexts = -3,  // and the key, from vkScroll to vkF24
+    kKeyTexts = 15,       // plus the number of a key below vkAscii
+    kLaterKeyTexts = -3,  // plus the number of a key from vkScroll to vkF24
 };
 
-// What stands on the keys. Empty: none has a name.
+// The label of a key; empty when no key has one.
 const char* KeyName(uint32_t key) {
     static constexpr const char* kNames[] = {"",      "Clear",  "Enter",  "Break", "Up",  "Down",    "Left",
                                              "Right", "Insert", "Delete", "Home",  "End", "Page Up", "Page Down",

@@ -1,8 +1,8 @@
-// Open menus. While one is open, the loop here takes all events of the mouse and the keys. Other work goes on
-// meanwhile, and may delete a menu that is open, or change its items: then all of them close, and nothing is chosen.
+// Tracks open menus. The loop here handles all events of the mouse and the keys. Other work continues, and may delete
+// an open menu or change its items: then all menus close, and nothing is chosen.
 //
-// Menus that are open form a chain: each knows the submenu that is open from it. One of them is the active one: it has
-// the mouse over it, or was opened by a key.
+// Open menus form a chain: each knows the submenu that is open from it. One of them is the active menu, which contains
+// the mouse or was opened by a key.
 #include <algorithm>
 #include <optional>
 
@@ -22,8 +22,8 @@ MenuItemLink gOpenedBy;
 
 namespace {
 
-constexpr uint32_t kClickMs = 250;  // a shorter press only opens the menu
-constexpr uint32_t kCloseMs = 400;  // for which a submenu stays that the mouse has left
+constexpr uint32_t kClickMs = 250;  // after a shorter press the menu stays open
+constexpr uint32_t kCloseMs = 400;  // how long a submenu stays open after the mouse has left its item
 
 bool IsInside(Point p, const Rect& r) {
     return DPtInRect(PackPoint(p), &r);
@@ -39,11 +39,11 @@ bool IsOnScrollBar(const BaseMenu& menu, Point global) {
     WGlobalToLocal(menu.window, &global);
     return menu.NeedsScrollBar() && IsInside(global, bar);
 }
-// What is drawn on now; null: nothing, though the last window may still be set up.
+// The window on which is drawn now; null when there is none, even if a window is still set up.
 WindHandle PortWindow() {
     return gCurWind && (*gCurWind)->setupDepth > 0 ? gCurWind : nullptr;
 }
-// The last of the open ones.
+// The last open menu of the chain.
 BaseMenu* Innermost(BaseMenu* menu) {
     while (menu && menu->subTrack) menu = menu->subTrack;
     return menu;
@@ -55,8 +55,8 @@ WEvent Request(int32_t what, const BaseMenu& menu) {
     return event;
 }
 
-// A submenu lies beside its item, so the way there leads over other items. As long as the mouse keeps moving between
-// the two, the submenu stays.
+// Keeps a submenu open while the mouse moves towards it: submenus are beside their items, so the way there may cross
+// other items.
 class Corridor {
 public:
     void Start(Point from, const Rect& submenu) {
@@ -95,7 +95,7 @@ private:
     uint32_t m_since = 0;
 };
 
-// A submenu stays for a while when the mouse has gone to another item of the menu that it is open from.
+// Keeps a submenu open for a while after the mouse has moved to another item of the menu in front.
 class LeftSubMenu {
 public:
     void Leave(BaseMenu* owner) {
@@ -104,7 +104,7 @@ public:
         m_sinceMs = MilliSecs();
     }
     void Return() { m_owner = nullptr; }
-    void ReturnTo(const BaseMenu* menu) {  // from one that is open from it
+    void ReturnTo(const BaseMenu* menu) {  // from a submenu of it
         for (const BaseMenu* at = menu->parent; at; at = at->parent)
             if (m_owner == at) return Return();
     }
@@ -120,25 +120,25 @@ private:
     uint32_t m_sinceMs = 0;
 };
 
-// From the first menu to the end of the choice.
+// Handles one choice, from opening the first menu to closing all of them.
 class Tracker {
 public:
     enum class Mode { kPopUp, kPullDown, kPullDownByKeys };
-    // root: the menu that pops up, or the bar. launch: global, what was clicked to open it.
+    // root: the menu that pops up, or the bar. launch: the area from which it was opened, in global coordinates.
     Tracker(BaseMenu* root, const Rect& launch, Mode mode) : m_root(root), m_launch(launch), m_mode(mode) {}
     PullDown Run(int32_t initialItem);
     void Abort() { m_state = State::kAborted; }
     bool IsAborted() const { return m_state == State::kAborted; }
-    void PassOutsideClick() const;  // when all menus are closed
+    void PassOutsideClick() const;  // call it after all menus are closed
     bool Shows(const BaseMenu* menu) const;
 
 private:
     enum class State {
-        kOpened,  // what is highlighted stays so until the mouse has been over a menu
+        kOpened,  // the highlight doesn't change until the mouse has been over a menu
         kByMouse,
-        kByKeys,  // the mouse doesn't count until it moves over a menu
+        kByKeys,  // the mouse is ignored until it moves over a menu
         kEnded,
-        kAborted,  // nothing is chosen
+        kAborted,  // ends without a choice
     };
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
     BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
@@ -167,7 +167,7 @@ private:
     int32_t m_initialItem = 0;
     Corridor m_corridor;
     LeftSubMenu m_left;
-    std::optional<WEvent> m_outside;  // the click that closed the menus
+    std::optional<WEvent> m_outside;  // the click outside that closed the menus
     PullDown m_result;
 };
 Tracker* gTracker;
@@ -197,7 +197,7 @@ PullDown Tracker::Run(int32_t initialItem) {
     for (BaseMenu* menu = m_active; menu; menu = menu->subTrack)
         if (menu->window) WUpdate(menu->window);
     if (m_mode == Mode::kPullDownByKeys && IsOpen()) EnterSubMenu();
-    const HeldWindow panel(gCurWind);  // in which the menu was opened
+    const HeldWindow panel(gCurWind);  // the panel from which the menu was opened
     while (m_state < State::kEnded) {
         constexpr uint32_t kIdleMs = 50;
         WEvent event;
@@ -244,7 +244,7 @@ void Tracker::Handle(const WEvent& event) {
 void Tracker::Press(const WEvent& event) {
     const Point where = event.input.globalWhere;
     if (m_state == State::kByKeys) m_state = State::kByMouse;
-    m_corridor.Stop();  // he has arrived
+    m_corridor.Stop();  // the mouse has reached the submenu
     BaseMenu* const menu = MenuAt(where);
     if (menu) {
         if (!IsOnScrollBar(*menu, where)) return Move(event);
@@ -271,7 +271,7 @@ void Tracker::Release(const WEvent& event) {
     if (!IsOpen()) return;
     const int32_t item = m_active->lastItem;
     if (menu == m_active && item == kExpandRow) return m_active->ExpandMenu();
-    if (menu == m_active && OpensSubMenu(item)) {  // the submenu of what was clicked opens at once
+    if (menu == m_active && OpensSubMenu(item)) {  // a click opens the submenu at once
         if (!m_active->subTrack) {
             WEvent open = Request(weMenuKey, *m_active);
             MenuEventOf(open).item = item;
@@ -297,10 +297,11 @@ void Tracker::Move(const WEvent& event) {
     }
     if (menu) m_state = State::kByMouse;
     if (menu && IsOnScrollBar(*menu, where)) return;
-    if ((m_initialItem || m_active->hasScrollBar) && m_state == State::kOpened) return;  // as what a ring shows
+    // Keeps the present value of a ring highlighted.
+    if ((m_initialItem || m_active->hasScrollBar) && m_state == State::kOpened) return;
     if (menu && menu->subTrack && m_corridor.Holds(where)) return;
     if (menu && menu != m_active) Activate(menu);
-    // Outside, the item keeps its highlight whose submenu is open.
+    // While the mouse is outside, the item whose submenu is open stays highlighted.
     const bool isOverOwner = m_active->subTrack && (!menu || IsInside(where, m_active->subTrack->launchRect));
     Ask(where, isOverOwner);
     if (isOverOwner && menu && m_active && m_active->subTrack && m_active->subTrack->window) {
@@ -310,12 +311,12 @@ void Tracker::Move(const WEvent& event) {
     }
 }
 
-// The panel in which the menu was opened has no use for the click that only closes it.
+// A click that only closes the menu isn't passed to the panel from which it was opened.
 void Tracker::PassOutsideClick() const {
     if (m_outside && m_outside->input.target != WActiveDocWind(0)) PassClickToWindow(&*m_outside, false, true);
 }
 
-// The menu that the mouse came to. From a submenu to the one before, the submenu stays for a while.
+// Makes another menu active, to which the mouse has moved. The submenu that it has left stays open for a while.
 void Tracker::Activate(BaseMenu* menu) {
     m_active->UnhiliteItem();
     m_corridor.Stop();
@@ -390,7 +391,8 @@ void Tracker::EnterSubMenu() {
     if (m_active && MenuEventOf(first).item >= 0) m_active->lastItem = static_cast<int32_t>(MenuEventOf(first).item);
 }
 
-// Closes the innermost submenu, or for kNextTitle all of them. A bar goes on when its own pull-down would close.
+// Closes the innermost submenu, or for kNextTitle all of them. If a bar's pull-down would close, the bar handles the
+// key.
 void Tracker::Back(int32_t code) {
     BaseMenu* last = nullptr;
     for (BaseMenu* menu = m_root; menu && menu->subTrack; menu = menu->subTrack) last = menu;
@@ -404,14 +406,14 @@ void Tracker::Back(int32_t code) {
     m_active = last;
 }
 
-// One choice. Whatever way it ends, the menus close and the mouse is free again.
+// Prepares the windows for a choice. However that ends, the menus are closed and the mouse is released.
 class TrackingScope {
 public:
     TrackingScope(Tracker* tracker, WindHandle window) : m_setup(PortWindow() ? PortWindow() : window) {
         WEndTrack();
         WStartTrack(0);
         WKeepPointer(window);
-        WMenuBarState();  // a tip would be in the way
+        WMenuBarState();  // also hides a tip, which could cover the menu
         gTracker = tracker;
         ForgetTypeAhead();
     }
@@ -457,7 +459,7 @@ PullDown TrackPullDown(BaseMenu* bar, const Rect& title, bool byKeys) {
 
 namespace {
 
-// What a pop-up changes of a menu while it is open.
+// Restores the settings of a menu that a pop-up changes while it is open.
 class PopUpScope {
 public:
     explicit PopUpScope(BaseMenu* menu)
@@ -489,7 +491,7 @@ bool MenuPopUpInRect(BaseMenu* menu, const Rect* r, int32_t* menuID, int32_t* it
     if (menuID) *menuID = 0;
     if (item) *item = 0;
     if (!menu || !menu->Count() || !WStartUserInterface()) return false;
-    if (gTracker || menu->window) {  // only one is open at a time
+    if (gTracker || menu->window) {  // only one menu can be open at a time
         StopMenuTracking();
         return false;
     }

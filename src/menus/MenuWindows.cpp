@@ -1,4 +1,4 @@
-// The windows of open menus, and what is sent to them and to others.
+// The windows of open menus, and the events that are sent to menus and to other windows.
 #include <algorithm>
 
 #include "QXManager/Rectangles.h"
@@ -29,7 +29,7 @@ void CloseSubMenu(BaseMenu* menu) {
     if (held) menu->subTrack = nullptr;
 }
 
-// Other windows hear that a menu's window goes, and may delete menus then.
+// Other windows are told when a menu's window closes, and may then delete menus.
 void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo) {
     if (!menu) return;
     const MenuLink held(menu), next(returnTo);
@@ -42,14 +42,15 @@ void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo) {
     WSetHandler(window, nullptr);
     WDestroy(window);
     if (held && menu->scMaxItem != menu->Count()) MenuResetBounds(menu);
-    if (IsMenuTracked() && next && next->window) WKeepPointer(next->window);  // it went with the window
+    // The closed window was getting all clicks.
+    if (IsMenuTracked() && next && next->window) WKeepPointer(next->window);
 }
 
-// Beside its item, or below the title of a bar; on the other side, or above it, when there is no room.
+// Opens a submenu beside its item, or below the title of a bar; on the other side or above when there is no room.
 void OpenSubMenu(BaseMenu* menu, const Rect& item, BaseMenu* submenu, bool below) {
     constexpr int32_t kOverlap = 5, kMargin = 4;
     CloseSubMenu(menu);
-    if (submenu->window) return;  // it is open already, from another item
+    if (submenu->window) return;  // it is already open from another item
     Rect screen, r;
     WGetScreenRect({item.top, item.left}, &screen);
     submenu->CalcMenuDimensions(&screen);
@@ -77,7 +78,7 @@ void OpenSubMenu(BaseMenu* menu, const Rect& item, BaseMenu* submenu, bool below
     WUpdate(submenu->window);
 }
 
-// What is sent.
+// Sending events.
 
 void SendToMenu(BaseMenu* menu, WEvent* event) {
     if (!menu || !menu->window) return;
@@ -93,7 +94,7 @@ int32_t SendMenuTrackRequest(WEvent* event, WindHandle window, Point global, boo
     WGlobalToLocal(window, &MenuTrackOf(*event).where);
     return WSendEvent(event);
 }
-// Posted, so that whoever hears of it can do as he likes with the menu.
+// The event is posted, so that its receivers may do anything with the menu.
 void PostMenuHilite(int32_t menuID, int32_t item) {
     if (gMenuManager.inactive) return;
     WEvent event = {};
@@ -119,7 +120,7 @@ void PassClickToWindow(const WEvent* event, bool keep, bool wasDown) {
     const WindHandle window = event->input.target;
     if (!window || !WIsWindow(window) || (event->what == weMouseUp && (keep || !wasDown))) return;
     if (event->window && event->window != window && WIsWindow(event->window) && WGetStyle(event->window) & kModalStyle)
-        return;  // it is in front of the others
+        return;  // the other window is modal and in front
     WActivate(window, 1);
     if (!WIsWindow(window)) return;
     WBringToFront(window);

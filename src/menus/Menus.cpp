@@ -1,4 +1,4 @@
-// Menus and what can be asked of them, for callers that may have none.
+// Functions of menus that also accept null.
 #include "menus/Menus.h"
 
 #include "QXManager/Fonts.h"
@@ -22,7 +22,7 @@ BaseMenu* CloneMenu(const BaseMenu* menu, int32_t newMenuID) {
     return menu ? menu->Clone(newMenuID) : nullptr;
 }
 
-// type, name, the answer, and that without a menu.
+// type, name, result, result without a menu.
 #define QX_MENU_GETTERS(GETTER)                                                      \
     GETTER(ConstPStr, MenuGetTitle, reinterpret_cast<ConstPStr>(menu->title.data()), \
            reinterpret_cast<ConstPStr>("\5Title"))                                   \
@@ -45,7 +45,7 @@ BaseMenu* CloneMenu(const BaseMenu* menu, int32_t newMenuID) {
     GETTER(bool, MenuIsLastItemEnabled, menu->ShowsLastItemEnabled(), false)         \
     GETTER(bool, MenuIsInTracking, menu->inTracking, false)
 
-// name, parameter, what it does.
+// name, parameter, action.
 #define QX_MENU_SETTERS(SETTER)                                                          \
     SETTER(MenuSetEnabled, bool on, menu->enabled = on)                                  \
     SETTER(MenuSetFont, int32_t font, menu->SetFont(font))                               \
@@ -147,7 +147,7 @@ void MenuCloseSubMenus(BaseMenu* menu, BaseMenu* returnTo) {
     CloseMenuChain(menu, returnTo);
 }
 
-// Bars, and what all lists share.
+// Bars, and settings of all lists.
 
 static MenuBar* AsBar(BaseMenu* menu) {
     if (menu && !menu->IsBar()) DbgMsg(kDWarnInternal) << "A menu that is no bar is used as one.";

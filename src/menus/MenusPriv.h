@@ -1,42 +1,44 @@
-// Open menus, for the sources of this folder only.
+// Functions for open menus that only the sources of this folder use.
 #pragma once
 #include "menus/BaseMenu.h"
 #include "menus/MenuManager.h"
 
 constexpr int32_t kFrameInset = 2;
 
-extern bool gMenusAbbreviated;  // rarely used items are hidden, where the settings say so
+extern bool gMenusAbbreviated;  // rarely used items are hidden now
 extern int32_t gBarsTracked;
 bool MenusAbbreviated();
 
-// Which item opened the submenu that is open, until it is promoted.
+// The item from which the open submenu was opened, until that item is marked as used.
 struct MenuItemLink {
     MenuLink menu;
     int32_t position = 0;
 };
 extern MenuItemLink gOpenedBy;
 
-void OpenSubMenu(BaseMenu* menu, const Rect& itemRect, BaseMenu* submenu, bool below);  // the rectangle is global
-void CloseSubMenu(BaseMenu* menu);                                                      // the one that is open from it
-void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo);  // the menu and its open submenus, or null
+void OpenSubMenu(BaseMenu* menu, const Rect& itemRect, BaseMenu* submenu, bool below);  // itemRect is global
+// Closes the submenu that is open from the menu.
+void CloseSubMenu(BaseMenu* menu);
+void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo);  // closes the menu, which may be null, and its open submenus
 void DrawExpandRow(const Rect& r, bool highlighted, const ListMenu& menu);
-// The item whose name begins as it was typed, or with the tabulator the next one; 0: none.
+// The item whose name begins with the typed text, or with the tabulator key the next one; 0 when there is none.
 int32_t TypeAheadSelect(const BaseMenu& menu, const MenuEvent& key, int32_t position);
 void ForgetTypeAhead();
 void PostMenuHilite(int32_t menuID, int32_t item);
-void SendToMenu(BaseMenu* menu, WEvent* event);  // the menu may be gone afterwards
+void SendToMenu(BaseMenu* menu, WEvent* event);  // the menu may have been deleted afterwards
 void MenuGoesOrChanges(const BaseMenu* menu);
 Rect WToGlobal(WindHandle window, const Rect& r);
 
-// Follows the pull-down that a bar has opened, until something was chosen or the user leaves it.
+// Handles the pull-down of a bar until something is chosen or the user leaves it.
 struct PullDown {
-    int32_t code = 0;              // kNextTitle, kPreviousMenu or kCancelMenu when the keys left it; 0: the rest counts
-    bool toOtherTitle = false;     // the mouse went there
+    // kNextTitle, kPreviousMenu or kCancelMenu if it was left by the keys; 0: see the other fields.
+    int32_t code = 0;
+    bool toOtherTitle = false;     // the mouse has moved to another title
     int32_t menuID = 0, item = 0;  // 0: nothing was chosen
 };
 PullDown TrackPullDown(BaseMenu* bar, const Rect& title, bool byKeys);
 
-class PointerShapeScope {  // the arrow over all windows
+class PointerShapeScope {  // shows the arrow cursor over all windows
 public:
     PointerShapeScope();
     ~PointerShapeScope();

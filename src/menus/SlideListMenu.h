@@ -1,4 +1,4 @@
-// The list that belongs to a field, and looks like it: it slides out below it, or above. For the UI thread.
+// The list of a field, which looks like the field. It opens below the field, or above. For the UI thread.
 #pragma once
 #include "menus/Menus.h"
 

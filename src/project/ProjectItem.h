@@ -256,7 +256,7 @@ protected:
     ProjectLinkRef* m_linkRef = nullptr;
     std::shared_ptr<LibraryItem*> m_member;
     std::shared_ptr<VariableBinding> m_variable;
-    std::shared_ptr<EIOItemLink> m_eioLink;  // only for items that belong to FPGA targets
+    std::shared_ptr<EIOItemLink> m_eioLink;    // only for items that belong to FPGA targets
     CProjectItemWrapper* m_wrapper = nullptr;  // holds a reference
     IpzItemUI3* m_itemUI = nullptr;            // holds a reference
     std::vector<uint64_t> m_serverRefs;

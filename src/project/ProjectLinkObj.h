@@ -1,4 +1,4 @@
-// A project's file in the graph of what is in memory. It lives as long as its project.
+// The link object for a project's file. It lives as long as the project.
 #pragma once
 #include "linker/LinkObj.h"
 

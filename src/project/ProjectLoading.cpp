@@ -1,4 +1,4 @@
-// How projects come into being: from their files, empty, and around a library.
+// Makes projects: from their files, without a file, and for single libraries.
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "dialogs/Above.h"
@@ -33,7 +33,7 @@
 #include "tdcore/QXData.h"
 #include "windows/EventQueue.h"
 
-// From its file.
+// Loading a project from its file.
 
 CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err, LinkIdentity* identity,
                                         bool flag4, bool creationFlag) {
@@ -46,7 +46,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
         if (identity && open->m_linkObj) *identity = open->m_linkObj->GetIdentity();
         return open;
     }
-    const AutoCloseOperation closing;  // what the load doesn't need after all
+    const AutoCloseOperation closing;  // closes what turns out not to be needed
     std::shared_ptr<CProjectData> document;
     *err = LoadDomFromURL(path, true, 0, &document);
     if (*err) return nullptr;
@@ -72,7 +72,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     return project;
 }
 
-// For those who look for faults: a VI that runs whenever a project has been loaded.
+// Helps to find faults: runs the VI that a setting names, whenever a project has been loaded.
 static void RunLoadHook() {
     AutoPath hook;
     if (CfgGetDefault(FourCC("Pthp"), "debugUIThreadCallbackOnProjectLoad", hook.Var()) || !hook.Get()) return;
@@ -108,11 +108,11 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
     return kErrNone;
 }
 
-// Two items of a machine can't stand for one file. The user says whether the second one goes, or the project stays
-// closed.
+// A target can't have two items for the same file. Asks the user whether the second one may be removed; otherwise the
+// project isn't opened.
 MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
     constexpr int32_t kTexts = 33400, kQuestion = 63, kRemoves = 64, kCancels = 62;
-    std::vector<std::shared_ptr<CProjectItem*>> refused;  // both items may have one GUID
+    std::vector<std::shared_ptr<CProjectItem*>> refused;  // kept by pointer, since both items may have the same GUID
     for (const CProjectItem* const item : GetItemsByGUID())
         if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetLife());
     if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrPastEnd;
@@ -128,7 +128,7 @@ MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
     return kErrNone;
 }
 
-// The file may have been renamed: the project is called as its file is.
+// Makes the items. A project has the name of its file, even if that has been renamed.
 MgErr CProject::CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>& document) {
     if (const MgErr err = AttachDocument(document)) return err;
     if (m_name.empty()) DbgMsg(kDWarn) << "failure loading project";
@@ -140,7 +140,7 @@ MgErr CProject::CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>
     });
 }
 
-// A damaged file costs its names, not the project.
+// If the file with the machines' short names is damaged, the project opens without them.
 MgErr CProject::CreateMachineAliases() {
     PathRef file;
     GetCompanionFile(m_path, "aliases", &file);
@@ -154,7 +154,7 @@ void CProject::CreateProjectLocalSettings() {
     m_localSettings = std::make_unique<ProjectLocalSettings>(file);
 }
 
-// Empty ones.
+// New projects.
 
 CProject* CProject::CreateNewEmptyProject(const LinkIdentity& file, MgErr* err, const EmptyOptions& options) {
     CProject* const project = CreateProject(file, err);
@@ -182,7 +182,7 @@ MgErr CProject::InitializeEmpty() {
     if (const MgErr err = CreateMachineAliases()) return err;
     CreateProjectLocalSettings();
     if (const MgErr err = CreateProjectContext()) return err;
-    // What a target needs when it has items: what they depend on, and what is built of them.
+    // Every target needs an item for dependencies and one for builds.
     if (CProjectItem* const target = m_isHidden ? nullptr : FindTargetItem()) {
         constexpr int32_t kTexts = 33400, kDependencies = 17, kBuild = 9;
         for (const int32_t text : {kDependencies, kBuild}) {
@@ -197,7 +197,7 @@ MgErr CProject::InitializeEmpty() {
     return err;
 }
 
-// Names that no file has.
+// A name that no open project has.
 static LinkIdentity NewUntitledIdentity(const char* prefix) {
     static uint32_t last;
     std::string name;
@@ -210,7 +210,7 @@ MgErr CProject::OpenDefaultProject() {
     if (std::ranges::any_of(All(), &CProject::IsDefaultProject)) return kErrNone;
     EmptyOptions options;
     options.isDefault = true;
-    options.context = GetMainContext();  // it is the project of the application itself
+    options.context = GetMainContext();  // the default project belongs to the application itself
     MgErr err = kErrNone;
     CProject* const project = CreateNewEmptyProject(NewUntitledIdentity("__Default Project"), &err, options);
     if (project) project->StartNormalLifetimeManagement();
@@ -224,7 +224,7 @@ CProject* CProject::CreateProjectForContext(QXContext* context, bool withoutProv
     return CreateNewEmptyProject(NewUntitledIdentity("Untitled Project"), err, options);
 }
 
-// Around a library, whose members are what the project shows.
+// Makes a project for a single library, whose members it shows.
 CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
                                          bool outermost) {
     const ProjectBusyScope busy;
@@ -246,9 +246,9 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     }
     library->SetPurgeability(false);
     CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
-    if (project) project->SetProjectFlags(kProjectFlag40000, true);  // a library may stand at its top
+    if (project) project->SetProjectFlags(kProjectFlag40000, true);  // lets the library be an item at the top
     if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
-    if (project && !*err && project->m_libraryOnlyItem) {  // it follows what has its name in memory
+    if (project && !*err && project->m_libraryOnlyItem) {  // the library in memory may have another path
         const AutoPath shown(project->m_libraryOnlyItem->GetResolvedPath());
         if (HidesOtherFile(LinkIdentity::InitFromPath(shown, number), file)) *err = kErrNameIsTaken;
     }

@@ -11,10 +11,10 @@ namespace {
 constexpr const char *kInteger = "[Integer]", *kString = "[String]", *kPath = "[Path]", *kBoolean = "[Boolean]";
 constexpr const char* kTags[] = {kInteger, kString, kPath, kBoolean};
 
-// Names as an INI file can hold them: what would end or begin something there is written as "\x3D".
+// Escapes characters that have a meaning in INI files, such as "\x3D" for "=".
 std::string Escape(const std::string& name) {
     std::string text;
-    text.reserve(name.size() + sizeof "[Integer]");  // a type may follow
+    text.reserve(name.size() + sizeof "[Integer]");  // leaves room for a type
     for (size_t i = 0; i < name.size(); i++) {
         const char byte = name[i];
         const bool isFirst = !i && (byte == '[' || byte == ';' || byte == '#');
@@ -37,7 +37,8 @@ std::string KeyOf(const std::string& item, const char* tag) {
 struct Place {
     std::string section, key;
 };
-// Where an item's value of that type stands. Those of other types go: of all types without one.
+// Finds the place for the item's value of this type, and removes its values of other types. type null: removes all of
+// them.
 Place RemoveOthers(IniObject* store, const std::string& section, const std::string& item, const char* type) {
     Place place{Escape(section), Escape(item)};
     const size_t length = place.key.size();
@@ -138,6 +139,6 @@ void ProjectLocalSettings::Save(const PathRef& file) {
         remove(name.c_str());
     } else if (IniSaveFile(m_store, name.c_str()) <= 0) {
         DbgMsg(kDWarn) << "Local settings can't be written: " << m_file;
-        m_isModified = true;  // the next time they may
+        m_isModified = true;  // another try may succeed
     }
 }

@@ -12,7 +12,7 @@ struct IniObject;
 
 class ProjectLocalSettings {
 public:
-    explicit ProjectLocalSettings(const PathRef& file);  // not-a-path: nothing is kept
+    explicit ProjectLocalSettings(const PathRef& file);  // not-a-path: nothing is stored
     ~ProjectLocalSettings();
     ProjectLocalSettings(const ProjectLocalSettings&) = delete;
     ProjectLocalSettings& operator=(const ProjectLocalSettings&) = delete;
@@ -21,7 +21,7 @@ public:
     void SetString(const std::string& section, const std::string& item, const std::string& value);
     void SetPath(const std::string& section, const std::string& item, const PathRef& value);
     void SetBoolean(const std::string& section, const std::string& item, bool value);
-    // False, and *value stays, unless the item has one of that type.
+    // False when the item has no value of this type; *value is then unchanged.
     bool GetInteger(const std::string& section, const std::string& item, int32_t* value) const;
     bool GetString(const std::string& section, const std::string& item, std::string* value) const;
     bool GetPath(const std::string& section, const std::string& item, PathRef* value) const;
@@ -31,7 +31,7 @@ public:
     bool HasItem(const std::string& section, const std::string& item) const;
     bool HasSection(const std::string& section) const;
 
-    void Save(const PathRef& file);  // it is that file's from now on
+    void Save(const PathRef& file);  // later saves go to this file, too
 
 private:
     void SetText(const std::string& section, const std::string& item, const char* type, const std::string& value);
@@ -39,5 +39,5 @@ private:
     IniObject* const m_store;
     PathRef m_file;
     bool m_isModified = false;
-    bool m_isUnreadable = false;  // the file is there, but nobody knows what is in it: it stays as it is
+    bool m_isUnreadable = false;  // the file exists but can't be read: it is never overwritten
 };

@@ -1,8 +1,9 @@
-// How modules outside of the engine see a project: its items, the contexts of its targets, and the VIs in them. They
-// are built against this header, so that the order of the functions is fixed.
+// The interfaces by which modules outside of the engine see a project: its items, the contexts of its targets, and the
+// VIs in these. Modules are built against this header, so the order of the functions must not change.
 //
-// Results: 0; 1 when nothing was found; negative failures. Texts that come out are a WideStr, which the caller frees,
-// and interfaces bring a reference. All functions but the three of IUnknown belong to the UI thread.
+// Results: 0; 1 when nothing was found; negative failures. Texts that come out are a WideStr, which the caller frees;
+// interfaces come with a reference. AddRef, Release and QueryInterface may be called on any thread, all other functions
+// only on the UI thread.
 #pragma once
 #include "mgcore/QXGuid.h"
 #include "qxrt/Paths.h"
@@ -14,8 +15,8 @@ class IpzItemUI3;
 class IqxContext;
 class IqxEnumProjectItem;
 class IqxProject;
-class IqxProjectData;          // of ProjectDataFace.h
-class IqxProjectDataObserver;  // of libraries/ProjectData.h
+class IqxProjectData;          // see ProjectDataFace.h
+class IqxProjectDataObserver;  // see libraries/ProjectData.h
 class IqxProjectExternalDoc;
 class IqxProjectItem;
 class IqxProjectPropertyBag;
@@ -23,7 +24,7 @@ class QXContext;
 struct CZDIM;
 struct QualifiedNameRecord;
 
-// What has changed. Who asks for what the kind doesn't have gets null, or an empty text.
+// Kinds of changes. Functions that have nothing to say about a kind answer null or an empty text.
 enum ProjectItemChangeKind : uint32_t {
     kNameChanged = 2,
     kURLChanged = 4,
@@ -39,22 +40,23 @@ public:
     virtual HResult GetOldName(wchar_t** out) = 0;
     virtual HResult GetOldURL(wchar_t** out) = 0;
     virtual HResult GetOtherItem(IqxProjectItem** out) = 0;        // the old parent, or the ancestor that moved
-    virtual HResult GetPreviousSibling(IqxProjectItem** out) = 0;  // the old one
+    virtual HResult GetPreviousSibling(IqxProjectItem** out) = 0;  // the sibling that was in front before
     virtual HResult GetPropertyChange(wchar_t** name, wchar_t** oldValue) = 0;
 };
 constexpr InterfaceId kIqxProjectItemChangeId = MakeInterfaceId(0x48D155CD, 0xECCB, 0x4B3A, 0x88295245149FF429);
 
-// Hears what has changed at an item and below it. Lists without elements are null.
+// Is told about changes of an item and everything below it. Empty lists are null.
 class IqxProjectItemObserver : public IUnknown {
 public:
     virtual HResult OnItemsChanged(uint32_t addedCount, IqxProjectItem* const* added, uint32_t removedCount,
                                    IqxProjectItem* const* removed, uint32_t changeCount,
                                    IqxProjectItemChange* const* changes) = 0;
 };
-class IqxProjectItemNotifyCookie : public IUnknown {};  // its last reference ends the deferral
+class IqxProjectItemNotifyCookie : public IUnknown {};  // releasing the last reference ends the deferral
 class IqxProjectItemSelector : public IUnknown {
 public:
-    virtual HResult Select(IqxProjectItem* item, uint32_t* descend) = 0;  // 0: that one. descend comes as 1
+    // 0: selects the item. *descend is 1 before the call; 0 skips everything below the item.
+    virtual HResult Select(IqxProjectItem* item, uint32_t* descend) = 0;
 };
 constexpr InterfaceId kIqxProjectItemObserverId = MakeInterfaceId(0xC035F9DF, 0x7090, 0x4707, 0xB34A620C93DC3941);
 constexpr InterfaceId kIqxProjectItemNotifyCookieId = MakeInterfaceId(0xCCC1FFFD, 0x18CE, 0x48FC, 0x9051FA32944CA8B4);
@@ -63,11 +65,11 @@ constexpr InterfaceId kIqxProjectItemSelectorId = MakeInterfaceId(0x4EAF6644, 0x
 class IqxProjectItem : public IUnknown {
 public:
     virtual HResult GetProject(IqxProject** out) = 0;
-    virtual HResult GetIM(CZDIM* out) = 0;  // who it is
+    virtual HResult GetIM(CZDIM* out) = 0;  // the identity of the item
     virtual HResult GetName(wchar_t** out) = 0;
     virtual HResult SetName(const wchar_t* name) = 0;
     virtual HResult Reserved7() = 0;
-    virtual HResult GetURL(wchar_t** out) = 0;  // the path of its file
+    virtual HResult GetURL(wchar_t** out) = 0;  // the path of the item's file
     virtual HResult SetURL(const wchar_t* url) = 0;
     virtual HResult GetParent(IqxProjectItem** out) = 0;
     virtual HResult EnumChildren(IqxEnumProjectItem** out) = 0;
@@ -75,8 +77,9 @@ public:
     virtual HResult AddNewItemWithPath(QXGuidType type, const wchar_t* name, const wchar_t* path, uint64_t options,
                                        IqxProjectItem** out) = 0;
     virtual HResult Reserved14() = 0;
-    virtual HResult FindItemByGUID(QXGuidType id, IqxProjectItem** out) = 0;               // in the whole project
-    virtual HResult FindItem(IqxProjectItemSelector* selector, IqxProjectItem** out) = 0;  // these four: below this one
+    virtual HResult FindItemByGUID(QXGuidType id, IqxProjectItem** out) = 0;  // searches the whole project
+    // This and the next three search below the item.
+    virtual HResult FindItem(IqxProjectItemSelector* selector, IqxProjectItem** out) = 0;
     virtual HResult FindItems(IqxProjectItemSelector* selector, IqxEnumProjectItem** out) = 0;
     virtual HResult FindItemByName(const wchar_t* name, IqxProjectItem** out) = 0;
     virtual HResult FindItemsByType(QXGuidType type, IqxEnumProjectItem** out) = 0;
@@ -84,7 +87,8 @@ public:
                                 uint32_t* cookie) = 0;
     virtual HResult RemoveObserver(uint32_t cookie) = 0;
     virtual HResult IsProject(uint32_t* out) = 0;
-    virtual HResult RegisterWithProjectData(IqxProjectDataObserver* observer) = 0;  // borrowed until it is taken back
+    // Must stay valid until it is unregistered.
+    virtual HResult RegisterWithProjectData(IqxProjectDataObserver* observer) = 0;
     virtual HResult UnregisterFromProjectData(IqxProjectDataObserver* observer) = 0;
     virtual HResult GetPropertyBag(IqxProjectPropertyBag** out) = 0;
     virtual HResult TypeShowsChildren(uint32_t* out) = 0;
@@ -112,7 +116,7 @@ class IqxProjectItem2 : public IqxProjectItem {};
 class IqxProjectItem3 : public IqxProjectItem2 {
 public:
     virtual HResult CreateVICall(IqxVirtualInstrumentCall3** out) = 0;
-    virtual HResult HasOwningLibrary() = 0;  // 0: it has
+    virtual HResult HasOwningLibrary() = 0;  // 0: yes
     virtual HResult LoadOwningLibrary() = 0;
     virtual HResult ReservedItem48() = 0;
     virtual HResult ReservedItem49() = 0;
@@ -148,14 +152,14 @@ public:
 };
 constexpr InterfaceId kIqxEnumProjectItemId = MakeInterfaceId(0x12261D44, 0xC6A7, 0x4797, 0xB8330651873D01D3);
 
-// A document beside the project's own, which may have changes that aren't saved.
+// A document that is saved separately from the project, and may have unsaved changes.
 class IqxProjectExternalDoc : public IUnknown {
 public:
-    virtual HResult IsSaved() = 0;  // 0: it is
+    virtual HResult IsSaved() = 0;  // 0: yes
 };
 
-// Properties of an item, by name. saved: they go into the project's file. Those of another type count as missing:
-// 0x80070057; only integers are read as either kind. Any thread may read them.
+// The properties of an item, by name. saved: the property is written to the project's file. Reading a property as
+// another type fails with 0x80070057; only integers can be read as signed or unsigned. Any thread may read properties.
 class IqxEnumPropertyTag : public IUnknown {
 public:
     virtual HResult GetCount(uint32_t* count) = 0;
@@ -167,7 +171,7 @@ public:
 class IqxProjectPropertyBag : public IUnknown {
 public:
     virtual HResult EnumProperties(IqxEnumPropertyTag** out) = 0;
-    virtual HResult HasProperty(const wchar_t* name) = 0;  // 0: there is one
+    virtual HResult HasProperty(const wchar_t* name) = 0;  // 0: yes
     virtual HResult RemoveProperty(const wchar_t* name) = 0;
     virtual HResult SetBooleanProperty(const wchar_t* name, uint32_t value, uint32_t saved) = 0;
     virtual HResult SetIntegerProperty(const wchar_t* name, int32_t value, uint32_t saved) = 0;
@@ -181,19 +185,21 @@ public:
     virtual HResult GetIntegerProperty(const wchar_t* name, int32_t* out) = 0;
     virtual HResult GetUnsignedProperty(const wchar_t* name, uint32_t* out) = 0;
     virtual HResult GetStringProperty(const wchar_t* name, wchar_t** out) = 0;
-    virtual HResult GetBinaryProperty(const wchar_t* name, uint32_t* size, uint8_t** out) = 0;  // of malloc
-    virtual HResult GetItemReferenceProperty(const wchar_t* name, wchar_t** out) = 0;  // fails when the item has gone
+    virtual HResult GetBinaryProperty(const wchar_t* name, uint32_t* size, uint8_t** out) = 0;  // from malloc
+    // Fails when that item has been removed.
+    virtual HResult GetItemReferenceProperty(const wchar_t* name, wchar_t** out) = 0;
     virtual HResult GetString8Property(const wchar_t* name, wchar_t** out) = 0;
     virtual HResult GetPathProperty(const wchar_t* name, Path* out) = 0;
     virtual HResult RemoveAllProperties() = 0;
     virtual HResult SetDoubleProperty(const wchar_t* name, double value, uint32_t saved) = 0;
     virtual HResult GetDoubleProperty(const wchar_t* name, double* out) = 0;
     virtual HResult GetPropertyType(const wchar_t* name, uint32_t* out) = 0;
-    virtual HResult IsPropertyFlagSet(const wchar_t* name) = 0;  // 0: it is saved
+    virtual HResult IsPropertyFlagSet(const wchar_t* name) = 0;  // 0: the property is saved
 };
 class IqxProjectPropertyBag2 : public IqxProjectPropertyBag {
 public:
-    virtual HResult GetItemReferencePropertyRaw(const wchar_t* name, wchar_t** out) = 0;  // as it stands there
+    // As it is stored, even if that item has been removed.
+    virtual HResult GetItemReferencePropertyRaw(const wchar_t* name, wchar_t** out) = 0;
 };
 class IqxProjectPropertyBag3 : public IqxProjectPropertyBag2 {
 public:
@@ -202,7 +208,8 @@ public:
 };
 class IqxPropertyBagMutable : public IUnknown {
 public:
-    virtual HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) = 0;  // clear: the present ones go first
+    // Clear: removes the present properties first.
+    virtual HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) = 0;
 };
 constexpr InterfaceId kIqxEnumPropertyTagId = MakeInterfaceId(0x85DA9EBC, 0x227B, 0x47B2, 0xB2FEE347DD7A4880);
 constexpr InterfaceId kIqxProjectPropertyBagId = MakeInterfaceId(0xB19DBCB0, 0x623E, 0x4404, 0x908B2EE1A9CA0F25);
@@ -210,12 +217,12 @@ constexpr InterfaceId kIqxProjectPropertyBag2Id = MakeInterfaceId(0x6283AA84, 0x
 constexpr InterfaceId kIqxProjectPropertyBag3Id = MakeInterfaceId(0x53C418F7, 0x0D71, 0x47A3, 0x96952683A32BA121);
 constexpr InterfaceId kIqxPropertyBagMutableId = MakeInterfaceId(0x1947A72C, 0x0502, 0x4F75, 0xB61378461AE95590);
 
-// Further faces of an item.
+// Further interfaces of an item.
 class IqxProjectSite3;
 class IqxProjectItemMisc : public IUnknown {
 public:
     virtual HResult GetProjectSite(IqxProjectSite3** out) = 0;
-    virtual HResult IsStale(uint32_t* out) = 0;  // the item has gone
+    virtual HResult IsStale(uint32_t* out) = 0;  // true when the item has been removed
 };
 class IqxProjectMachineAliases : public IUnknown {
 public:
@@ -226,11 +233,11 @@ public:
 };
 class IqxProjectContextFactory : public IUnknown {
 public:
-    // target: the item whose programs are to run there; the other three are not used.
+    // target: the item whose programs run in the context; the next three aren't used.
     virtual HResult CreateContext(const wchar_t* name, uint64_t target, uint64_t, uint64_t, uint64_t,
                                   IqxContext** out) = 0;
 };
-class ILibraryPropertyBag : public IqxProjectPropertyBag {};  // of what a library's file says
+class ILibraryPropertyBag : public IqxProjectPropertyBag {};  // the settings in a library's file
 class ILibraryExtension : public IUnknown {
 public:
     virtual HResult GetLibraryPropertyBag(ILibraryPropertyBag** out) = 0;
@@ -263,7 +270,7 @@ public:
     virtual HResult GetBoolean(const wchar_t* section, const wchar_t* key, uint32_t* out) = 0;
     virtual HResult RemoveValue(const wchar_t* section, const wchar_t* key) = 0;
     virtual HResult RemoveSection(const wchar_t* section) = 0;
-    virtual HResult HasValue(const wchar_t* section, const wchar_t* key) = 0;  // 0: it has, as the next
+    virtual HResult HasValue(const wchar_t* section, const wchar_t* key) = 0;  // 0: yes; the same for HasSection
     virtual HResult HasSection(const wchar_t* section) = 0;
 };
 class IqxProjectPersistIDCache : public IUnknown {
@@ -300,7 +307,7 @@ public:
     virtual HResult HasFile(uint32_t* out) = 0;
     virtual HResult Save() = 0;
     virtual HResult Run() = 0;
-    virtual HResult GetSignature(uint8_t* bytes) = 0;  // 16
+    virtual HResult GetSignature(uint8_t* bytes) = 0;  // 16 bytes
 };
 class IqxEnumVirtualInstrument : public IUnknown {
 public:
@@ -311,7 +318,7 @@ public:
 };
 class IqxContextObserver : public IUnknown {
 public:
-    virtual HResult OnContextNews(uint32_t kind, IqxContext* context, uint32_t) = 0;  // ContextNews
+    virtual HResult OnContextNews(uint32_t kind, IqxContext* context, uint32_t) = 0;  // kind: see ContextNews
 };
 struct ContextErrorRecord {
     int32_t code;
@@ -323,9 +330,9 @@ public:
     virtual HResult GetName(wchar_t** out) = 0;
     virtual HResult SetName(const wchar_t* name) = 0;
     virtual HResult GetTargetAddress(wchar_t** out) = 0;
-    virtual HResult SetTargetAddress(const wchar_t* address) = 0;  // 1: it has it already
+    virtual HResult SetTargetAddress(const wchar_t* address) = 0;  // 1: this is already the address
     virtual HResult OpenVI(const QualifiedNameRecord* item, uint32_t flags, uint64_t options,
-                           IqxVirtualInstrument** out) = 0;  // flags: 1 shows its panel
+                           IqxVirtualInstrument** out) = 0;  // flag 1 shows the panel
     virtual HResult Reserved8() = 0;
     virtual HResult Reserved9() = 0;
     virtual HResult SetOnline(uint32_t state) = 0;
@@ -358,14 +365,14 @@ class IqxContext2 : public IqxContext {};
 class IqxContext3 : public IqxContext2 {};
 class IqxContextInternal : public IUnknown {
 public:
-    virtual QXContext* GetQXContext() = 0;  // null when it has gone
+    virtual QXContext* GetQXContext() = 0;  // null when the context has been closed
 };
-// The face of an item that programs run on, when its module makes the context.
+// The face of an item that programs run on, if the item's module makes the context.
 class IqxTargetItemUI : public IUnknown {
 public:
     virtual HResult Slot3() = 0;
     virtual HResult GetContext(IqxContext** out) = 0;
-    virtual HResult GetSettings(uint32_t page, IqxProjectPropertyBag** out) = 0;  // 1 to 3
+    virtual HResult GetSettings(uint32_t page, IqxProjectPropertyBag** out) = 0;  // page: 1 to 3
 };
 constexpr InterfaceId kIqxTargetItemUIId = MakeInterfaceId(0x124389A0, 0xD809, 0xF1D2, 0x194B004237BF7FC1);
 constexpr InterfaceId kIqxVirtualInstrumentId = MakeInterfaceId(0xD3DB1F9A, 0xB456, 0x4F59, 0xA94CFCACE02471F0);
@@ -388,8 +395,8 @@ public:
 };
 constexpr InterfaceId kIqxProjectSymbolsId = MakeInterfaceId(0x01229D69, 0x913C, 0x4EA6, 0xA451D7B55BA3B067);
 
-// A VI that runs as a helper. Parameters go by the index of their terminal. Blocks that come out are the caller's, who
-// frees them with free, and texts in them with WideStrFree.
+// Calls a VI that helps a module. Parameters are numbered by their terminals. The caller frees the blocks that come out
+// with free, and the texts in them with WideStrFree.
 class IqxVirtualInstrumentCall : public IUnknown {
 public:
     virtual HResult Reserved3() = 0;
@@ -431,7 +438,7 @@ constexpr InterfaceId kIqxVirtualInstrumentCall2Id = MakeInterfaceId(0x179F92F2,
 constexpr InterfaceId kIqxVirtualInstrumentCall3Id = MakeInterfaceId(0xAC79AAB0, 0x96F3, 0x47F2, 0x9AC4D734EAD48568);
 constexpr InterfaceId kIqxVirtualInstrumentCall4Id = MakeInterfaceId(0x03569ACD, 0x1F01, 0x4E33, 0x85E898E4423EB3DB);
 
-// What the modules that bring types of items may answer to a project.
+// Interfaces that providers may have, for the projects that use them.
 class IqxProjectProvider : public IUnknown {
 public:
     virtual HResult InitializeNewProject(IqxProjectItem* project) = 0;
@@ -443,7 +450,7 @@ public:
 };
 class IqxProjectProvider2 : public IqxProjectProvider {
 public:
-    // When the project is loaded, instead of ProjectLoaded. Both arrays come from malloc, their texts are a WideStr.
+    // Called instead of ProjectLoaded. Both arrays come from malloc; their texts are a WideStr.
     virtual HResult GetProjectValues(IqxProjectItem* project, uint32_t* count, wchar_t*** names, wchar_t*** values) = 0;
 };
 class IqxProjectContextCreator : public IUnknown {
@@ -452,7 +459,7 @@ public:
 };
 class IqxProjectExeDeviceProvider : public IUnknown {
 public:
-    virtual HResult GetExeDevice(QXGuidType type, ConstPStr name, IUnknown** out) = 0;  // it has IqxContextInternal
+    virtual HResult GetExeDevice(QXGuidType type, ConstPStr name, IUnknown** out) = 0;  // *out has IqxContextInternal
 };
 constexpr InterfaceId kIqxProjectProviderId = MakeInterfaceId(0xFFFC77CD, 0x2FF7, 0x4D90, 0x8FC95625E2914070);
 constexpr InterfaceId kIqxProjectProvider2Id = MakeInterfaceId(0xBB4DEFB1, 0xCE9E, 0x4C47, 0x8296E10D48DDA7D4);

@@ -86,7 +86,7 @@ MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescript
     return kErrNone;
 }
 
-// Files that users add.
+// Adding files that users have chosen.
 
 static MgErr LoadMembers(QXLibrary& library, LoadState& load, std::vector<const QXLibrary*>* loaded) {
     if (std::ranges::find(*loaded, &library) != loaded->end()) return kErrNone;
@@ -110,7 +110,7 @@ MgErr LoadLibraryMembers(QXLibrary& library, LoadState& load) {
     return LoadMembers(library, load, &loaded);
 }
 
-// The names of the library that a file belongs to, the outermost one first; none for most files.
+// The names of the libraries that the VI in the file belongs to, the outermost first; empty for most files.
 static QualifiedName OwnersOfVI(const PathRef& path) {
     AutoDSHandle<LStrHandle> text;
     QualifiedName names;
@@ -140,11 +140,13 @@ MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuid
         const bool asksNobody = gDebugSwitches.unattended;
         LoadState load(identity, asksNobody ? uint64_t{kLoadQuietly} : 0);
         QXLibrary* const library = LoadQXLibraryFromPath(&err, file, number, load);
-        if (!library) return err == kErrCancelled ? err : MgErr{kErrNone};  // it may stand there all the same
+        // The project may have an item for it all the same.
+        if (!library) return err == kErrCancelled ? err : MgErr{kErrNone};
         const LinkRef* const outer = library->GetOwnerRef();
         if (outer) err = owner.Assign(outer->GetIdentity().GetQualifiedName());
         if (!err) err = LoadLibraryMembers(*library, load);
-        if (err == kErrNotFound && asksNobody) err = kErrNone;  // the project shows it without the missing one
+        // The project shows the library without its missing member.
+        if (err == kErrNotFound && asksNobody) err = kErrNone;
         TryClose(*library);
     } else {
         owner = OwnersOfVI(path);

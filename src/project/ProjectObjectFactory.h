@@ -1,4 +1,4 @@
-// What an item for a file or for something in memory is: its type, its name, and what the linker has of it.
+// Determines the type and name of the item for a file, or for something in memory.
 #pragma once
 #include "mgcore/PathRef.h"
 #include "mgcore/QXGuid.h"
@@ -8,23 +8,25 @@ class LinkObj;
 class LoadState;
 class QXLibrary;
 
-// By its extension; a file without a known one is looked into. A document for all that programs don't use.
+// The type of item for a file. The extension counts; files without a known one are examined. Files that programs can't
+// use are documents.
 QXGuidType GetItemTypeForPath(const PathRef& path);
 QXGuidType GetItemTypeForLinkObj(const LinkObj& object);
 
-// Of an item that is to stand below the parent. A relative path may name something in memory that has no file, with the
-// libraries around it: "Tools.qxlib:New.vi". The path is empty then. 1: the name is empty, or not that of an item.
+// Determines type and name for a new item below the parent. A relative path may name something in memory that has no
+// file, together with its libraries: "Tools.qxlib:New.vi"; the path is then cleared. 1 when there is no usable name.
 struct ItemDescription {
     QXGuidType type;
     std::string name;
-    const LinkObj* object;  // null when it wasn't looked up, or isn't there
+    const LinkObj* object;  // null when it wasn't looked up or isn't in memory
 };
 MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescription* item);
 
-// Before a file that the user has chosen gets an item below the parent. When it belongs to a library that isn't around
-// the parent, he is asked whether he wants it all the same; 43: he doesn't. A library comes into memory with those in
-// it, which the caller's close operation keeps until the project has them. 1043: it is there already.
+// Prepares a file that the user has chosen for a new item below the parent. If the file belongs to a library other than
+// those around the parent, asks the user whether to add it all the same; 43 when he doesn't want that. A library is
+// loaded together with the libraries in it; the caller's close operation keeps them until the project holds them. 1043:
+// the library is in memory already.
 MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuidType& type);
-// The libraries that one lists, with all in them. A load that may ask lets the user say where a missing one is. 7: one
-// stays missing; 43: the user gave up.
+// Loads the libraries that are members of this one, with their own members. Unless the load is quiet, the user may look
+// for missing files. 7: a library is missing; 43: cancelled by the user.
 MgErr LoadLibraryMembers(QXLibrary& library, LoadState& load);

@@ -1,4 +1,4 @@
-// What is done with all items once a project has been read.
+// Passes over all items of a project that has just been read.
 #include <algorithm>
 
 #include "linker/LinkIdentity.h"
@@ -12,7 +12,7 @@
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectServerSite.h"
 
-// Each call may remove items, and add some, which have been completed then.
+// Calls CreationComplete for each item. These calls may remove items, and add others that are already complete.
 static void CompleteAll(CProjectItem& item) {
     const std::shared_ptr<CProjectItem*> life = item.GetLife();
     if (!item.TestFlags(kItemIsComplete)) item.CreationComplete();
@@ -26,7 +26,7 @@ MgErr CProject::CallAllCreationComplete() {
     return TryMgErr([this] { CompleteAll(*this); });
 }
 
-// References that name an item by its path get its GUID.
+// Properties that refer to an item by its path get the item's GUID instead.
 static void FixupReferences(CProjectDataItem& element) {
     for (const std::string& name : element.EnumPropertyNames()) {
         std::string id;
@@ -57,7 +57,7 @@ bool CProject::ValidateItemTree(CProjectItem& item) {
     return true;
 }
 
-// Whoever fills a library of a project says so: the project does not close meanwhile.
+// Keeps a project open while somebody works on its libraries.
 namespace {
 class ProjectImpl final : public IProject {
     uint32_t DeferSpecialDependencies(void* object, bool begin, bool) override {

@@ -1,4 +1,4 @@
-// What a project asks of the modules that bring types of items, and its contexts, which they make.
+// What a project asks and tells the providers, and the contexts that they make for it.
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
@@ -43,7 +43,7 @@ GuidList TakeGuids(QXGuidType* ids, uint32_t count) {
     return list;
 }
 
-// The interface of each provider that has it, in the order of the framework; until visit answers true.
+// Calls visit for each provider that has the interface, in the order of the framework object, until visit answers true.
 template <class Interface, class Visit>
 void AskProviders(IpzOrvel4* framework, const InterfaceId& id, Visit visit) {
     VisitProviders(framework, [&](HResult, IUnknown* provider, const QXGuidType&) {
@@ -63,7 +63,7 @@ void CProject::InitWrapperForProject(bool isNew) {
     });
 }
 
-// One that has values of its own for the project is asked for them, and told nothing.
+// Providers with IqxProjectProvider2 are asked for their values instead of being told.
 void CProject::NotifyProvidersProjectLoaded() {
     InterfaceRef<IqxProjectItem> wrapper;
     if (GetWrapper(this, wrapper.Var())) return;
@@ -98,7 +98,7 @@ void CProject::ReleaseOrvel() {
     if (site || framework) ReleaseProjectOrvel(framework, site);
 }
 
-// Contexts.
+// The contexts of the project.
 
 MgErr CProject::CreateProjectContext() {
     if (GetContext()) return kErrNone;
@@ -116,7 +116,7 @@ MgErr CProject::CreateProjectContext() {
     return result >= 0 && GetContext() ? kErrNone : MgErr{kErrNoProjectContext};
 }
 
-// It closes with its file, whatever else closes.
+// The link object of the project's file. It closes only together with the project.
 MgErr CProject::CreateProjectLinkObj() {
     if (!GetContext()) return kErrBadArg;
     if (m_linkObj) return kErrNone;
@@ -142,7 +142,7 @@ QXContext* CProject::GetContext() const {
     return found == m_contexts.end() ? nullptr : FindContext(found->context);
 }
 
-// What its machine's item says of the server holds in it.
+// The new context gets the server's settings from the item of its machine.
 MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target, QXContext** out) {
     MgErr err = kErrNone;
     const CProjectItem* const machine = target ? FindItemByGUID(*target) : FindTargetItem();
@@ -165,7 +165,7 @@ MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target,
     return err;
 }
 
-// Programs in a project's contexts know the machines that the project has short names for. An FPGA isn't one.
+// Offers the project's short names of machines to programs in its contexts, except names of FPGAs.
 namespace {
 bool IsNameOfMachine(uint64_t context, const std::string& name) {
     const QXContext* const its = FindContext(context);
@@ -204,7 +204,7 @@ private:
 
 void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& context) {
     context.AddRef();
-    if (TestProjectFlags(kProjectStandsAlone)) {  // otherwise it is also that of others
+    if (TestProjectFlags(kProjectStandsAlone)) {  // otherwise the context is shared with other projects
         if (m_aliases) {
             auto* const names = new ProjectAliasNames(m_aliases);
             RegisterNameProvider(context.GetNumber(), "MachineAlias", names);
@@ -249,7 +249,7 @@ QXContext* CProject::FindItemContext(CProjectItem& item) const {
     return GetContext();
 }
 
-// The module's object may only know what the context is called.
+// The module's object may know only the name of the context.
 QXContext* CProject::GetTargetContext(const CProjectItem& target) const {
     const InterfaceRef face(QueryFor<IqxTargetItemUI>(target.m_itemUI, kIqxTargetItemUIId));
     InterfaceRef<IqxContext> context;
@@ -329,7 +329,7 @@ void CProject::ReleaseContexts() {
     for (const ItemContext& one : std::exchange(m_contexts, {})) {
         QXContext* const context = FindContext(one.context);
         if (!context) continue;
-        // Who holds it longer does without the settings, which go with the document.
+        // Others may hold the context for longer, but its settings end with the project's document.
         if (SettingsPtr& settings = context->Parts().settings; dynamic_cast<CProjectCfgAccess*>(settings.get()))
             settings.reset();
         context->ReleaseRef();

@@ -18,7 +18,8 @@
 namespace {
 
 constexpr QXGuidType kProviderID = MakeGuid(0x161ED01D, 0xEC17, 0x4762, 0x8C3045AEF9C17CF8);
-constexpr QXGuidType kBoundType = MakeGuid(0x161ED01D, 0xEC45, 0x4762, 0x8C3045AEF9C17CF8);  // whatever the extension
+// Stands for files with any extension.
+constexpr QXGuidType kBoundType = MakeGuid(0x161ED01D, 0xEC45, 0x4762, 0x8C3045AEF9C17CF8);
 constexpr QXGuidType kCommands = MakeGuid(0x8583DFAF, 0xE528, 0x4F41, 0x992E5AF800837B66);
 constexpr int32_t kTextList = 33400, kVICommandText = 162;
 
@@ -51,7 +52,7 @@ constexpr QXGuidType kTypes[] = {kItemTypeGlobal,
                                  kItemTypeFunctionBlock,
                                  kItemTypePackedLibrary};
 
-// Those that no file of the engine's own names.
+// The names of types that have no name elsewhere in the engine.
 constexpr struct {
     QXGuidType type;
     const char* name;
@@ -88,7 +89,7 @@ const InterfaceMapEntry* CProjectQXProvider::GetInterfaceMap() {
     return map.data();
 }
 
-// One for each framework object, and one that answers whoever only asks what there is.
+// Makes a provider for each framework object. Callers that only want information share one provider.
 int32_t pzGetProvider(uint32_t fresh, void** provider) {
     if (!provider) return kHResultNullPointer;
     *provider = nullptr;
@@ -124,7 +125,7 @@ HResult CProjectQXProvider::GetItemTypeName(QXGuidType type, wchar_t** out) {
     return GiveWideStr(::GetItemTypeName(type), out);
 }
 
-// An item of a module's own type may also be of one of the engine's.
+// Items of a module's own type may also have one of the engine's types, which then counts.
 HResult CProjectQXProvider::CreateItemUIForItem(const CZDIM* item, IUnknown* outer, IUnknown* parent, IUnknown** out) {
     if (!item || !out) return kHResultNullPointer;
     std::vector<QXGuidType> types = {item->type};
@@ -145,7 +146,7 @@ HResult CProjectQXProvider::GetTypeAttributes(QXGuidType type, uint32_t* count, 
     return ::GetTypeAttributes(type, count, out);
 }
 
-// Validation.
+// Checking new children.
 
 HResult CProjectQXProvider::Answer(ChildRefusal refusal) {
     if (refusal > kChildRefused && GetSite()) {
@@ -185,7 +186,7 @@ HResult CProjectQXProvider::FilterChildType(QXGuidType type, IUnknown* item, IUn
     return 0;
 }
 
-// The items for a path.
+// Finding items for a path.
 
 HResult CProjectQXProvider::GetBindableTypes(wchar_t*** extensions, QXGuidType** types, uint32_t* count) {
     if (!extensions || !types || !count) return kHResultNullPointer;
@@ -265,7 +266,7 @@ HResult CProjectQXProvider::ExecuteBatchCommand(IEnumZDIM*, uint64_t, uint64_t, 
     return !QXGuidEqual(command.set, kCommands) || command.number;
 }
 
-// Old releases know no folders that follow the disk.
+// Removes the links of folders to folders on disk, which old releases don't know.
 static void ConvertDiskFolders(CProjectItem& item) {
     for (ProjectItemIterator children(&item, true); CProjectItem* const child = children.Next();) {
         if (child->IsFolder() && !child->HasEmptyURL()) {

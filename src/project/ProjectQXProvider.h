@@ -1,5 +1,5 @@
-// The provider of the items that every project has: VIs, libraries, folders, documents. The framework module treats it
-// like those of other modules, which bring types of their own.
+// The provider for the items that every project has: VIs, libraries, folders, documents. The framework object treats it
+// like the providers of modules that add types of their own.
 #pragma once
 #include "project/ChildValidation.h"
 #include "project/ProjectModel.h"
@@ -23,7 +23,7 @@ public:
     HResult CreateItemUIForItem(const CZDIM* item, IUnknown* outer, IUnknown* parent, IUnknown** out) override;
     HResult GetItemTypeName(QXGuidType type, wchar_t** out) override;
 
-    // IqxChildValidator; why it refuses is told to the project's site.
+    // IqxChildValidator. The reason of a refusal is recorded at the project's site.
     HResult CanAddChildOfType(uint64_t, QXGuidType type, IUnknown* parent) override;
     HResult CanMoveChild(IUnknown* parent, IUnknown* item, uint32_t flags) override;
     HResult ValidateNewItem(const wchar_t* name, QXGuidType type, IUnknown* parent, const wchar_t* path) override;

@@ -18,7 +18,7 @@
 
 namespace {
 
-// The item knows how many references there are: with one, its project stays open.
+// A reference to an item. The item counts its references, which keep the project open.
 class ItemRef final : public ProjRef {
 public:
     ItemRef(AppRefCore& application, CProjectItem& item, int32_t itsClass)
@@ -94,7 +94,7 @@ CProjectItem* GetItemOfRefnum(uint32_t refnum) {
     return its ? its->GetItem() : nullptr;
 }
 
-// What the application answers of projects.
+// Opening projects for programs.
 
 MgErr OpenProjectRefnum(AppRefCore& application, const PathRef& file, bool isSilent, uint32_t* refnum) {
     const ProjectCallScope counted;
@@ -106,7 +106,7 @@ MgErr OpenProjectRefnum(AppRefCore& application, const PathRef& file, bool isSil
     CProject* const project = CProject::LoadProjectFromPath(file, flags, &err);
     if (!project) return err ? err : MgErr{kErrBadArg};
     *refnum = NewItemRefnum(application, project, kProjectRefClass);
-    project->EndCreation();  // the reference keeps it
+    project->EndCreation();  // the reference keeps the project open
     return *refnum ? kErrNone : MgErr{kErrNoMemory};
 }
 uint32_t GetCurrentProjectRefnum(AppRefCore& application) {
@@ -140,9 +140,9 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries
     return refnums;
 }
 
-// For the functions that answer.
+// Helpers for properties and methods.
 
-// Libraries know what they list by IDs of their own.
+// Finds an item of the same library by the ID that the library's file uses for it.
 static CProjectItem* FindInSameLibrary(const CProjectItem& member, const QXGuidType& id) {
     const CProjectDataItem* const its = member.GetLibraryMembership()->library.GetSettings()->FindItemByID(id);
     if (!its || !member.GetProject()) return nullptr;

@@ -1,5 +1,5 @@
-// What the sources that answer programs about projects share. Each answers a range of numbers of properties and
-// methods; ProjectDispatch.cpp has the table that leads to them.
+// Shared by the sources that implement properties and methods of projects. Each source handles a range of their
+// numbers; the table in ProjectDispatch.cpp leads to them.
 #pragma once
 #include "mgcore/QXExcept.h"
 #include "project/Project.h"
@@ -10,7 +10,7 @@
 
 class QXLibrary;
 
-// The number of a new reference; 0 without memory.
+// Makes a reference and answers its number; 0 when memory runs out.
 template <class Ref, class... Arguments>
 uint32_t MakeProjRef(AppRefCore& application, Arguments&&... arguments) {
     uint32_t refnum = 0;
@@ -30,7 +30,7 @@ struct ItemPropertyCall : PropertyAccess {
         return Give(NewItemRefnum(application, other, classId));
     }
     MgErr GiveItems(const std::vector<CProjectItem*>& items, int32_t classId = kItemRefClass) const;
-    MgErr GivePathOf(const PathRef& path) const;  // not-a-path for an empty one
+    MgErr GivePathOf(const PathRef& path) const;  // an empty path gives not-a-path
 };
 struct ItemMethodCall {
     AppRefCore& application;
@@ -39,20 +39,21 @@ struct ItemMethodCall {
     MethodParameters given;
 
     MgErr GiveItems(int32_t index, const std::vector<CProjectItem*>& items) const;
-    MgErr GiveItem(int32_t index, CProjectItem* other) const {  // a reference that nobody gets would stay for ever
+    // Makes the reference only if the program takes it: otherwise nobody would close it.
+    MgErr GiveItem(int32_t index, CProjectItem* other) const {
         if (given.Has(index)) given.Give(index, static_cast<int32_t>(NewItemRefnum(application, other)));
         return kErrNone;
     }
-    CProjectItem* Item(int32_t index) const;  // null for what is no item, or has none any more
+    CProjectItem* Item(int32_t index) const;  // null for other references, and when the item has been removed
     std::vector<CProjectItem*> Items(int32_t index) const;
     std::vector<std::string> Texts(int32_t index) const;
-    std::vector<QXGuidType> Guids(int32_t index) const;  // of texts; all zero for what is none
+    std::vector<QXGuidType> Guids(int32_t index) const;  // from texts; all zero for a text that isn't a GUID
 };
 
-// 1043: only editors have it; 53: there is none.
+// 1043: only editors support it; 53: it doesn't exist.
 MgErr AccessPropertyOfItem(const ItemPropertyCall& call);
 MgErr DoMethodOfItem(const ItemMethodCall& call);
-MgErr UnknownSelector(const char* what, uint32_t id);  // reports it
+MgErr UnknownSelector(const char* what, uint32_t id);  // reports the unknown number
 
 // ProjectCalls.cpp
 MgErr AccessProjectProperty(const ItemPropertyCall& call);
@@ -62,7 +63,7 @@ MgErr AccessItemProperty(const ItemPropertyCall& call);
 MgErr DoItemMethod(const ItemMethodCall& call);
 MgErr AccessTargetProperty(const ItemPropertyCall& call);
 MgErr DoTargetMethod(const ItemMethodCall& call);
-// ProviderCalls.cpp: what asks the modules
+// ProviderCalls.cpp: properties and methods that need the providers
 MgErr AccessProviderProperty(const ItemPropertyCall& call);
 MgErr DoProviderMethod(const ItemMethodCall& call);
 // LibraryCalls.cpp
@@ -77,41 +78,43 @@ MgErr DoClassMethod(const ItemMethodCall& call);
 MgErr AccessVariableProperty(const ItemPropertyCall& call);
 MgErr DoVariableMethod(const ItemMethodCall& call);
 
-// A copy operation for the items that the program gives; its reference is the answer.
+// Makes a copy operation for the items that the program passes, and gives it a reference to that.
 MgErr MakeCopyOperation(const ItemMethodCall& call);
 
-// The items below one, in the order of the tree.
+// Which items below another one are listed. They come in the order of the tree.
 struct ItemFilter {
     bool isRecursive = false;
     bool skipsDependencies = false, skipsBuild = false, skipsTargets = false;
     bool onlyTargets = false;
-    bool isWhole = false;  // the four above don't count
+    bool isWhole = false;  // ignores the four settings above
     bool stopsAtLibraries = false;
     const QXGuidType* type = nullptr;
 };
 std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& filter);
 
-// The property whose name is parameter 1: parameter 2 receives its value, empty for none, and 0 and 3 whether there is
-// one and whether it is saved. One that names an item gives a reference to it, which the program closes. member: whose
-// property it is, when a library has it.
+// Gives the value of the property whose name is parameter 1. Parameter 2 gets the value, or an empty one; parameters 0
+// and 3 tell whether the property exists. If it names an item, the program gets a reference to that, which it must
+// close. member: the item, when the property belongs to a library's member.
 MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given,
                         CProjectItem* member = nullptr);
 
-// To the application that the context is, which stays as long as the program has it. 0 for null, and for one that
-// closes.
+// A reference to the application of the context, which keeps it open. 0 for null, and when the context is closing.
 uint32_t NewContextRefnum(const QXContext* context);
 
-// Libraries of items.
-bool IsPackedLibrary(const QXLibrary& library);                       // or within one
-QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which it shows; null for none
-// To the item that shows a library: in the project, or in one that opens for it. Null: in any project.
+// Items and their libraries.
+bool IsPackedLibrary(const QXLibrary& library);                       // also true for libraries within packed ones
+QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // the library that the item shows; may be null
+// A reference to the item that shows the library: in the project, or in one that is opened for it. project: null
+// searches all.
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
                             uint32_t* refnum);
-MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t* refnum);  // as who asks may have it
-MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);  // "/<vilib>/..."; null: not-a-path
+// Checks first whether the caller may have it.
+MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t* refnum);
+// Gives "/<vilib>/..."; null gives not-a-path.
+MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);
 
-bool TakeGuid(const std::string& text, QXGuidType* out);  // false for none, and for one that is all zero
-// The cluster that says who an item is: its name, its GUID as text, a number, its type as text.
+bool TakeGuid(const std::string& text, QXGuidType* out);  // false for other texts, and for a GUID that is all zero
+// Fills the cluster that identifies an item: name, GUID as text, number, type as text.
 MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::string& name);
-// The value of a cluster with an image, from one that somebody else has. 1: the caller wants something else.
+// Fills a cluster with the icon's image. 1 when the caller expects another type.
 MgErr GiveIcon(const QXDataPtr& value, int32_t icon);

@@ -106,7 +106,7 @@ void CProjectRegistrar::AddModule(const PathRef& path) {
     ZDFree(info.module);
 }
 
-// Plain terminated text of malloc, unlike a WideStr.
+// A terminated text from malloc; it has no header as a WideStr has.
 static wchar_t* CopyText(const std::string& text) {
     return wcsdup(zd::pemso::Utf8String(text.data(), static_cast<uint32_t>(text.size())).ToWide().CStr());
 }

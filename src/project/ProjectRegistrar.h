@@ -1,6 +1,6 @@
-// The provider modules of this machine: *.pzx in the folders of the setting projectProviderSearchPaths, or else in
-// "Framework/Providers" of the resource folder. The framework module asks for them. They are searched and loaded when
-// somebody first asks, and stay loaded.
+// Finds the provider modules of this machine: *.pzx in the folders of the setting projectProviderSearchPaths, or else
+// in "Framework/Providers" of the resource folder. They are loaded when the framework object first asks for them, and
+// stay loaded.
 #pragma once
 #include <string>
 #include <vector>
@@ -12,13 +12,14 @@ struct InterfaceMapEntry;
 
 class CProjectRegistrar : public IpzsRegistrar {
 public:
-    enum Environment : uint32_t { kEditsProjects = 0, kRunsProjects = 1 };  // for the latter providers must be made
+    // Only providers that are made for kRunsProjects are used there.
+    enum Environment : uint32_t { kEditsProjects = 0, kRunsProjects = 1 };
 
     explicit CProjectRegistrar(Environment environment);
     virtual ~CProjectRegistrar() = default;
     static const InterfaceMapEntry* GetInterfaceMap();
 
-    // Fails the first time when one of the two modules that every project needs is missing.
+    // The first call fails when one of the two modules is missing that every project needs.
     HResult CacheProviders();
     HResult GetComponentInfo(QXGuidType provider, ComponentInfo* out) override;
     HResult EnumComponents(uint32_t kind, IpzsEnumComponent** out) override;

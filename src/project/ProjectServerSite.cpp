@@ -21,19 +21,19 @@
 #include "windows/EventQueue.h"
 #include "wuq_shared/osdep/WideStr.h"
 
-// Notifications: any thread adds some; one event delivers all of a kind.
+// Notifications. Any thread may add some; those of one kind are delivered together, by one event.
 
 struct CProjectServerSite::Notifications {
     struct One {
-        IqxProjectCallback* callback;  // with a reference
+        IqxProjectCallback* callback;  // holds a reference
         uint64_t value;
     };
     struct Kind {
         std::vector<One> waiting;
         bool isPosted = false;
     };
-    std::atomic<bool> isOver = false;  // the site has gone: nobody is called any more
-    std::mutex mutex;  // guards the others; nobody is called under it
+    std::atomic<bool> isOver = false;  // the site has been deleted: no more callbacks
+    std::mutex mutex;  // guards the other members; never held during a callback
     Kind kinds[2];
 
     std::vector<One> Take(uint32_t kind) {
@@ -78,7 +78,7 @@ HResult CProjectServerSite::QueueNotificationKind0(IqxProjectCallback* callback,
     return QueueNotification(callback, value, 0);
 }
 
-// Coming and going.
+// Creation and removal.
 
 CProjectServerSite::CProjectServerSite() : m_notifications(std::make_shared<Notifications>()) {}
 CProjectServerSite::~CProjectServerSite() {
@@ -166,7 +166,7 @@ void CProjectServerSite::AttachProject(CProject* project) {
 
 void CProjectServerSite::DetachProject() {
     m_project = nullptr;
-    m_validators.clear();  // providers may hold the site
+    m_validators.clear();  // providers may hold a reference to this site
 }
 
 void CProjectServerSite::BuildValidatorMap() {
@@ -182,11 +182,11 @@ void CProjectServerSite::BuildValidatorMap() {
     });
 }
 
-// Validators.
+// Asking validators.
 
 template <class Question>
 HResult CProjectServerSite::AskValidators(const QXGuidType& type, HResult goesOn, const Question& ask) {
-    std::vector<InterfaceRef<IqxChildValidator>> validators;  // who is asked may close the project
+    std::vector<InterfaceRef<IqxChildValidator>> validators;  // a copy, since a validator may close the project
     for (auto [one, end] = m_validators.equal_range(type); one != end; ++one)
         validators.push_back(InterfaceRef<IqxChildValidator>::Share(one->second.Get()));
     for (const InterfaceRef<IqxChildValidator>& one : validators)
@@ -219,7 +219,7 @@ HResult CProjectServerSite::FilterChildType(QXGuidType type, IUnknown* item, IUn
     return AskValidators(type, 1, [&](IqxChildValidator& its) { return its.FilterChildType(type, item, caller, out); });
 }
 
-// What all providers are told.
+// Calls that go to all providers.
 
 HResult CProjectServerSite::RunHooks(HResult (IqxRunHook::*hook)(void*), void* value) {
     const AutoSuspendAllNonModalInput suspended;
@@ -341,7 +341,7 @@ HResult CProjectServerSite::RenameItemByGuid(QXGuidType id) {
     return OnUIThreadOnly(kHResultOK) ? kHResultFail : RenameItem(&item);
 }
 
-// Smaller faces.
+// Smaller interfaces.
 
 HResult CProjectServerSite::GetDependencyManager(IqxDependencyManager** out) {
     if (!out) return kHResultNullPointer;
@@ -359,7 +359,7 @@ HResult CProjectServerSite::ShowMessageBox(const wchar_t* message, const wchar_t
     if (const HResult refused = OnUIThreadOnly(kHResultOK)) return refused;
     constexpr int32_t kButtonTexts = 14535;
     struct Button {
-        int32_t text;  // an entry of the list
+        int32_t text;  // the number of a text in the list
         uint32_t result;
     };
     constexpr Button kOK = {11, 1}, kCancel = {12, 2}, kAbort = {15, 3}, kRetry = {16, 4}, kIgnore = {17, 5},
@@ -393,7 +393,7 @@ HResult CProjectServerSite::RecordError(uint32_t code) {
     m_recordedError = code;
     return kHResultOK;
 }
-// Real-time targets have no devices that are plugged in.
+// No devices are plugged into real-time targets.
 HResult CProjectServerSite::GetRTPluginDevices(uint32_t*, RTDeviceRecord**) {
     return kHResultFail;
 }

@@ -1,6 +1,6 @@
-// What provider modules and their framework see of the engine: one object for each project, with many small interfaces.
-// It lives as long as somebody refers to it, perhaps longer than its project. References come and go on any thread, and
-// so do notifications; all else belongs to the UI thread, where the site also ends.
+// The engine as provider modules and the framework object see it: one object for each project, with many small
+// interfaces. It lives as long as somebody refers to it, perhaps longer than its project. References and notifications
+// may be added on any thread; everything else, and the site's end, is for the UI thread.
 #pragma once
 #include <map>
 #include <memory>
@@ -32,7 +32,7 @@ class CProjectServerSite : public IpzChangeNotify2,
                            public IqxQuillexPreferences,
                            public IqxDebugWebServerService {
 public:
-    static CProjectServerSite* New();  // with a reference
+    static CProjectServerSite* New();  // the caller gets a reference
     static const InterfaceMapEntry* GetInterfaceMap();
     static void End(CProjectServerSite* site);
     virtual ~CProjectServerSite();
@@ -40,18 +40,20 @@ public:
     uint32_t AddRef() override = 0;
     uint32_t Release() override = 0;
 
-    // The project that it serves, with the framework object that the project has.
+    // The project of the site, and the framework object of that project.
     void AttachProject(CProject* project);
     void DetachProject();
-    CProject* GetAttachedProject() const { return m_project; }         // null for none
-    IpzOrvel4* GetUtilityObject() const;                               // borrowed; null without a project
-    void ForgetDependencyManager() { m_dependencyManager = nullptr; }  // it ends
+    CProject* GetAttachedProject() const { return m_project; }  // may be null
+    // The caller gets no reference; null without a project.
+    IpzOrvel4* GetUtilityObject() const;
+    void ForgetDependencyManager() { m_dependencyManager = nullptr; }  // called when the manager is deleted
 
-    // An item of the framework, which belongs to the project from then on.
+    // Gets the face of an item from the framework object. The item's GUID belongs to the project from then on.
     static HResult BindItemForProject(IpzOrvel4* orvel, const CZDIM& item, CProject* project, IUnknown** out);
     static HResult BindEnumeratedItems(IpzOrvel4* orvel, IEnumZDIM* items, IUnknown** faces, uint32_t count,
                                        CProject* project);
-    // By the ID that the bag has as text, with or without braces. 1: it has none; *out is null for an unknown one.
+    // Finds the item whose ID the property contains as text, with or without braces. 1: there is no such property; *out
+    // is null for an unknown ID.
     static HResult FindItemFromTextGuid(IqxProjectPropertyBag* bag, const wchar_t* key, CProjectItem** out);
 
     // IpzChangeNotify2
@@ -138,7 +140,7 @@ public:
 
     HResult QueryService(const InterfaceId& service, const InterfaceId& id, void** out) override;
 
-    // IqxChildValidator: asks all providers that have one for the type. The first refusal counts.
+    // IqxChildValidator. Asks all providers that have a validator for the type; the first refusal counts.
     HResult CanAddChildOfType(uint64_t value, QXGuidType type, IUnknown* parent) override;
     HResult CanMoveChild(IUnknown* parent, IUnknown* item, uint32_t flags) override;
     HResult ValidateNewItem(const wchar_t* name, QXGuidType type, IUnknown* parent, const wchar_t* path) override;
@@ -170,7 +172,7 @@ protected:
     CProjectServerSite();
 
 private:
-    static HResult OnUIThreadOnly(HResult there);  // kHResultFail elsewhere
+    static HResult OnUIThreadOnly(HResult there);  // answers the given result on the UI thread, kHResultFail on others
     void BuildValidatorMap();
     template <class Question>
     HResult AskValidators(const QXGuidType& type, HResult goesOn, const Question& ask);
@@ -179,9 +181,9 @@ private:
     CProject* m_project = nullptr;
     std::multimap<QXGuidType, InterfaceRef<IqxChildValidator>, LessGuid> m_validators;
     struct Notifications;
-    std::shared_ptr<Notifications> m_notifications;  // also of the event that delivers them
+    std::shared_ptr<Notifications> m_notifications;  // shared with the event that delivers them
     InterfaceRef<IUnknown> m_attachedObject;
-    CProjectDependencyManager* m_dependencyManager = nullptr;  // lives as long as its users hold it
+    CProjectDependencyManager* m_dependencyManager = nullptr;  // belongs to its users, who may keep it for longer
     uint32_t m_recordedError = 0;
     uint32_t m_optionWord = 0;
 };

@@ -1,4 +1,4 @@
-// The services that modules find at a project's site: contexts, VIs, items, icons and paths.
+// The services that modules get from a project's site: contexts, VIs, items, icons and paths.
 #include <cstdlib>
 #include <unordered_map>
 
@@ -68,7 +68,7 @@ HResult CProjectServerSite::GetContextByName(const wchar_t* name, IqxContext** o
     return kHResultFail;
 }
 
-// Before those that the context has.
+// Adds a module's symbols to a context; they come before those that the context has already.
 static void AddSymbols(uint64_t context, IqxProjectSymbols* symbols) {
     QXTarget* const target = FindTargetOf(context);
     if (!target) return;
@@ -77,8 +77,8 @@ static void AddSymbols(uint64_t context, IqxProjectSymbols* symbols) {
     service.RegisterProvider(context, std::move(adapter), true);
 }
 
-// On another machine, with the settings that the project has for the item unless others are given. Settings of a
-// module's own have no form here.
+// Makes a context on another machine. Without a given configuration, it gets the settings of the project's item. A
+// configuration that a module stores in its own way isn't supported.
 HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* targetType, uint64_t, uint64_t,
                                           const wchar_t* address, uint32_t kind, const wchar_t*, const wchar_t*,
                                           uint64_t, uint32_t options, uint64_t, IUnknown* configuration,
@@ -111,7 +111,7 @@ HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* ta
         QXContext* const context = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true),
                                                       Utf8FromWide(targetType), kind, origin, request);
         if (!context) return;
-        m_project->RegisterProjectContext(itemId, *context);  // which gives it the project's symbols
+        m_project->RegisterProjectContext(itemId, *context);  // also adds the project's symbols
         if (symbols) AddSymbols(context->GetNumber(), symbols.Get());
         result = NewContextWrapper(*context, out);
         context->ReleaseRef();
@@ -189,7 +189,7 @@ HResult CProjectServerSite::FindItemsByPath(const wchar_t* const* paths, uint32_
     return kHResultOK;
 }
 
-// What refers to its file finds it by the new name.
+// Renames the item's file in memory, so that everything that refers to it finds it by the new name.
 HResult CProjectServerSite::RenameItemLink(const CZDIM* item, const wchar_t* name) {
     if (!item || !name) return kHResultNullPointer;
     const CProjectItem* const its = FindProjectItemByGUID(item->id);
@@ -223,7 +223,7 @@ static MgErr FlattenVariant(const QxVariant& variant, uint32_t version, std::vec
     return bytes.Count() == out->size() ? kErrNone : kErrBadArg;
 }
 
-// A value that was saved by one release, as another one reads it.
+// Converts a value that one release has saved into the form of another.
 HResult CProjectServerSite::ConvertItemData(IqxProjectPropertyBag* bag, const wchar_t* key, uint32_t version) {
     uint32_t size = 0;
     uint8_t* bytes = nullptr;
@@ -242,7 +242,7 @@ HResult CProjectServerSite::ConvertItemData(IqxProjectPropertyBag* bag, const wc
                : bag->SetBinaryProperty(key, static_cast<uint32_t>(converted.size()), converted.data(), 1);
 }
 
-// Icons, by the files that the providers' folder has.
+// Icons. Their files are in the folder of the providers.
 
 HResult CProjectServerSite::LoadIconFromFile(const wchar_t* path, uint64_t* out) {
     if (!out) return kHResultNullPointer;
@@ -369,7 +369,7 @@ HResult CProjectServerSite::CollectCredentials(uint32_t tries, CredentialsSink* 
     return 1;
 }
 
-// The user gives an item another name. 0 also when he doesn't.
+// Asks the user for a new name of the item. 0 also when he cancels.
 HResult CProjectServerSite::RenameItem(const CZDIM* item) {
     constexpr uint32_t kNewName = 7990;
     constexpr int32_t kCancel = 3;
@@ -389,9 +389,9 @@ HResult CProjectServerSite::RenameItem(const CZDIM* item) {
     return kHResultOK;
 }
 
-// Small things.
+// Various functions.
 
-// Windows of an outer shell belong to editors.
+// Only editors have a shell with windows.
 HResult CProjectServerSite::GetShellWindowService(IUnknown** out) {
     if (!out) return kHResultNullPointer;
     *out = nullptr;
@@ -434,7 +434,7 @@ HResult CProjectServerSite::GetOptionWord(uint32_t* out) {
     return kHResultOK;
 }
 
-// References for programs that a module runs, mostly while it is asked something. Who gets one releases it.
+// References for programs that a module runs, usually while it is handling a call. The caller must release them.
 
 static HResult GiveRefnum(CProjectItem* item, int32_t classId, uint32_t* out) {
     if (!out) return kHResultNullPointer;

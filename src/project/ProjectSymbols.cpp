@@ -62,7 +62,7 @@ MgErr ProjectSymbols::SetSymbolValue(const std::string& name, const std::string&
     return kErrNone;
 }
 
-// Those of a machine hold there, those of a project on all its machines.
+// The symbols of a target count for programs on it, those of the project for programs on all its targets.
 void TellPropertyChange(CProjectItem& item, const std::string& name, const std::string& oldValue) {
     const std::shared_ptr<CProjectItem*> life = item.GetLife();
     item.NotifyChanged(NewPropertyChange(item, name, oldValue).Get());
@@ -72,13 +72,13 @@ void TellPropertyChange(CProjectItem& item, const std::string& name, const std::
         item.GetProject()->GetAllContextsForProject(&contexts);
     else if (QXContext* const its = item.GetItemAppContext())
         contexts.push_back(its);
-    std::vector<uint64_t> numbers;  // what is told may close some
+    std::vector<uint64_t> numbers;  // kept by number, since programs that are told may close some
     for (const QXContext* const context : contexts) numbers.push_back(context->GetNumber());
     const AutoCloseOperation closing;
     for (const uint64_t number : numbers) RefreshSymbolLinkObjs(number);
 }
 
-// Of modules.
+// Symbols of modules.
 
 CProjectSymbolsAdapter::CProjectSymbolsAdapter(IqxProjectSymbols* symbols, std::shared_ptr<IppSymbols> next)
     : m_symbols(symbols), m_next(std::move(next)) {

@@ -1,5 +1,5 @@
-// The symbols that a project gives to conditional code of its programs: in a property of the project's own element,
-// "A,1;B,2". What it doesn't define is asked of the machine.
+// The symbols that a project defines for conditional code in its programs. They are stored in a property of the
+// project's own element as "A,1;B,2". Symbols that the project doesn't define are looked up on the machine.
 #pragma once
 #include "context/Symbols.h"
 
@@ -12,7 +12,7 @@ public:
     explicit ProjectSymbols(CProject& project);
     MgErr GetSymbolNames(uint64_t context, std::vector<std::string>* names) override;
     MgErr GetSymbolValue(uint64_t context, const std::string& name, std::string* value) override;
-    // 1: nobody could read it back, or the project has gone.
+    // 1: the stored value couldn't be read back, or the project has been closed.
     MgErr SetSymbolValue(const std::string& name, const std::string& value) override;
 
 private:
@@ -23,7 +23,7 @@ private:
     DefaultIppSymbolPrvdr m_next;
 };
 
-// Those that a module brings come before the others.
+// Puts the symbols of a module in front of the others.
 class CProjectSymbolsAdapter final : public IppSymbols {
 public:
     CProjectSymbolsAdapter(IqxProjectSymbols* symbols, std::shared_ptr<IppSymbols> next);  // each may be null
@@ -33,6 +33,6 @@ public:
     MgErr SetSymbolValue(const std::string& name, const std::string& value) override;
 
 private:
-    IqxProjectSymbols* const m_symbols;  // with a reference
+    IqxProjectSymbols* const m_symbols;  // holds a reference
     const std::shared_ptr<IppSymbols> m_next;
 };

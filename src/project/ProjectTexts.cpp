@@ -16,7 +16,7 @@ std::string Utf8FromWide(const wchar_t* text) {
 wchar_t* NewWideStr(const std::string& text) {
     try {
         return WideStrAlloc(Utf8String(text.data(), static_cast<uint32_t>(text.size())).ToWide().CStr());
-    } catch (const zd::pemso::exception::InvalidSequence&) {  // disks have names from other times
+    } catch (const zd::pemso::exception::InvalidSequence&) {  // names on disks may have other encodings
         std::wstring wide;
         for (const char byte : text) wide += static_cast<wchar_t>(static_cast<uint8_t>(byte));
         return WideStrAlloc(wide.c_str());
@@ -32,7 +32,7 @@ HResult GiveWideStr(const std::string& text, wchar_t** out) {
     return TryMgErr([&] { *out = NewWideStr(text); }) ? kHResultNoMemory : kHResultOK;
 }
 
-// Lists.
+// Arrays of texts.
 
 void FreeTexts(wchar_t** texts, uint32_t count) {
     for (uint32_t i = 0; texts && i < count; i++) WideStrFree(texts[i]);

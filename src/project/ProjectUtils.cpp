@@ -40,9 +40,9 @@ uint64_t MainContextNumber() {
     return context ? context->GetNumber() : 0;
 }
 
-// Loading the framework.
+// Loading the framework module.
 
-static CProjectRegistrar* gRegistrar;  // with a reference
+static CProjectRegistrar* gRegistrar;  // holds a reference
 
 std::string GetOrvelModulePath() {
     PathRef path = CreatePseudoPath(kPseudoResource, "Framework", "libqxOrvel.so");
@@ -51,7 +51,7 @@ std::string GetOrvelModulePath() {
 
 using GetOrvel = HResult (*)(IpzsRegistrar* registrar, IUnknown** out);
 
-// It stays loaded, and one that cannot be loaded is not tried again.
+// The module is loaded once, and stays loaded; if that fails, it isn't tried again.
 static GetOrvel FindOrvelEntry() {
     static const SharedLibrary* module;
     if (!module) {

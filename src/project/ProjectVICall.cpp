@@ -21,8 +21,8 @@
 
 namespace {
 
-// Values lie where the call takes them from, and stay from one to the next. A module may ask for any terminal as
-// anything: what doesn't fit is refused.
+// Runs a VI for a module. Parameters keep their values from one call to the next. A module may ask for any terminal as
+// any type; values that don't fit are refused.
 class CCallVI : public IqxVirtualInstrumentCall4 {
 public:
     static const InterfaceMapEntry* GetInterfaceMap() {
@@ -37,7 +37,8 @@ public:
     ~CCallVI() { VIRefRelease(m_ref->refnum); }
 
     HResult Reserved3() override { return kHResultOK; }
-    HResult RefreshParameters() override { return kHResultOK; }  // they are those of the last call
+    // Nothing to do: the values of the last call are still there.
+    HResult RefreshParameters() override { return kHResultOK; }
     HResult ResetParameters() override {
         ProxyCaller* const caller = Caller();
         for (int32_t i = 0; caller && i < caller->Terminals(); i++) caller->SetGiven(i, false);
@@ -48,7 +49,7 @@ public:
         return value.data ? Supplied(index, kErrNone) : kHResultBadArg;
     }
 
-    // Booleans, too, for which there is nothing else.
+    // Also reads booleans, which have no function of their own.
     HResult GetI8(uint32_t index, int32_t* out) override {
         const uint16_t code = Find(index).type.IsBoolean() ? kTCBoolean : kTCInt8;
         return Read(index, code, kTCUInt8, out,
@@ -150,7 +151,7 @@ public:
 
     HResult GetErrorText(wchar_t** out) override { return GiveWideStr(m_error, out); }
     HResult RunDefault() override { return Run(0, 0); }
-    // What the VI has done stands in its parameters; that it didn't run at all, in the error text.
+    // Errors of the VI are among its parameters. The error text tells why it couldn't run at all.
     HResult Run(uint32_t, uint32_t hidesAlerts) override {
         ProxyCaller* const caller = Caller();
         if (!caller) return kHResultFail;
@@ -172,7 +173,8 @@ private:
         return {caller->Type(static_cast<int32_t>(index)), caller->Value(static_cast<int32_t>(index))};
     }
     static bool IsOf(const TDImpPtr& type, uint16_t code, uint16_t other) {
-        const bool isReference = type.IsRefnum() && type.DataSize() == sizeof(uint32_t);  // it goes as its number
+        // References are read as numbers.
+        const bool isReference = type.IsRefnum() && type.DataSize() == sizeof(uint32_t);
         const uint16_t its = isReference ? uint16_t{kTCUInt32} : type.PlainCode();
         return its == code || its == other;
     }
@@ -180,7 +182,7 @@ private:
         return value.data && value.type.IsArray() && ArrayNumDims(value.type) == 1 &&
                IsOf(GetEltTDRFromContainer(value.type), code, other);
     }
-    // References go as their numbers.
+    // Treats an array of references as one of numbers.
     static QXDataPtr AsNumbers(const QXDataPtr& array) {
         return GetEltTDRFromContainer(array.type).IsRefnum() ? QXDataPtr{MakeArrayTD(1, GetUInt32TDR()), array.data}
                                                              : array;
@@ -247,7 +249,7 @@ private:
         });
     }
 
-    const Held<VIRef> m_ref;  // its number is this object's
+    const Held<VIRef> m_ref;  // its number is the caller's reference for the VI
     std::string m_error;
 };
 

@@ -1,4 +1,4 @@
-// VIs that run as helpers of modules: of a dialog, a build, a deployment.
+// VIs that help modules, for example with a dialog, a build or a deployment.
 #pragma once
 #include "wuq_shared/IUnknown.h"
 
@@ -7,4 +7,5 @@ class PathRef;
 class VirtualInstrument;
 
 HResult NewVICall(VirtualInstrument& vi, IqxVirtualInstrumentCall3** out);
-HResult NewVICallFromPath(const PathRef& path, IqxVirtualInstrumentCall3** out);  // in a context for such VIs
+// Loads the VI in a context of its own kind.
+HResult NewVICallFromPath(const PathRef& path, IqxVirtualInstrumentCall3** out);

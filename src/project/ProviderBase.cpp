@@ -52,14 +52,14 @@ std::vector<InterfaceMapEntry> CpzProvider::GetBaseFaces() {
             FaceOf<Self, IpzBatchCommand>(kIpzBatchCommandId)};
 }
 
-// Only the real-time part of this machine counts as another one.
+// True when the item's target isn't this machine. The real-time part of this machine counts as another one.
 bool CpzProvider::IsRemoteTarget(const CZDIM& item) {
     const std::string name = Utf8FromWide(item.name);
     if (name.empty()) return false;
     return name.find("127.0.0.1") == std::string::npos || name.find("127.0.0.1::RT::") != std::string::npos;
 }
 
-// The framework.
+// The framework object.
 
 HResult CpzProvider::Initialize(IUnknown* orvel, uint64_t, IUnknown* site) {
     if (!orvel || !site) return kHResultNullPointer;
@@ -125,7 +125,7 @@ HResult CpzProvider::GetProviderInfo(ProviderInfo* info) {
     return kHResultOK;
 }
 
-// Lists, in arrays of malloc. 1 for an empty one.
+// Gives a list as an array from malloc. 1 when the list is empty.
 template <class Element>
 static HResult GiveArray(const std::vector<Element>& list, Element** out, uint32_t* count) {
     if (!out || !count) return kHResultNullPointer;

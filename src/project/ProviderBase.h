@@ -1,6 +1,5 @@
-// What the engine's own provider has in common with those of other modules: the place where it is found, the framework
-// that it serves, the texts of its commands and the faces that it has made. Derived classes say the rest. For the UI
-// thread.
+// The common base of the engine's providers: registration, the framework object that they serve, and the faces that
+// they have made. Derived classes define the types of items. For the UI thread.
 #pragma once
 #include <map>
 #include <string>
@@ -25,18 +24,19 @@ public:
     uint32_t AddRef() override = 0;
     uint32_t Release() override = 0;
 
-    // A new provider is the current one until it is registered. FindProvider(null) answers it; else who has made the
-    // face of the item. Null for none.
+    // A new provider is the current one until it is registered. FindProvider finds the current one for null, otherwise
+    // the one that has made the item's face; may be null.
     static void RegisterProvider(CpzProvider* provider);
     static CpzProvider* FindProvider(const CZDIM* item);
 
-    virtual std::string GetStringByNumber(int32_t) { return {}; }  // of its commands
-    IUnknown* GetSite() const { return m_site.Get(); }             // borrowed, as the next two; null for none
+    virtual std::string GetStringByNumber(int32_t) { return {}; }  // texts of the provider's commands
+    // This and the next two may be null; the caller gets no reference.
+    IUnknown* GetSite() const { return m_site.Get(); }
     IpzProviderHost* GetHost() const { return m_host.Get(); }
     IpzOrvel3* GetOrvel() const { return m_orvel; }
-    static bool IsRemoteTarget(const CZDIM& item);  // by the address that its name holds
+    static bool IsRemoteTarget(const CZDIM& item);  // decides by the address in the item's name
 
-    // The faces that it has made, by their items; borrowed.
+    // The faces that the provider has made, without references; the key is the item.
     using Faces = std::map<ItemIdentifier, IUnknown*, LessItemIdentifier>;
     Faces faces;
 
@@ -59,7 +59,7 @@ public:
     HResult GetUtility(IUnknown** out) override;
     HResult GetTypeList2(QXGuidType** out, uint32_t* count) override;
 
-    // The others.
+    // The other interfaces.
     HResult GetQuestionable(QXGuidType** types, IUnknown*** items, uint32_t* count) override;
     HResult GetExpertInfo(ExpertInfo* info) override;
     HResult CopyItem(void* first, void*) override { return RefuseExpert(first); }
@@ -89,8 +89,8 @@ protected:
     static std::vector<InterfaceMapEntry> GetBaseFaces();
 
     virtual QXGuidType GetProviderID() const { return {}; }
-    virtual void ListTypes(std::vector<QXGuidType>*) {}       // of which it makes faces
-    virtual void ListBoundTypes(std::vector<QXGuidType>*) {}  // to which others are bound
+    virtual void ListTypes(std::vector<QXGuidType>*) {}       // the types of items for which it makes faces
+    virtual void ListBoundTypes(std::vector<QXGuidType>*) {}  // the types that its items can be bound to
     struct Questionable {
         QXGuidType type;
         IUnknown* item;
@@ -102,5 +102,5 @@ private:
 
     InterfaceRef<IUnknown> m_site;
     InterfaceRef<IpzProviderHost> m_host;
-    IpzOrvel3* m_orvel = nullptr;  // borrowed: it holds the provider
+    IpzOrvel3* m_orvel = nullptr;  // without a reference, since this object holds the provider
 };

@@ -1,4 +1,4 @@
-// What programs ask of a project and its items that only the modules know.
+// Properties and methods of projects and items for which the providers are asked.
 #include <deque>
 #include <functional>
 
@@ -20,7 +20,7 @@
 
 namespace {
 
-// Texts of a module, which are freed.
+// Takes over texts of a module, and frees them.
 std::vector<std::string> TakeTexts(uint32_t count, wchar_t** texts) {
     std::vector<std::string> taken;
     for (uint32_t i = 0; texts && i < count; i++) taken.push_back(TakeWideStr(texts[i]));
@@ -38,7 +38,7 @@ std::string TextOf(Path path) {
     return path ? PathRef(path).ToString() : std::string();
 }
 
-// visit: whether to go on.
+// Calls visit for each provider that has the interface, until it answers false.
 template <class Face>
 void VisitFaces(CProject& project, const InterfaceId& id, const std::function<bool(Face& face)>& visit) {
     VisitProviders(project.GetOrvel(), [&](HResult, IUnknown* provider, const QXGuidType&) {
@@ -56,7 +56,7 @@ MgErr GiveProviders(const ItemPropertyCall& call) {
     return GiveRefnums(call.Value(), refnums);
 }
 
-// Of all that the providers can make.
+// The names of everything that the wizards of all providers can make.
 MgErr GiveWizardNames(const ItemPropertyCall& call) {
     constexpr QXGuidType kNewWizards = MakeGuid(0x69B8554C, 0x5EFA, 0x55D7, 0x89F977C197C3CB1E);
     std::vector<std::string> names;
@@ -79,7 +79,7 @@ MgErr GiveWizardNames(const ItemPropertyCall& call) {
     return GiveTexts(call.Value(), names);
 }
 
-// An application that one device of a type runs.
+// Gives a reference to the application on a device, which is found by its type and name.
 MgErr GiveDevice(const ItemMethodCall& call) {
     QXContext* context = nullptr;
     const MgErr err = call.item.GetProject()->GetTargetExeContext(call.given.Text(1), call.given.Text(2), &context);
@@ -89,7 +89,7 @@ MgErr GiveDevice(const ItemMethodCall& call) {
     return kErrNone;
 }
 
-// Builds. The newer interface takes a machine and a second path.
+// Calls of build providers. The newer interface also takes a machine and a second path.
 struct BuildCall {
     uint32_t id;
     IqxProjectItem* target;
@@ -148,7 +148,7 @@ MgErr AskBuilders(const ItemMethodCall& call) {
     return id == kTexts ? GiveTexts(call.given.Value(0), build.texts) : GivePathTexts(call.given.Value(0), build.texts);
 }
 
-// Devices. Whatever the providers answer, the program goes on.
+// Scans for devices. Errors of providers are ignored.
 MgErr AskScanners(const ItemMethodCall& call) {
     constexpr uint32_t kBegin = 0x27109045, kEnd = 0x27109046;
     CProjectItem* const item = call.Item(1);
@@ -184,7 +184,7 @@ MgErr AskDiscoverers(const ItemMethodCall& call) {
     return kErrNone;
 }
 
-// The items that these need, as the provider for dependencies knows them.
+// Gives the items that the program's items depend on, as the provider for dependencies knows them.
 MgErr GiveDependencies(const ItemMethodCall& call) {
     CProject& project = *call.item.GetProject();
     InterfaceRef<IUnknown> provider;
@@ -193,7 +193,7 @@ MgErr GiveDependencies(const ItemMethodCall& call) {
         project.GetOrvel() ? project.GetOrvel()->GetProviderByID(kDeviceProvider, provider.Var()) : kHResultFail;
     if (result >= 0 && provider)
         result = provider->QueryInterface(kIqxDependencyProvider2Id, reinterpret_cast<void**>(face.Var()));
-    constexpr uint32_t kOfProviders = 0x8ABC;  // errors with texts of their own
+    constexpr uint32_t kOfProviders = 0x8ABC;  // such errors have texts of their own
     if (result < 0 && static_cast<uint32_t>(result) >> 16 == kOfProviders) return result;
     if (result < 0 || !face) return kErrBadArg;
     std::vector<ItemIdentifier> items;
@@ -218,7 +218,7 @@ MgErr GiveDependencies(const ItemMethodCall& call) {
     return call.GiveItems(0, needed);
 }
 
-// Three lists of files, each as paths and as texts.
+// Gives three lists of files, each as an array of paths and one of texts.
 MgErr GiveSourceControl(const ItemMethodCall& call) {
     const InterfaceRef<IqxSourceCodeControl> face(
         QueryFor<IqxSourceCodeControl>(call.item.GetItemUI(), kIqxSourceCodeControlId));
@@ -239,8 +239,8 @@ MgErr GiveSourceControl(const ItemMethodCall& call) {
     return kErrNone;
 }
 
-// Of what the item offers to running programs. Those of another machine than the asker's name that; who asks may be
-// said by a reference to an object of his panel.
+// Gives the URLs by which running programs can access the item. If its target isn't the caller's own machine, the URLs
+// contain the target's address. The caller is this machine, or is given by a reference to an object on its panel.
 MgErr GiveAccessURLs(const ItemMethodCall& call) {
     CProject& project = *call.item.GetProject();
     const CProjectItem* own = project.FindTargetItem();

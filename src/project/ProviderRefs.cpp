@@ -1,4 +1,4 @@
-// References to the modules that serve a project, and to the kinds of items that these offer to make.
+// References to the providers of a project, and to the types of items that they offer to make.
 #include "project/ProviderRefs.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/DebugStream.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// One object may have many faces: this one stands for all.
+// True when both interfaces belong to the same object: IUnknown is then the same.
 bool IsSameIdentity(IUnknown* a, IUnknown* b) {
     const InterfaceRef<IUnknown> first(QueryFor<IUnknown>(a, kIUnknownId)), second(QueryFor<IUnknown>(b, kIUnknownId));
     return first && first.Get() == second.Get();
@@ -35,7 +35,7 @@ public:
         return its && HasObject() && IsSameIdentity(m_provider.Get(), its->m_provider.Get());
     }
     Held<ProjRef> Duplicate() const override { return ResolveProjRef(NewProviderRefnum(*owner, m_provider.Get())); }
-    void Close() override { m_provider.Reset(); }  // modules belong to the UI thread
+    void Close() override { m_provider.Reset(); }  // modules may only be used on the UI thread
     MgErr AccessProperty(VectorRequest& request, PropEntry& entry) override;
     MgErr DoMethod(MethodRequest& request) override;
 
@@ -44,7 +44,7 @@ private:
     InterfaceRef<IUnknown> m_provider;
 };
 
-// The one that it was made for.
+// The project that the provider was made for.
 MgErr ProviderRef::GiveProject(const PropertyAccess& to, IpzProvider2&) const {
     to.Give(uint32_t{0});
     for (CProject* const project : CProject::All()) {
@@ -117,7 +117,7 @@ private:
 };
 
 MgErr ItemTypeRef::AccessProperty(VectorRequest&, PropEntry& entry) {
-    const ProjectItemType::Ref type = m_type;  // what a module does meanwhile may close the reference
+    const ProjectItemType::Ref type = m_type;  // a copy, since a module may close the reference during the call
     const PropertyAccess to{entry};
     if (!to.IsRead()) return kErrNotServed;
     switch (entry.id) {

@@ -1,4 +1,5 @@
-// References to modules and to what they offer to make; see ProjectRefs.h. 0 for null, and without memory.
+// References to providers, and to types of items that they offer to make; see ProjectRefs.h. 0 for null, and when
+// memory runs out.
 #pragma once
 #include "project/ItemTypeRecord.h"
 #include "project/Providers.h"

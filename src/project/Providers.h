@@ -1,11 +1,11 @@
-// The providers that a framework object has, in its order.
+// Visits the providers of a framework object, in its order.
 #pragma once
 #include "project/ComObject.h"
 #include "project/PluginModel.h"
 #include "wuq_shared/Allocation.h"
 #include "wuq_shared/InterfaceRef.h"
 
-struct GuidArray {  // of a module
+struct GuidArray {  // an array that a module has made
     QXGuidType* guids = nullptr;
     uint32_t count = 0;
     GuidArray() = default;
@@ -16,8 +16,8 @@ struct GuidArray {  // of a module
     const QXGuidType* end() const { return guids + (guids ? count : 0); }
 };
 
-// visit(result, provider, id) is asked for each, with a failure and null for one that the framework cannot make, and
-// answers whether to go on. The result is that of the framework's list.
+// Calls visit(result, provider, id) for each provider until it answers false. provider is null, and result a failure,
+// for one that can't be made. Fails only when the framework object can't list its providers.
 template <class Visit>
 HResult VisitProviders(IpzOrvel4* orvel, const Visit& visit) {
     const auto keeps = InterfaceRef<IpzOrvel4>::Share(orvel);

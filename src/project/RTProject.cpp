@@ -18,11 +18,11 @@
 
 constexpr HResult kHResultNothing = 1;
 
-// Lists.
+// Lists of items.
 
 namespace {
 
-// The children of an element, each as a new item whenever it is asked for.
+// Lists the children of an element; makes a new item for each that is asked for.
 class CRTEnumProjectItem : public OnlyList<IqxEnumProjectItem, kIqxEnumProjectItemId> {
 public:
     CRTEnumProjectItem(std::shared_ptr<CRTProject*> project, CProjectDataItem::List children)
@@ -59,7 +59,7 @@ private:
     size_t m_next = 0;
 };
 
-// A list that is complete when it is made.
+// Lists items that have been collected before.
 class CqxEnumProjectItem : public OnlyList<IqxEnumProjectItem, kIqxEnumProjectItemId> {
 public:
     explicit CqxEnumProjectItem(std::vector<InterfaceRef<IqxProjectItem>> items) : m_items(std::move(items)) {}
@@ -83,8 +83,8 @@ private:
 
 using FoundItems = std::vector<InterfaceRef<IqxProjectItem>>;
 
-// select answers 0 for an item that is wanted, and may clear its flag: what is below is passed over then. It may be a
-// module's, which may close the project.
+// Searches below an element. select answers 0 for items that are wanted; it may clear its flag to skip everything below
+// an item. It may belong to a module, and close the project.
 template <class Select>
 HResult Walk(const std::shared_ptr<CRTProject*>& project, const CProjectDataItem& above, bool onlyFirst,
              const Select& select, FoundItems* found) {
@@ -111,7 +111,7 @@ HResult Walk(const std::shared_ptr<CRTProject*>& project, const CProjectDataItem
 
 }  // namespace
 
-// What all have in common.
+// The functions that projects and items share.
 
 template <class Face>
 HResult RTItemFace<Face>::NotImplemented() {
@@ -143,7 +143,7 @@ static HResult GiveList(FoundItems found, IqxEnumProjectItem** out) {
     return TryMgErr([&] { *out = NewComObject<CqxEnumProjectItem>(std::move(found)); }) ? kHResultNoMemory : kHResultOK;
 }
 
-// The first one.
+// Finds the first match.
 template <class Face>
 template <class Work>
 HResult RTItemFace<Face>::Search(const void* asked, IqxProjectItem** out, Work select) {
@@ -327,7 +327,7 @@ HResult CRTProject::GetItemUIForIM(const CZDIM* item, IUnknown** out) {
     return m_orvel ? m_orvel->BindToItem(item, out) : kHResultFail;
 }
 
-// Its items.
+// The items.
 
 CRTProjectItem::CRTProjectItem(std::shared_ptr<CRTProject*> project, CProjectDataItem::Ref element) {
     m_life = std::move(project);
@@ -346,7 +346,8 @@ HResult CRTProjectItem::Initialize() {
     if (!QXGuidEqual(m_type, kItemTypeVariable) || m_element->HasProperty(kHandle)) return kHResultOK;
     const MgErr err = TryMgErr([&] {
         using namespace zd::variable;
-        const CProjectDataItem::Ref current = m_element->Clone(false);  // the file's own settings stay in the element
+        // Works on a copy, so that the element keeps the settings from the file.
+        const CProjectDataItem::Ref current = m_element->Clone(false);
         current->CopyPropertiesFrom(*m_element, false);
         MutatePropertyBag(current.get(), kRunningVersion);
         const uint32_t handle = VariableManager::Instance().Register(PropertyBagToVariable(*current));

@@ -1,8 +1,8 @@
-// Projects of built applications: a document that exists for one deployment, with the interfaces that modules know from
-// open projects. Everything comes from the document; what only editors do answers kHResultNotImplemented.
+// Projects for built applications. Such a project exists only for one deployment. It has the interfaces that modules
+// know from open projects; everything comes from its document, and functions for editors answer kHResultNotImplemented.
 //
-// Modules may hold the project and its items for longer than the deployment: after Close they answer kHResultFail. One
-// thread at a time uses a project.
+// Modules may hold the project and its items longer than the deployment lasts: after Close these answer kHResultFail.
+// Only one thread at a time may use a project.
 #pragma once
 #include <memory>
 #include <set>
@@ -17,7 +17,7 @@ class CRTProject;
 class CRTProjectItem;
 class IpzOrvel4;
 
-// What the project and its items have in common. Face: IqxProject or IqxProjectItem.
+// The common base of the project and its items. Face: IqxProject or IqxProjectItem.
 template <class Face>
 class RTItemFace : public Face, public ILibraryExtension {
 public:
@@ -65,7 +65,7 @@ public:
 
 protected:
     static HResult NotImplemented();
-    CRTProject* GetOpenProject() const { return *m_life; }  // null once it is closed
+    CRTProject* GetOpenProject() const { return *m_life; }  // null after Close
     template <class Work>
     HResult Search(const void* asked, IqxProjectItem** out, Work select);
 
@@ -75,7 +75,7 @@ protected:
 
 class CRTProject : public RTItemFace<IqxProject> {
 public:
-    // orvel: answers for its items; borrowed until Close.
+    // orvel: makes the faces of the items; must stay valid until Close.
     CRTProject(std::shared_ptr<CProjectData> document, IpzOrvel4* orvel);
     virtual ~CRTProject();
     static const InterfaceMapEntry* GetInterfaceMap();
@@ -98,30 +98,33 @@ public:
 
     HResult GetProjectData(IqxProjectData** out) override;
     HResult SetFilePath(const char* path) override;
-    HResult GetDefaultItem(IqxProjectItem** out) override;  // this machine
+    HResult GetDefaultItem(IqxProjectItem** out) override;  // the item for this machine
     HResult AddExternalDoc(IqxProjectExternalDoc*) override { return kHResultNotImplemented; }
     HResult RemoveExternalDoc(IqxProjectExternalDoc*) override { return kHResultNotImplemented; }
     HResult ReservedProject50(uint64_t) override { return NotImplemented(); }
     HResult IsNotDefaultProject(uint32_t* out) override;
     HResult GetItemUIForIM(const CZDIM* item, IUnknown** out) override;
 
-    // An item for an element of the document, with a reference; kHResultFail when it has no type that is known, or it
-    // is a variable with damaged settings.
+    // Makes an item for an element of the document; the caller gets a reference. kHResultFail when the type is unknown,
+    // or when a variable has damaged settings.
     HResult MakeItem(const CProjectDataItem::Ref& element, CRTProjectItem** out) const;
     HResult MakeItemFace(const CProjectDataItem::Ref& element, IqxProjectItem** out) const;
-    HResult FindCachedItem(const CProjectDataItem::Ref& element, CRTProjectItem** out);  // borrowed, until Close
-    void KeepVariable(uint32_t handle) { m_variables.insert(handle); }                   // with its reference
+    // Valid until Close; the caller gets no reference.
+    HResult FindCachedItem(const CProjectDataItem::Ref& element, CRTProjectItem** out);
+    // Takes over the caller's reference to the variable.
+    void KeepVariable(uint32_t handle) { m_variables.insert(handle); }
 
 private:
     std::shared_ptr<CProjectData> m_document;
     IpzOrvel4* m_orvel;
     std::set<uint32_t> m_variables;
-    std::vector<InterfaceRef<CRTProjectItem>> m_items;  // that searches have met; their elements know their places
+    // The items that searches have found; their elements know the positions.
+    std::vector<InterfaceRef<CRTProjectItem>> m_items;
 };
 
 class CRTProjectItem : public RTItemFace<IqxProjectItem> {
 public:
-    static constexpr const char* kHandle = "varHandle";  // the property of variables
+    static constexpr const char* kHandle = "varHandle";  // the property with the handle of a variable
     CRTProjectItem(std::shared_ptr<CRTProject*> project, CProjectDataItem::Ref element);
     static const InterfaceMapEntry* GetInterfaceMap();
     HResult Initialize();  // variables get a handle

@@ -39,11 +39,11 @@ namespace {
 
 using Element = CProjectDataItem::Ref;
 constexpr size_t kLongestAddress = 255;
-constexpr size_t kMostNested = 100;    // libraries in each other
-constexpr size_t kDeepestItem = 1000;  // with those that it stands in
+constexpr size_t kMostNested = 100;    // how many libraries may be within each other
+constexpr size_t kDeepestItem = 1000;  // counts all items above it
 constexpr uint32_t kMostFiles = 10000;
 
-// One deployment. What came from the framework's module goes before that is unloaded.
+// The state of one deployment. Objects of the framework module are released before that is unloaded.
 class RTProjectManagerContext {
 public:
     ~RTProjectManagerContext() { TearDown(); }
@@ -71,7 +71,7 @@ private:
         Element item;
     };
     std::vector<Library> m_libraries;
-    uint32_t m_filesLeft = kMostFiles;  // a few small ones could list each other often
+    uint32_t m_filesLeft = kMostFiles;  // limits the work: a few small libraries could list each other many times
 };
 
 template <class Visit>
@@ -114,7 +114,7 @@ MgErr RTProjectManagerContext::OpenOrvel() {
     return kErrNone;
 }
 
-// The project.
+// Making the project.
 
 MgErr RTProjectManagerContext::AddTargetItem(CProjectData& document, const std::string& address, Element* out) {
     constexpr int32_t kProjectTexts = 33400, kThisMachine = 281;
@@ -129,7 +129,7 @@ MgErr RTProjectManagerContext::AddTargetItem(CProjectData& document, const std::
     return kErrNone;
 }
 
-// The application that runs may hold it: its image has the elements, but no file.
+// Finds the library in the image of the running application, which has its elements instead of a file.
 std::shared_ptr<CProjectData> FindInApplication(const PathRef& path) {
     const BIMGLoaderManagerUser user;
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
@@ -145,8 +145,8 @@ MgErr LoadLibraryDocument(const PathRef& path, std::shared_ptr<CProjectData>* ou
     return CheckLibraryFileVersion((*out)->GetVersion());
 }
 
-// Variables know how they are called, and which release wrote their settings. They get their handles here: one that a
-// file has would be another variable's.
+// Gives variables their names, and the version that wrote their settings. Handles from the file are removed, since they
+// may belong to other variables; new ones are made later.
 void StampItemsWithVersion(CProjectDataItem& item, uint32_t version) {
     if (QXGuidEqual(GetItemTypeFromName(item.GetType()), kItemTypeVariable)) {
         item.SetString("Name", item.GetName(), true);
@@ -177,7 +177,7 @@ MgErr RTProjectManagerContext::AddLibrary(CProjectData& document, CProjectDataIt
     if (target.AppendChild(document.CreateItem(type, file->GetRootItem()->GetName()), &library)) return kErrNoMemory;
     m_libraries.push_back({path, library});
     library->CopyPropertiesFrom(*file->GetRootItem(), false);
-    InterfaceRef<ILibraryPropertyBag> usual, own;  // what the file doesn't say
+    InterfaceRef<ILibraryPropertyBag> usual, own;  // for settings that the file doesn't contain
     const auto keeps = std::shared_ptr<CProjectData>(std::shared_ptr<void>(), &document);
     if (CreateDatabasePropertyBag(usual.Var()) >= 0 && NewLibraryPropertyBag(keeps, library, own.Var()) >= 0)
         CopyPropertyBag(usual.Get(), own.Get(), false);
@@ -196,7 +196,7 @@ MgErr RTProjectManagerContext::CreateProjectFromLibraries(const std::vector<Path
     return kErrNone;
 }
 
-// Libraries in libraries have files of their own. open: those that this one stands in, which it may not list again.
+// Reads the files of libraries within this one. open: the libraries around the item, which it must not contain again.
 MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, std::vector<PathRef>* open,
                                                   size_t depth) {
     const CProjectDataItem::List children = item.GetChildren();
@@ -222,7 +222,7 @@ MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, 
     return kErrNone;
 }
 
-// The modules.
+// Preparing the providers.
 
 MgErr RTProjectManagerContext::AttachProviders() {
     MgErr err = kErrNone;
@@ -239,7 +239,7 @@ MgErr RTProjectManagerContext::AttachProviders() {
     return kErrNone;
 }
 
-// There is no use in beginning without them.
+// Checks that the experts and the copy framework can be loaded, since no deployment works without them.
 MgErr RTProjectManagerContext::PrepareDeploymentExperts() {
     std::vector<CopyExpert> experts;
     CopyFramework framework;
@@ -272,7 +272,7 @@ void RTProjectManagerContext::TearDown() {
     m_module.reset();
 }
 
-// Deployment.
+// Deploying the items.
 
 MgErr CollectItemRecords(IqxProjectItem& item, std::vector<ItemIdentifier>* records) {
     ItemIdentifier identity;
@@ -292,12 +292,12 @@ MgErr CollectItemRecords(IqxProjectItem& item, std::vector<ItemIdentifier>* reco
     return kErrNone;
 }
 
-// All that is on the machine.
+// Collects all items below the machine.
 MgErr RTProjectManagerContext::CollectRecords(std::vector<ItemIdentifier>* records) {
     InterfaceRef<IqxProjectItem> target;
     if (m_project->GetDefaultItem(target.Var()) < 0) return kErrBadArg;
     if (const MgErr err = CollectItemRecords(*target.Get(), records)) return err;
-    records->erase(records->begin());  // the machine itself
+    records->erase(records->begin());  // removes the machine itself
     return records->empty() ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }
 
@@ -319,9 +319,9 @@ MgErr RTProjectManagerContext::DeviceDeployProjectItems() {
                                                                                    : MgErr{kErrNone};
 }
 
-// One at a time in the process.
+// Allows only one deployment at a time in the process.
 std::mutex gDeploys;
-std::atomic<std::thread::id> gDeployer;  // who holds it
+std::atomic<std::thread::id> gDeployer;  // the thread that holds gDeploys
 
 }  // namespace
 

@@ -1,5 +1,5 @@
-// Built applications deploy libraries, though they have no project: one is made of the libraries' files, the modules
-// deploy what is in it, and nothing of it is left.
+// Lets built applications deploy libraries, although they have no project. A temporary project is made of the
+// libraries' files; the modules deploy its items.
 #pragma once
 #include <string>
 #include <vector>
@@ -7,10 +7,10 @@
 #include "mgcore/PathRef.h"
 
 enum class RTDeployment {
-    kItems,     // as from an open project
-    kToDevice,  // by the provider for devices
+    kItems,     // in the same way as from an open project
+    kToDevice,  // through the provider for devices
 };
-// address: of the machine; empty: this one. 1125 and 1452: a library was saved by a release that is too new or too old.
-// 1328: the framework for modules is missing. 1: the file is no library, lists itself, or the modules refused; also for
-// a call while another one runs on the same thread. Others wait for each other.
+// Deploys libraries to a machine. address: empty for this machine. 1125 and 1452: a library was saved by a release that
+// is too new or too old. 1328: the framework module is missing. 1: a file is no library or contains itself, the modules
+// refused, or the same thread is deploying already. Calls on other threads wait for each other.
 MgErr DeployRTProjectFromPaths(const std::vector<PathRef>& libraries, const std::string& address, RTDeployment how);

@@ -55,7 +55,8 @@ HResult CRTProjectServerSite::QueryService(const InterfaceId& service, const Int
 HResult CRTProjectServerSite::GetProjectItem(QXGuidType id, IqxProjectItem** out) {
     if (!out) return kHResultNullPointer;
     *out = nullptr;
-    return m_project ? m_project->FindItemByGUID(id, out) : kHResultFail;  // modules may ask while it is being made
+    // Modules may ask while the project is being made.
+    return m_project ? m_project->FindItemByGUID(id, out) : kHResultFail;
 }
 HResult CRTProjectServerSite::GetProjectRefnum(uint32_t* out) {
     if (!out) return kHResultNullPointer;
@@ -63,7 +64,7 @@ HResult CRTProjectServerSite::GetProjectRefnum(uint32_t* out) {
     return kHResultNotImplemented;
 }
 
-// There is nobody to see icons.
+// Icons aren't needed, since there is no user interface.
 HResult CRTProjectServerSite::LoadIconFromFile(const wchar_t*, uint64_t* out) {
     if (!out) return kHResultNullPointer;
     *out = 0;

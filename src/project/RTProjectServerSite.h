@@ -1,6 +1,6 @@
-// What provider modules see of the engine while a built application deploys libraries: a site as open projects have one
-// (ProjectServerSite.h), which finds items and paths. Nothing depends on anything there, and what needs an editor
-// answers kHResultNotImplemented.
+// The engine as provider modules see it while a built application deploys libraries. It finds items and paths like the
+// site of an open project (ProjectServerSite.h), but knows no dependencies. Functions for editors answer
+// kHResultNotImplemented.
 #pragma once
 #include "project/PluginModel.h"
 #include "project/ProjectModel.h"
@@ -107,7 +107,7 @@ public:
     HResult Service49() override { return NotImplemented(); }
     HResult GetIOSignatureText(IUnknown*, wchar_t**) override { return NotImplemented(); }
 
-    HResult GetDependencyManager(IqxDependencyManager** out) override;  // a new one each time, which knows nothing
+    HResult GetDependencyManager(IqxDependencyManager** out) override;  // each call makes a new, empty one
     HResult CreateContext(const wchar_t* name, uint64_t, uint64_t, uint64_t, uint64_t, IqxContext** out) override;
 
 private:

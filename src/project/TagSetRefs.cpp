@@ -1,4 +1,4 @@
-// References to the properties of an item, by which programs read and write them under their names.
+// References to the properties of an item. Programs read and write these by their names.
 #include <typeinfo>
 
 #include "libraries/ProjectDataBuilder.h"
@@ -36,7 +36,8 @@ private:
     const std::shared_ptr<CProjectItem*> m_life;
 };
 
-// A module keeps these properties itself. They take the way over an element, which holds whatever programs write.
+// Properties that a module stores itself. Values are converted through a temporary element, which can hold everything
+// that programs write.
 class ModuleTagSetRef final : public TagSetRef {
 public:
     ModuleTagSetRef(AppRefCore& application, CProjectItem& item, IqxProjectPropertyBag* bag)
@@ -67,7 +68,7 @@ private:
     const InterfaceRef<IqxProjectPropertyBag> m_bag;
 };
 
-// Text that is kept as XML. What would damage the project's file is refused.
+// Sets a text that is stored as XML. Texts that would damage the project's file are refused.
 MgErr TagSetRef::SetXML(const MethodParameters& given) const {
     const std::string text = given.Text(2);
     if (!given.Has(2) || !IsWellFormedXML("<a>" + text + "</a>")) return kErrBadArg;

@@ -1,4 +1,4 @@
-// The settings of shared variables in the bags that modules have of items.
+// The settings of shared variables in the property bags of items.
 #include "libraries/ProjectDataItem.h"
 #include "project/ComObject.h"
 #include "project/ProjectItemPropertyBag.h"

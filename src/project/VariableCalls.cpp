@@ -1,4 +1,5 @@
-// What programs read of shared variables in projects: what their feature packs keep as text, in the type that each has.
+// Properties of shared variables in projects. Variables store their settings as texts, grouped in feature packs; each
+// property has a type of its own.
 #include <strings.h>
 
 #include <algorithm>
@@ -24,15 +25,15 @@ using zd::variable::Variable;
 namespace {
 
 enum class As : uint8_t {
-    kPack,     // whether the variable has that feature pack
-    kBoolean,  // the text is "True"
+    kPack,     // true when the variable has the feature pack
+    kBoolean,  // true for the text "True"
     kOnByDefault,
     kOffByDefault,
-    kHigh,  // the text is "High"
+    kHigh,  // true for the text "High"
     kNumber,
     kDouble,
     kPercent,  // stored as a fraction
-    kChoice,   // of the names that the caller's type has
+    kChoice,   // one of the names in the caller's enumeration type
     kText,
     kPath,
     kSpecial,
@@ -56,7 +57,7 @@ struct Row {
 
 constexpr uint32_t kFirst = 0x4F483C00;
 constexpr Row kRows[] = {
-    // in the order of their numbers
+    // sorted by the numbers of the properties
     {As::kSpecial, "name"},
     {As::kSpecial, "type"},
     {As::kSpecial, "kind"},
@@ -184,7 +185,7 @@ MgErr GiveAttribute(const ItemPropertyCall& call, const Variable& variable, cons
             return call.Give(IsSame(*text, "High"));
         case As::kNumber: {
             uint32_t number = 0;
-            int32_t negative = 0;  // some masks were saved so
+            int32_t negative = 0;  // some masks were saved as negative numbers
             if (zd::variable::ReadAttributeInteger(*text, &number)) return call.Give(number);
             if (!zd::variable::ReadAttributeInteger(*text, &negative)) return kErrBadArg;
             return call.Give(static_cast<uint32_t>(negative));
@@ -204,7 +205,7 @@ MgErr GiveAttribute(const ItemPropertyCall& call, const Variable& variable, cons
     }
 }
 
-// As the variable's own type says: the caller gets that value, or a variant with it.
+// Gives the initial value in the type of the variable: directly, or in a variant if the caller wants one.
 MgErr GiveInitialValue(const ItemPropertyCall& call, const Variable& variable) {
     const std::string* const text = variable.FindAttribute("Initial Value:Value");
     const TDImpPtr& type = variable.GetDataType();
@@ -262,7 +263,8 @@ MgErr GiveMode(const ItemPropertyCall& call, const Variable& variable) {
     return kErrGeneric;
 }
 
-// The names of a machine, of what variables have their names in, and of the variable. Folders have no part in them.
+// Finds a variable by a path of names: the machine, the libraries around the variable, and the variable itself. Folders
+// aren't named.
 CProjectItem* FindByNames(CProject& project, const std::string& path) {
     InterfaceRef<IqxProjectItem> at;
     const char separator = path.find('/') == std::string::npos ? '\\' : '/';
@@ -284,7 +286,7 @@ CProjectItem* FindByNames(CProject& project, const std::string& path) {
     return GetItemOfWrapper(at.Get());
 }
 
-// An alias answers for the point that it stands for, wherever that is in the project.
+// Finds the variable that an alias stands for, anywhere in the project.
 zd::variable::VariableItem RootOf(CProjectItem& item, std::shared_ptr<const Variable> variable) {
     CProject& project = *item.GetProject();
     const auto find = [&project](const std::string& path) -> zd::variable::VariableItem {
@@ -322,7 +324,7 @@ MgErr GiveSpecial(const ItemPropertyCall& call, const Variable& variable) {
         }
         case 0x4F483C8A:
             return GiveMode(call, variable);
-        default: {  // its value, as it is
+        default: {  // the value itself
             const QxVariant& value = variable.GetValue();
             return call.Value(value.Type()).CopyFrom({value.Type(), value.Data()});
         }
@@ -369,7 +371,7 @@ MgErr AccessVariableProperty(const ItemPropertyCall& call) {
     }
 }
 
-// Brings the running variable in line with its settings. Those are read anew whenever somebody needs them.
+// Programs can't ask for an update: settings are read again whenever they are needed.
 MgErr DoVariableMethod(const ItemMethodCall& call) {
     return call.item.IsOfType(kItemTypeVariable) ? kErrNotSupported : MgErr{kErrNoObject};
 }

@@ -19,7 +19,7 @@
 
 using namespace zd::variable;
 
-// Names.
+// Names of variables.
 
 CProjectItem* FindVariableNamespaceContainer(CProjectItem* item) {
     while (item && item->IsOfType(kItemTypeVariable)) item = item->GetParent();
@@ -43,12 +43,12 @@ LinkIdentity GetVariableIdentity(CProjectItem& item) {
     return LinkIdentity::Intern(names, context ? context->GetNumber() : 0, nullptr);
 }
 
-// The link object.
+// The link objects of variables.
 
 VariableLinkObj::VariableLinkObj(const LinkIdentity& identity, uint32_t handle, CProjectItem& item,
                                  VariableLinkObj** place)
     : ContainerItemLinkObj(identity), m_handle(handle), m_item(item.GetLife()), m_place(place) {
-    SetPurgeability(false);  // it goes with the item
+    SetPurgeability(false);  // lives as long as the item
 }
 bool VariableLinkObj::FindOwnErrors() {
     const MgErr err = TryMgErr([this] {
@@ -96,7 +96,7 @@ void CProjectItem::UpdateLinkObjNames() {
         child->UpdateLinkObjNames();
 }
 
-// Binding.
+// Binding items to variables.
 
 uint32_t CProjectItem::GetVariableHandle() const {
     return m_variable ? m_variable->handle : 0;
@@ -107,7 +107,7 @@ CProjectDataItem::Ref GetVariablePropertyBag(CProjectItem& item) {
     return member ? member->GetBag() : item.GetDataItem();
 }
 
-// One that the process has for the same library, shown by another project or on another machine. 0 for none.
+// Finds a variable of the same library that is already in use, for another project or machine. 0 when there is none.
 static uint32_t FindSharedVariableHandle(const CProjectItem& item, const LinkIdentity& identity) {
     const LibraryItem* const member = item.GetLibraryMembership();
     const PathRef file = member ? member->library.GetFile() : PathRef();
@@ -120,7 +120,7 @@ static uint32_t FindSharedVariableHandle(const CProjectItem& item, const LinkIde
     return 0;
 }
 
-// Files of old releases don't say of which version their settings are: then it is that of the file.
+// Updates settings of old releases. If they don't name their version, that of the file counts.
 static void MutateSettings(const CProjectItem& item, CProjectDataItem& bag) {
     const LibraryItem* const member = item.GetLibraryMembership();
     const uint32_t fileVersion = member ? member->library.fileVersion : item.GetProject()->GetFileVersion();
@@ -129,7 +129,7 @@ static void MutateSettings(const CProjectItem& item, CProjectDataItem& bag) {
     MutatePropertyBag(&bag, kRunningVersion);
 }
 
-// The old place of the identifier by which a variable is known again.
+// Takes the persistent identifier from the place where old releases stored it.
 static bool TakeOldPersistentID(CProjectDataItem& bag, QXGuidType* persistent) {
     std::string text;
     if (bag.GetString("varPersistentID", &text)) return false;
@@ -137,7 +137,8 @@ static bool TakeOldPersistentID(CProjectDataItem& bag, QXGuidType* persistent) {
     return BracedTextToGuid(text, persistent);
 }
 
-// What stands in a library is bound when that lists it: before, nobody knows the settings.
+// Binds the item to a variable of the process. A variable in a library waits until the library lists it: its settings
+// aren't known before.
 MgErr CProjectItem::InitVariable() {
     const bool waits = m_parent && m_parent->GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership();
     if (!IsOfType(kItemTypeVariable) || m_variable || waits) return kErrNone;
@@ -165,7 +166,8 @@ MgErr CProjectItem::InitVariable() {
             variable.SetName(m_name);
             handle = manager.Register(variable);
         }
-        const auto binding = std::make_shared<VariableBinding>(handle);  // its end lets the variable go
+        // Releases the variable if anything below fails.
+        const auto binding = std::make_shared<VariableBinding>(handle);
         if (!isStored) VariableToPropertyBag(*manager.GetVariable(handle), bag.get());
         bag->SetInt("varHandle", static_cast<int32_t>(handle), false);
         QXGuidType old{};

@@ -19,8 +19,8 @@
 
 using namespace zd::variable;
 
-// Paths of definitions are relative to the file that has the variable.
-static PathRef FileOfVariable(const VariableLinkObj& variable) {  // not-a-path for none
+// The file that contains the variable. Paths of type definitions are relative to it.
+static PathRef FileOfVariable(const VariableLinkObj& variable) {  // not-a-path when there is none
     const CProjectItem* const item = variable.GetItem();
     const LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     return member ? member->library.GetFile() : PathRef();
@@ -34,7 +34,7 @@ static LinkIdentity IdentityOfTypedef(const TDTypedefImp& definition, const Vari
     return LinkIdentity::Intern(definition.Name(), context, FIsAPath(real.Get()) ? real.Get() : nullptr);
 }
 
-// Names of elements are the variable's own.
+// Replaces the uses of a type definition within a type. The names of elements stay those of the variable.
 static TDImpPtr WithDefinition(const TDImpPtr& type, const QualifiedName& name, const TDImpPtr& definition) {
     TDImpPtr copy = type.StrippedCopy();
     bool isFailed = false;
@@ -91,7 +91,7 @@ MgErr VariableToTypedefRef::MutateTypedefUses(const TDImpPtr& type) {
     });
 }
 
-// The variable names its definitions, too, so that they are found the next time.
+// Stores the definition's new name in the variable's type, so that it is found the next time.
 void VariableToTypedefRef::IdentityChanged() {
     if (!m_type.HasTypedef()) return;
     const MgErr err = TryMgErr([this]() -> MgErr {

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kDeepest = 64;  // no folders of a project lie deeper, and a broken disk may have circles
+constexpr int kDeepest = 64;  // limits the depth: a damaged disk may have circles
 
 bool IsArchive(const std::string& name) {
     return PathStringTypeFromExtension(name) == FourCC("QXAR");
@@ -24,8 +24,8 @@ struct Found {
     bool isFolder;
 };
 
-// The names first: a folder is closed before those in it are read. *isSame: they are those of before, in their order.
-// False: they cannot be read to their end.
+// Reads the names in a folder, which is closed before the folders in it are read. *isSame: the names and their order
+// haven't changed. False when the folder can't be read completely.
 bool ReadNames(int folder, const DiskEntries& before, bool* isSame, std::vector<Found>* names) {
     std::vector<Found>& found = *names;
     size_t next = 0;
@@ -54,7 +54,7 @@ bool ReadNames(int folder, const DiskEntries& before, bool* isSame, std::vector<
                 next++;
                 continue;
             }
-            *isSame = false;  // those before it are what they were
+            *isSame = false;  // the names before this one haven't changed
             for (size_t i = 0; i < next; i++) found.push_back({(*before)[i].name, (*before)[i].entries != nullptr});
         }
         found.push_back({name, isFolder});
@@ -92,7 +92,7 @@ DiskEntries Read(const std::string& path, const DiskEntries& before, int depth) 
         const std::string below = path + "/" + name;
         if (IsArchive(name)) return ReadArchive(below, old);
         const DiskEntries now = depth < kDeepest ? Read(below, old, depth + 1) : nullptr;
-        return now ? now : old ? old : nothing;  // a disk may be away for a moment
+        return now ? now : old ? old : nothing;  // keeps the old entries, since a disk may be away for a moment
     };
     std::shared_ptr<std::vector<DiskEntry>> changed;
     if (isSame) {

@@ -1,5 +1,5 @@
-// Names of what lies in a folder on disk and in all folders below it, without links, pipes and devices. VI archives
-// count as folders.
+// Lists the files in a folder on disk and in all folders below it, without links, pipes and devices. VI archives count
+// as folders.
 #pragma once
 #include <memory>
 #include <string>
@@ -9,10 +9,11 @@ class PathRef;
 
 struct DiskEntry {
     std::string name;
-    std::shared_ptr<const std::vector<DiskEntry>> entries;  // of a folder, in the order of the disk; null for a file
+    // The contents of a folder, in the order of the disk; null for a file.
+    std::shared_ptr<const std::vector<DiskEntry>> entries;
 };
 using DiskEntries = std::shared_ptr<const std::vector<DiskEntry>>;
 
-// What is as it was is shared with the reading before, which may be null: the same pointer says that nothing has
-// changed below. Null when the folder cannot be read.
+// Reads a folder. before: the result of the last reading, or null; unchanged parts are shared with it, so that an equal
+// pointer means that nothing below has changed. Null when the folder can't be read.
 DiskEntries ReadDiskEntries(const PathRef& folder, const DiskEntries& before);

@@ -32,7 +32,7 @@ constexpr uint32_t kCreator = FourCC("QXRT"), kType = FourCC("QXRS");
 
 using Texts = std::map<int32_t, std::string>;
 using Lists = std::map<int32_t, Texts>;
-using Filters = std::map<int32_t, std::vector<std::string>>;  // each packed; see dialogs/FileFilters.cpp
+using Filters = std::map<int32_t, std::vector<std::string>>;  // each filter packed; see dialogs/FileFilters.cpp
 
 std::string BigEndian(size_t number) {
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
@@ -41,7 +41,7 @@ MgErr Add(RFReadWrite& out, uint32_t type, int32_t id, const std::string& bytes)
     return out.AddFromPtr(bytes.data(), static_cast<uint32_t>(bytes.size()), type, id, nullptr);
 }
 
-// All but empty lines and comments. fault: what is said of the first one that read refuses.
+// Reads all lines except empty ones and comments. fault: the message for the first line that "read" refuses.
 template <class ReadOne>
 bool ReadLines(const char* file, const char* fault, ReadOne read) {
     std::ifstream stream(file);
@@ -55,8 +55,8 @@ bool ReadLines(const char* file, const char* fault, ReadOne read) {
     return true;
 }
 
-// The text between the first quotes of the line, in which \" is a quote and \n ends a line, and where it ends; npos: it
-// doesn't.
+// Reads the text between the first quotes of the line, in which \" is a quote and \n a line end. Returns the position
+// of the closing quote, or npos when it is missing.
 size_t ReadQuoted(const std::string& line, std::string* text) {
     size_t i = line.find('"');
     while (i < line.size() && ++i < line.size() && line[i] != '"') {
@@ -67,9 +67,9 @@ size_t ReadQuoted(const std::string& line, std::string* text) {
     return i < line.size() ? i : std::string::npos;
 }
 
-// "list 14100", then "15 \"void\"" for its texts; "text 13000 \"...\"" for a text alone; "type QXIN \"vi\"" for a file
-// type and its extension, of which the first one counts; "filter 137 \"VIs\" QXIN sVIN" for types of files that show
-// together, as one entry of a list of such; # begins a comment.
+// Reads the lists of texts: "list 14100", followed by lines such as "15 \"void\""; "text 13000 \"...\"" is a single
+// text. "type QXIN \"vi\"" is a file type and its extension, of which the first one counts. "filter 137 \"VIs\" QXIN
+// sVIN" is an entry for a list of filters, with the types of files that it shows. # begins a comment.
 bool ReadTexts(const char* file, Lists* lists, Texts* single, std::string* types, Filters* filters) {
     std::ifstream stream(file);
     std::string line;
@@ -125,8 +125,8 @@ std::string Pack(const Texts& texts) {
     return packed;
 }
 
-// Symbols lie beside each other in one picture, from the first number on. Icons are larger, and resources of their own:
-// in 256 colors, and in black and white.
+// Symbols are stored side by side in one picture, in the order of their numbers. Icons are larger, and have resources
+// of their own: in 256 colors, and in black and white.
 class Symbols {
 public:
     static constexpr int32_t kFirst = 2000, kCount = 110, kSize = 16, kIconSize = 32;
@@ -205,7 +205,8 @@ private:
     std::map<int32_t, std::vector<uint32_t>> m_icons;
 };
 
-// "637 "_Save %p" APP_SAVE S", where only the name is needed. Those that tell of a VI have a place for it.
+// Reads lines such as 637 "_Save %p" APP_SAVE S, of which only the name is needed. A name about a VI has a place for
+// the VI's name.
 class MenuItems {
 public:
     bool Read(const char* file) {
@@ -258,7 +259,8 @@ private:
     std::set<std::string> m_tags;
 };
 
-// "label 136 size 18 30 fits", as resource/templates.txt tells. The records are those of heapobjs/Templates.cpp.
+// Reads lines such as "label 136 size 18 30 fits"; resource/templates.txt explains them. heapobjs/Templates.cpp has the
+// records.
 class Templates {
 public:
     bool Read(const char* file) {
@@ -309,7 +311,7 @@ private:
         const std::string plain = bounds + BigEndian(kNoColor) + BigEndian(color);
         if (kind == "group") return count && add(FourCC("DDOD"), members);
         if (kind == "decoration") return add(FourCC("Cosm"), plain + look);
-        if (kind == "label")  // its text is black, empty, and in the usual font
+        if (kind == "label")  // the text of a label is black, empty, and in the usual font
             return add(FourCC("Labl"), plain + BigEndian(0) + look + Short(1) + Short(1) + Short(1) + Short(1) +
                                            BigEndian(kWrapWords) + std::string(8, 0));
         const std::string first = bounds + BigEndian(0) + BigEndian(color) + look,
@@ -319,7 +321,7 @@ private:
     std::map<std::pair<uint32_t, int32_t>, std::string> m_templates;
 };
 
-// Without its comments, each of which has a line of its own.
+// Removes the comments, which are on lines of their own.
 std::string ReadStockObjects(const char* file) {
     std::ifstream stream(file);
     std::string line, all;

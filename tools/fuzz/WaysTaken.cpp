@@ -1,4 +1,5 @@
-// Counts the ways through the code: pairs of blocks that ran one after the other, each once in the life of the process.
+// Counts the paths through the code: pairs of blocks that have run one after the other. Each pair counts once in the
+// life of the process.
 #include <cstdint>
 
 static uint8_t gTaken[1 << 22];
@@ -8,7 +9,7 @@ extern "C" uint32_t QXWaysTaken() {
     return __atomic_load_n(&gCount, __ATOMIC_RELAXED);
 }
 
-// The compiler has each block of the engine's code call it.
+// The compiler inserts a call of this function into each block of the engine's code.
 extern "C" [[gnu::no_sanitize_coverage, gnu::no_sanitize("address", "undefined")]] void __sanitizer_cov_trace_pc() {
     static thread_local uintptr_t last;
     const uintptr_t here = reinterpret_cast<uintptr_t>(__builtin_return_address(0));

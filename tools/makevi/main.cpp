@@ -29,7 +29,7 @@
 
 namespace {
 
-// What can't be used, told as compilers do it.
+// An error in the input, which is printed in the form of compiler messages.
 struct Refusal {
     std::string file;
     uint64_t line;
@@ -46,11 +46,11 @@ std::string ReadFile(const std::string& path) {
 
 struct Interface {
     std::vector<Terminal> terminals;
-    std::vector<uint64_t> lines;  // where they stand
-    std::string callee;           // the folder's name; empty for none
+    std::vector<uint64_t> lines;  // the line of each terminal
+    std::string callee;           // the name of the called VI's folder; empty without a call
 };
 
-TDImpPtr TypeOf(std::string word, const std::string& name) {  // null: there is none
+TDImpPtr TypeOf(std::string word, const std::string& name) {  // null for an unknown type
     uint32_t dimensions = 0;
     for (; word.ends_with("[]"); word.resize(word.size() - 2)) dimensions++;
     const char* const own = dimensions ? nullptr : name.c_str();
@@ -88,7 +88,7 @@ Interface ReadInterface(const std::string& path) {
     return its;
 }
 
-// The panel. The engine leaves out what it doesn't know, and would show less than there should be.
+// Checks the panel: the engine ignores everything that it doesn't know, so that mistakes would go unnoticed.
 
 class PanelCheck {
 public:
@@ -110,14 +110,15 @@ public:
         XML_ParserFree(m_parser);
         if (!m_refusal.why.empty()) throw m_refusal;
     }
-    const std::vector<uint64_t>& Controls() const { return m_controls; }  // their lines
-    int32_t Chart() const { return m_chart; }                             // the control that shows a history; -1: none
+    const std::vector<uint64_t>& Controls() const { return m_controls; }  // the line of each control
+    // The control that shows a history; -1 when there is none.
+    int32_t Chart() const { return m_chart; }
 
 private:
     struct Element {
         std::string name, text;
         uint64_t line;
-        int elements, children;  // elements: -1 unless it says how many
+        int elements, children;  // elements: -1 if the number isn't given
         bool isControl;
     };
     static PanelCheck& Of(void* self) { return *static_cast<PanelCheck*>(self); }
@@ -169,8 +170,8 @@ private:
     Refusal m_refusal;
 };
 
-// The panel as the engine reads it, which leaves out in silence what it can't use. It takes numbers by the bytes behind
-// them, and people write none.
+// Reads the panel like the engine, which silently ignores values that it can't use. Numbers are stored as their bytes
+// there; people write them as numbers.
 class PanelReader final : public LoadXML2 {
 public:
     PanelReader(LoadContext& in, const std::string& path, const std::string& text)
@@ -191,11 +192,11 @@ public:
         if (at.Match(" <")) at.ReadName(name, sizeof name);
         RefuseAt(at, "no element: <" + std::string(name) + ">");
     }
-    SaveLoadErr SkipObject(const SLTag& tag) override {  // whose value can't be read; elements of lists are passed over
+    SaveLoadErr SkipObject(const SLTag& tag) override {  // the value can't be read; elements of lists are skipped
         if (tag.id != kArrayElementTag) Refuse("no value for <" + std::string(tag.name) + ">");
         return LoadXML2::SkipObject(tag);
     }
-    SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override {  // the engine reads "0x10" as 0
+    SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override {  // checked, since the engine reads "0x10" as 0
         const SaveLoadErr err = LoadXML2::ReadInteger(out, size);
         m_in.SkipSpace();
         return err || m_in.Peek() == '<' ? err : SaveLoadErr{kSLWrongContent};
@@ -203,7 +204,7 @@ public:
     SaveLoadErr ReadFloat64(double* out) override {
         return ReadNumber(out) ? Keep("%016lX", std::bit_cast<uint64_t>(*out)) : kSLWrongContent;
     }
-    SaveLoadErr ReadFloat32(float* out) override {  // its bytes stand in the other order
+    SaveLoadErr ReadFloat32(float* out) override {  // bytes are stored in the opposite order
         double number;
         if (!ReadNumber(&number)) return kSLWrongContent;
         *out = static_cast<float>(number);
@@ -262,8 +263,8 @@ TDImpPtr ChartType() {
         .Canonical();
 }
 
-// The linker has put four places in front: of the entry, of the table of routines, and of two numbers that tell where
-// the VI has its chart's history and the VI that it calls.
+// Makes the block of code. The linker has put four places in front: the entry, the table of routines, and two numbers
+// for the offsets of the chart's history and of the called VI in the VI's memory.
 std::string MakeBlock(std::string code, uint32_t chart, uint32_t callee) {
     constexpr uint32_t kStart = 64;
     const auto word = [](const std::string& from, size_t at) {

@@ -1,4 +1,4 @@
-// The compiled code of a VI around its diagram: how it enters and leaves a run, step by step. It is linked for no
+// The compiled code of a VI around its diagram: how it enters and leaves a run, step by step. It can run at any
 // address, and calls the engine through a table that is filled when the VI is loaded.
 #include "program.h"
 
@@ -17,7 +17,7 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/TypedData.h"
 
-// What it calls: the routine's module, and its place there.
+// The routines of the engine that it calls: module and index of each.
 #define ROUTINES(X)                             \
     X(EnQRunQ, 1, 27)                           \
     X(WriteDCOTransferData, 1, 29)              \
@@ -46,12 +46,12 @@
 enum Routine { ROUTINES(PLACE) };
 
 extern "C" {
-volatile uint64_t gRoutines[] = {ROUTINES(NUMBER) 0};  // in the file; their addresses when it has been loaded
-volatile int32_t gChart = 0;                           // where the VI has the chart's history,
-volatile int32_t gCallee = 0;                          // and the memory of the VI that it calls
+volatile uint64_t gRoutines[] = {ROUTINES(NUMBER) 0};  // numbers in the file, addresses after loading
+volatile int32_t gChart = 0;                           // the offset of the chart's history in the VI's memory,
+volatile int32_t gCallee = 0;                          // and that of the called VI's memory
 void InitCode(CProcs** code);
 
-// Pointers within the block, as the linker tells of them.
+// The linker's description of the pointers within the block.
 struct Pointer {
     uint64_t place, kind, target;
 };
@@ -74,8 +74,8 @@ void ShowValue(DSHeader* program, int32_t terminal) {
     ENGINE(WriteDCOTransferData)
     (program, terminal, Value(program, terminal), kWriteFromDiagram, nullptr, nullptr, 0);
 }
-// A call may have values of its caller in place of those that the controls have. Without a caller the program has its
-// values in cells of its own.
+// Whether a terminal has a value of the program's own. A call may use values of the caller instead of those of the
+// controls; without a caller the program keeps its values in cells of its own.
 static bool IsOwn(DSHeader* program, int32_t terminal) {
     const auto* const value = static_cast<uint8_t*>(Value(program, terminal));
     const FPDCOInfo& control = Info(program, terminal);
@@ -98,7 +98,7 @@ void AddToChart(DSHeader* program, double value) {
     ENGINE(WriteVectStripChartHistoryDataUID)(program, &value, 1, gChart, 0, nullptr, 0, 0);
 }
 
-// Compilers call these of themselves.
+// Compilers insert calls of these functions.
 void* memcpy(void* to, const void* from, size_t size) {
     return ENGINE(memmove)(to, from, size);
 }
@@ -156,7 +156,7 @@ static int64_t CallOther(DSHeader* program, QE* element, int64_t then) {
     return kRunsCode;
 }
 
-// The caller's values, or the program's own.
+// Uses the values of the caller, or the program's own.
 static void TakeParameters(DSHeader* program) {
     const auto* const table = reinterpret_cast<const ParamTable*>(program->caller.load()->callSite);
     for (int32_t i = 0; i < program->nDCOs; i++) {
@@ -166,7 +166,7 @@ static void TakeParameters(DSHeader* program) {
     }
 }
 
-// The caller wants to see the panel, or has seen it.
+// Tells the engine that the caller wants to see the panel, or has seen it.
 static bool AsksForPanel(QE* element, bool asks, RunStage stage) {
     if (!asks || element != &element->owner->entryQE) return false;
     element->stage = stage;
