@@ -13,7 +13,7 @@ void DisposeCleanupProcManager();  // forgets the remaining procedures
 MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* argument, int32_t mode);
 // The program has ended; null: the engine ends, and all procedures are called.
 void CallCleanupProcs(DataSpace* topLevel);
-void CallResetCleanupProcs(DataSpace* topLevel);  // the program is being aborted
+void CallResetCleanupProcs(DataSpace* topLevel);   // the program is being aborted
 void CallCleanupProcsOfVI(VirtualInstrument* vi);  // the VI leaves memory; also calls the procedures for aborts
 void CallClumpCleanupProcs(const DSHeader* header);
 void ForgetClumpCleanupProcs(const DSHeader* header);  // call it before the program's memory goes

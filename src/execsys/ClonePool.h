@@ -38,7 +38,7 @@ public:
     ClonePool(const ClonePool&) = delete;
     ClonePool& operator=(const ClonePool&) = delete;
 
-    MgErr Fill(uint32_t count);                                         // adds so many clones; on the UI thread
+    MgErr Fill(uint32_t count);  // adds so many clones; on the UI thread
     // Makes clones of programs that are newer than the pool's clones; on the UI thread.
     MgErr CloneCallees();
     const std::vector<DataSpace*>& Clones() const { return m_spaces; }  // on the UI thread

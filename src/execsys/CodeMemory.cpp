@@ -30,7 +30,7 @@ static uint8_t* MapRegion() {
 namespace {
 struct SharedRegions {
     std::mutex mutex;
-    std::map<uint8_t*, size_t> free;  // ranges by their start; neighbours are joined
+    std::map<uint8_t*, size_t> free;          // ranges by their start; neighbours are joined
     std::map<const uint8_t*, size_t> mapped;  // all regions, and blocks with a mapping of their own
 
     void Note(uint8_t* start, size_t size) try { mapped.emplace(start, size); } catch (const std::bad_alloc&) {

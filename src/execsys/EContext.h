@@ -29,7 +29,7 @@ struct alignas(64) EContext {
     std::atomic<const DSHeader*> code{nullptr};  // the program whose run procedure is on this thread's stack
     // 88: the runner ends with this element; changed under the queue's mutex.
     QE* synchronousTarget = nullptr;
-    int32_t errorWord = 0;                       // 96: written by compiled code, for its error report
+    int32_t errorWord = 0;  // 96: written by compiled code, for its error report
     uint32_t yieldsAll = 0;
     // 104: the program that the observers believe to run here, see ExecObservers.h.
     std::atomic<DSHeader*> observedProgram{nullptr};

@@ -18,7 +18,7 @@ constexpr int64_t kForEver = INT64_MAX;
 bool EndContexts(RunQ* queue, int64_t untilMs = kForEver);
 // The number for each queue; 0 when the settings want no thread but the user interface's.
 int32_t UsualThreads();
-extern uint32_t gLongestHangMs;             // how long an application waits for hanging threads
+extern uint32_t gLongestHangMs;  // how long an application waits for hanging threads
 // Like EndContexts; call it when no host's thread uses these systems any more.
 bool DisposeExtraSystems(int64_t untilMs);
 

@@ -162,8 +162,7 @@ static void SetNotReservable(VirtualInstrument& caller, bool on) {
     if (execution.IsSubVINotReservable() == on) return;
     const bool outer = std::exchange(gIsReservabilityChanging, true);  // the callers of this caller may follow
     execution.SetSubVINotReservable(on);
-    if (caller.linkObj)
-        caller.linkObj->TestBroken();
+    if (caller.linkObj) caller.linkObj->TestBroken();
     // Nothing else depends on the caller's state.
     else if (const uint32_t state = caller.GetExecState(); !state || state == kVIIsIdle)
         execution.SetExecState(IsVIBad(caller, kAnyBadReason) ? 0 : uint32_t{kVIIsIdle});

@@ -20,7 +20,7 @@ public:
     // as given. 1018: the entry point is closing; other errors come from the making of callers.
     MgErr Reserve(ProxyCaller** caller);
     void Release(ProxyCaller* caller);
-    void Close();  // gives nobody a caller any more; on any thread
+    void Close();       // gives nobody a caller any more; on any thread
     void AbortCalls();  // ends the calls under way with 1039; on the UI thread
     // Makes callers until there are at least so many, before they are needed. This and CountCallers are for the UI
     // thread.
