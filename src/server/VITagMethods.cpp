@@ -7,7 +7,7 @@
 #include "vi/VI.h"
 
 // The first four methods change the tables of all objects of the panel as well as the VI's own, and answer how many
-// tables they have changed.
+// values they have changed.
 MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     const std::string name = given.Text(1);
