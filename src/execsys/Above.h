@@ -1,4 +1,5 @@
-// What execution asks of the floors above, which know typed data, probes, and the classes that programs define.
+// The questions of execution to the layers above it, which know typed data, probes, and the classes that programs
+// define.
 #pragma once
 #include <vector>
 
@@ -10,29 +11,31 @@ class DataSpace;
 class TDImpPtr;
 class VirtualInstrument;
 
-// The values that pass a point of a program: so many from the first one on, of a node.
+// Values that pass a point of a program: so many slots from the first on, and the number of the node.
 struct ProbedValues {
     int32_t first, count, node;
-    bool isKept;  // for who asks later
+    bool isKept;  // keeps the values for later questions
 };
-// True: the element waits for probes that run; it goes on with its next stage. With the call state kProbeWantsPause
-// when one of them wants the program to stop.
+// Gives the values to their probes. True: the element waits until the probes have run, and goes on with its next stage;
+// its call state is kProbeWantsPause when a probe wants the program to stop.
 bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values);
-bool IsAttachedCustomProbe(const VirtualInstrument* vi);  // a VI that runs for the values of another one
-void CustomProbeHasRun(DSHeader* probe);                  // what has waited for it goes on
+bool IsAttachedCustomProbe(const VirtualInstrument* vi);  // whether the VI runs as a probe for values of another VI
+void CustomProbeHasRun(DSHeader* probe);                  // lets the elements go on that have waited for the probe
 std::vector<DSHeader*> ListProbesAtWork(DSHeader* program);
-void KeepValuesIfWanted(VirtualInstrument& vi);  // that pass its points, for probes that come later
-void UnhookAllProbes(DSHeader* program);         // its memory goes
-void UnHookProbe(VirtualInstrument& probe);      // it shows no values of others any more
+void KeepValuesIfWanted(VirtualInstrument& vi);  // keeps the values that pass the VI's points, for later probes
+void UnhookAllProbes(DSHeader* program);         // call it before the program's memory goes
+void UnHookProbe(VirtualInstrument& probe);      // the probe shows no values of other VIs any more
 
 MgErr InitGencodeCallbacks();  // enters the routines that compiled code calls: GencodeCallbacksRegistry.h
 
-// In bytes, with all that it owns; that is in so many blocks.
+// The size of a value in bytes, with everything that it owns. *blocks: the number of its memory blocks.
 size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks = nullptr);
 
-// The method that runs for a value of a class, in place of the one that is called; value is the variable. 1393: it has
-// none, or its class is not in memory; 42: the class has no such method; 1394 and 1530: none that can run.
+// Finds the method that runs for a value of a class, in place of the called one; value is the address of the variable.
+// 1393: the variable is empty, or its class is not in memory; 42: the class has no such method; 1394 and 1530: the
+// method can't run.
 MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target);
-std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method);  // all that may run; with itself
+// All methods that may run in its place, and itself.
+std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method);
 
-void TellOfSuspendOnCall(const VirtualInstrument& vi);  // those who have the VI on another machine
+void TellOfSuspendOnCall(const VirtualInstrument& vi);  // tells other machines that have opened the VI

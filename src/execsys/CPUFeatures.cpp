@@ -16,7 +16,7 @@ static uint64_t ProcessorFeatures() {
 }
 
 uint32_t SIMDFeatureMaskOf(uint64_t features) {
-    // By the bits of the mask; compiled code knows their order. Bit 12 is never set.
+    // The processor's features, by the bits of the mask; compiled code knows their order. Bit 12 is never set.
     static constexpr uint64_t kFlags[] = {
         CPUExtFlagBit5().bits,
         CPUExtFlagBit6().bits,
@@ -44,7 +44,7 @@ uint32_t SIMDFeatureMaskOf(uint64_t features) {
 }
 
 int32_t CpuExtOf(uint64_t features, int32_t setting) {
-    if (setting >= 0) return std::min(setting, MaxCpuExt());  // each level up to it is looked for
+    if (setting >= 0) return std::min(setting, MaxCpuExt());  // variants are looked for at each level up to the answer
     static constexpr struct {
         uint64_t flag;
         int32_t level;

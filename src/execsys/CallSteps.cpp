@@ -18,11 +18,11 @@
 
 namespace {
 
-// Of a node that calls a program.
+// Flags of a node that calls a program.
 enum SiteFlags : uint32_t {
     kSiteIsOpenedWith = 1 << 19,
     kSiteClosesAfter = 1 << 22,
-    kSiteShowsIfClosed = 1 << 23,  // and closes it again
+    kSiteShowsIfClosed = 1 << 23,  // closes the panel again after the call
     kSiteIsModal = 1 << 24,
     kSiteSuspends = 1 << 28,
     kSiteKeepsFocus = 1 << 29,
@@ -30,7 +30,7 @@ enum SiteFlags : uint32_t {
     kSiteShowsPanel = 1u << 31,
     kSiteIsNew = 1 << 21,
 };
-// Of the panel in a call.
+// Options for the panel of the called program.
 enum PanelOptions : uint8_t {
     kShows = 0x1,
     kCloses = 0x2,
@@ -39,7 +39,7 @@ enum PanelOptions : uint8_t {
     kOpensWith = 0x10,
     kIsModal = 0x20,
     kOnlyIfClosed = 0x40,
-    kIsCompleted = 0x80,  // none of the call: what follows the program's run is due
+    kIsCompleted = 0x80,  // not for the call: the steps after the program's run are due
 };
 
 uint8_t OptionsOf(uint32_t flags, uint8_t ofVI) {
@@ -51,7 +51,7 @@ uint8_t OptionsOf(uint32_t flags, uint8_t ofVI) {
            bit(kSiteIsModal, kIsModal);
 }
 
-// True when the panel wants to see the values first.
+// Applies the options of the calling node and of the VI. True when the panel wants to see the values first.
 bool ApplyCallOptions(DSHeader* program) {
     const QE* const caller = program->caller;
     CallSite* const site = caller ? caller->callSite : nullptr;
@@ -87,7 +87,7 @@ bool HasPanelInput(DSHeader* program) {
     });
 }
 
-// Terminals with storage are given slices; panels have whole arrays.
+// Copies a slice, which a terminal with storage is given, to an array for the panel.
 MgErr ShowSlice(DSHeader* program, const FPDCOInfo& control, const void* slice) {
     const TDImpPtr& type = DCOValueType(program, control);
     MgErr err = kErrNone;
@@ -96,7 +96,7 @@ MgErr ShowSlice(DSHeader* program, const FPDCOInfo& control, const void* slice) 
     return err ? err : CopyToOperate(program, control.index, whole.data, kWriteFromDiagram, false);
 }
 
-// The value of the terminal goes to the panel.
+// Gives the value of a control's terminal to the panel.
 MgErr ShowValue(DSHeader* program, uint32_t index) {
     const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index));
     const void* const value = control.paramSlot
@@ -126,7 +126,8 @@ MgErr ShowEntryValues(DSHeader* program, bool onlyAlways) {
     return kErrNone;
 }
 
-// On the UI thread. A call that has been aborted meanwhile, or ended, is not this one.
+// Lets the panel do its step of a call, on the UI thread. Does nothing when the call has ended or been aborted
+// meanwhile.
 void PanelStep(uint64_t header, uint64_t callCount, uint64_t state, uint64_t options) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
     auto waits = static_cast<uint8_t>(state);
@@ -144,7 +145,8 @@ void PanelStep(uint64_t header, uint64_t callCount, uint64_t state, uint64_t opt
 }
 
 bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
-    const ThMutexScope lock(program->entryMutex);  // an abort may let it go on at once, but cannot end it before
+    // An abort may let the entry go on at once, but can't end the program before.
+    const ThMutexScope lock(program->entryMutex);
     program->entryQE.callState = state;
     if (!PostUserProcEvent(PanelStep, reinterpret_cast<uintptr_t>(program), program->callCount, state, options))
         return true;
@@ -154,7 +156,7 @@ bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
 
 }  // namespace
 
-// An abort of the run by hand leaves the call alone, until the call is aborted as well.
+// When a suspended program is run by hand, the abort of that run doesn't abort the call.
 static bool IsCallAborted(DSHeader* program) {
     if (!program->entryQE.rAction) return false;
     const ThMutexScope lock(program->entryMutex);

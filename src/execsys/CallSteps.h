@@ -1,9 +1,9 @@
-// What happens around a call besides its code: the options of the caller's node, the panel, and memory given back.
+// The steps around a call besides its code: the options of the calling node, the panel, and memory that is given back.
 #pragma once
 #include "execsys/DSHeader.h"
 
-// From the step on at which the entry's element stands. Answers like NormalVIRunProc.
+// Prepares a call, from the step in the stage of the entry's element on. Answers like NormalVIRunProc.
 int64_t PrepareCall(DSHeader* program);
-// What the program's panel does after each run comes before its caller goes on. True: the element waits for that.
+// Starts the steps of the program's panel after each run. True: the element waits for them before its caller goes on.
 bool CompleteCall(DSHeader* program);
-void GiveBackMemory(DSHeader* program);  // what options or the program itself ask for, after its call
+void GiveBackMemory(DSHeader* program);  // frees memory after a call, when options or the program ask for it

@@ -5,8 +5,8 @@
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 
-// The byte that says so is set while the UI thread is going to look, which it does some 30 times a second at most:
-// programs may be called much more often.
+// The UI thread looks at a program's state some 30 times a second at most, since programs may be called much more
+// often. panelIsUpdated is set while it is going to look.
 constexpr uint32_t kLookMs = 30;
 
 static void ShowRunState(uint64_t header, uint64_t, uint64_t, uint64_t) {

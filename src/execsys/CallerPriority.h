@@ -1,7 +1,7 @@
-// The programs that a VI calls run at least at its priority.
+// Called programs run at least at the priority of their callers.
 #pragma once
 
 class VirtualInstrument;
 
-// A caller has come, or has its program now; or it is gone.
+// Updates the callee's priority when a caller has come, has got its program, or is gone.
 void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller, bool isGone = false);

@@ -25,11 +25,11 @@ AnyProc Any(F* procedure) {
 struct CleanupEntry {
     AnyProc procedure;
     void* argument;
-    VirtualInstrument* vi;  // whose end counts; null for that of the engine
-    DataSpace* dataSpace;   // that registered it
-    DataSpace* root;        // the top of its callers
+    VirtualInstrument* vi;  // the procedure is called when this VI ends; null: when the engine ends
+    DataSpace* dataSpace;   // the data space that has registered the procedure
+    DataSpace* root;        // the data space at the top of its callers
     int32_t mode;
-    const VirtualInstrument* opener = nullptr;  // only compared
+    const VirtualInstrument* opener = nullptr;  // only for comparisons
 
     bool operator<(const CleanupEntry& other) const {
         const auto key = [](const CleanupEntry& e) {
@@ -69,7 +69,7 @@ public:
             at = Erase(at);
         return found;
     }
-    // Those that the end of a program, or its abort, concerns; without one, all.
+    // Takes the entries for the end of a program, or for its abort (reset); all entries when topLevel is null.
     std::vector<CleanupEntry> Take(DataSpace* topLevel, bool reset) {
         const ThMutexScope lock(m_mutex);
         std::vector<CleanupEntry> taken;
@@ -97,7 +97,8 @@ public:
         for (const CleanupEntry& entry : taken) Erase(m_entries.find(entry));
         return taken;
     }
-    // False when the clump is being aborted. Who aborts marks it before taking its procedure.
+    // Sets the procedure for the abort of a clump. False when that is being aborted: an abort marks a clump before it
+    // takes the procedure.
     bool SetOfClump(QE* element, CleanupProc procedure, void* argument) {
         const ThMutexScope lock(m_mutex);
         const bool isAborted = element->rAction != 0;
@@ -136,7 +137,7 @@ private:
     std::map<VirtualInstrument*, std::set<const CleanupEntry*>> m_byVI;
     std::map<std::pair<const DSHeader*, QE*>, std::pair<CleanupProc, void*>> m_ofClumps;
 };
-CleanupProcManager* gManager;  // while programs may run
+CleanupProcManager* gManager;  // exists while programs may run
 
 int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
     QE* const element = GetCurrentQE();
@@ -148,7 +149,7 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
         return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? MgErr{kErrNone}
                                                                                                  : kErrAborted;
     DSHeader* const header = element->owner;
-    constexpr int32_t kCallNow = 7;  // for the run of a clone that has a key of its own; none has
+    constexpr int32_t kCallNow = 7;  // meant for runs of clones with a key of their own, which don't exist
     if (mode == kCallNow) return 0;
     if (mode == kCleanOnExit) {
         gManager->Add({procedure, argument, nullptr, header->dataSpace, header->dataSpace, mode});
@@ -163,7 +164,7 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
     return 0;
 }
 
-// An abort comes before the end, which may free what both know.
+// Procedures for aborts come first: those for the end may free what both use.
 void CallAll(const std::vector<CleanupEntry>& entries) {
     for (const bool isAbort : {true, false})
         for (const CleanupEntry& entry : entries)

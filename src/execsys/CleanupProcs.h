@@ -1,6 +1,6 @@
-// What running programs leave open. Who opens something for a program registers a procedure that closes it; it is
-// called when the program at the top of the callers ends, is aborted, or with the engine. Procedures run without any
-// lock.
+// Closes what running programs leave open. Code that opens something for a program registers a procedure that closes
+// it; the procedure is called when the program at the top of the callers ends or is aborted, or when the engine ends.
+// Procedures run without any lock.
 #pragma once
 #include "qxrt/Execution.h"
 
@@ -8,15 +8,16 @@ class DataSpace;
 struct DSHeader;
 
 MgErr InitCleanupProcManager();
-void DisposeCleanupProcManager();  // forgets what is left
+void DisposeCleanupProcManager();  // forgets the remaining procedures
 
 MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* argument, int32_t mode);
-void CallCleanupProcs(DataSpace* topLevel);       // its program has ended; null: the engine ends, call all
-void CallResetCleanupProcs(DataSpace* topLevel);  // it is being aborted
-void CallCleanupProcsOfVI(VirtualInstrument* vi);  // it leaves memory; those for aborts, too
+// The program has ended; null: the engine ends, and all procedures are called.
+void CallCleanupProcs(DataSpace* topLevel);
+void CallResetCleanupProcs(DataSpace* topLevel);   // the program is being aborted
+void CallCleanupProcsOfVI(VirtualInstrument* vi);  // the VI leaves memory; also calls the procedures for aborts
 void CallClumpCleanupProcs(const DSHeader* header);
-void ForgetClumpCleanupProcs(const DSHeader* header);  // before its memory goes
+void ForgetClumpCleanupProcs(const DSHeader* header);  // call it before the program's memory goes
 size_t CountCleanupProcs();
 
-// The data space at the top of the callers; null when one on the way has no caller any more.
+// The data space at the top of the callers; null when a program on the way there has no caller any more.
 DataSpace* TopLevelDataSpace(DSHeader* header);

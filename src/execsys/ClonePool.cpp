@@ -21,10 +21,10 @@
 #include "vi/VI.h"
 #include "windows/MainLoop.h"
 
-// Where each VI calls the next ones twice, there are twice as many clones on each floor. Such programs are refused
-// before they take all memory.
+// The number of clones doubles with each level when each VI calls the next one twice. Such programs are refused before
+// they take all memory.
 static constexpr uint32_t kMostClones = 250000;
-static uint32_t gClones;  // on the UI thread
+static uint32_t gClones;  // used on the UI thread
 
 ProgramClone::ProgramClone() {
     gClones++;
@@ -113,7 +113,7 @@ MgErr ClonePool::Fill(uint32_t count) try {
         m_spaces.push_back(space);
         {
             const ThMutexScope lock(m_mutex);
-            m_free.reserve(m_clones.capacity());  // giving one back needs no memory
+            m_free.reserve(m_clones.capacity());  // Release then needs no memory
         }
         if (m_master->Header()->IsReserved()) ReserveUnreserveCloneDS(space, true);
         Release(space->Header());
@@ -133,7 +133,7 @@ bool ClonePool::IsTooDeep(const QE& caller) const {
     for (const QE* one = &caller; one;) {
         const DSHeader* const program = one->owner;
         if (program->parallelOwner == m_master && ++depth > deepest) {
-            int32_t isAllowed = 0;  // also when that is set while programs run
+            int32_t isAllowed = 0;  // the setting also counts when it changes while programs run
             CfgGetDefault(FourCC("Bool"), "AllowDeepRecursion", &isAllowed);
             return !isAllowed;
         }
@@ -165,7 +165,7 @@ DSHeader* ClonePool::Claim(QE* caller) {
         if (waits) {
             m_waiting.push_back(caller);
             m_waits = true;
-            // Who gave one back without the lock meanwhile may not have seen that it waits.
+            // A clone that came back meanwhile without the lock may have missed the waiting caller.
             if (DSHeader* const clone = m_last.exchange(nullptr)) {
                 m_waiting.pop_back();
                 m_waits = !m_waiting.empty();

@@ -1,5 +1,5 @@
 // Reentrant programs run several calls at a time, each in a clone: an instance with values of its own. Either each call
-// in the code has its clone, or all calls share a pool of them.
+// in the code has its own clone, or all calls share a pool of clones.
 #pragma once
 #include <memory>
 #include <vector>
@@ -10,15 +10,15 @@ struct CloneSite;
 
 class ProgramClone {
 public:
-    // Like another instance, and with clones of its own where that one's calls have them. Null and an error when it
-    // fails.
+    // Makes a clone like another instance. Calls in its code get clones of their own where the other instance's calls
+    // have them. Null and an error when it fails.
     static std::unique_ptr<ProgramClone> Make(MgErr* err, DataSpace* like, const CloneSite& site);
     ~ProgramClone();
-    // How many Make makes, with those of the calls. The count ends at most + 1.
+    // How many clones Make would make, including those for calls. Stops counting at most + 1.
     static uint32_t CountLike(const DataSpace* like, uint32_t most);
     DataSpace* Space() const { return m_space.get(); }
-    // For each call of a program that has a clone of its own and none yet. withTheirs: also for the calls of the
-    // clones, which may have come before what they call.
+    // Makes the missing clones for the calls of a program that are to have one of their own. withTheirs: also for the
+    // calls of these clones, which may be older than the called programs.
     static MgErr MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<ProgramClone>>* clones, bool withTheirs);
     static MgErr MakeForCallsOf(const std::vector<std::unique_ptr<ProgramClone>>& clones);
 
@@ -29,23 +29,24 @@ private:
     std::unique_ptr<DataSpace> m_space;
 };
 
-// No thread stands still for a clone: who finds none waits in the pool until one comes back, or until the UI thread has
-// made more.
+// A pool of clones, for which no thread stands still: a caller that finds none waits in the pool until one comes back,
+// or until the UI thread has made more.
 class ClonePool {
 public:
-    explicit ClonePool(DataSpace* master);  // empty
-    ~ClonePool();                           // nobody uses a clone any more
+    explicit ClonePool(DataSpace* master);  // the new pool is empty
+    ~ClonePool();                           // call it when no clone is in use any more
     ClonePool(const ClonePool&) = delete;
     ClonePool& operator=(const ClonePool&) = delete;
 
-    MgErr Fill(uint32_t count);                                         // so many more; on the UI thread
-    MgErr CloneCallees();                                               // those that came after the clones; as well
-    const std::vector<DataSpace*>& Clones() const { return m_spaces; }  // as well
+    MgErr Fill(uint32_t count);  // adds so many clones; on the UI thread
+    // Makes clones of programs that are newer than the pool's clones; on the UI thread.
+    MgErr CloneCallees();
+    const std::vector<DataSpace*>& Clones() const { return m_spaces; }  // on the UI thread
 
-    // Null: the caller goes on in a clone later, or its error has been reported.
+    // Takes a clone for a call. Null: the caller goes on in a clone later, or its error has been reported.
     DSHeader* Claim(QE* caller);
     void Release(DSHeader* clone);
-    bool EndWait(QE* caller);  // false when it does not wait here
+    bool EndWait(QE* caller);  // false when the caller doesn't wait here
 
 private:
     static void Refill(uint64_t pool, uint64_t, uint64_t, uint64_t);
@@ -56,18 +57,18 @@ private:
     DataSpace* const m_master;
     std::vector<std::unique_ptr<ProgramClone>> m_clones;
     std::vector<DataSpace*> m_spaces;
-    std::atomic<DSHeader*> m_last{nullptr};  // given back last, for the next who comes
-    std::atomic<bool> m_waits{false};        // whether somebody does
-    ThMutex m_mutex = nullptr;               // guards what follows; a run queue's comes after it
+    std::atomic<DSHeader*> m_last{nullptr};  // the clone that came back last, for the next caller
+    std::atomic<bool> m_waits{false};        // whether callers wait
+    ThMutex m_mutex = nullptr;               // guards the members below; is taken before the mutex of a run queue
     std::vector<DSHeader*> m_free;
     std::vector<QE*> m_waiting;  // in the order of their calls
     bool m_isRefilling = false;
 };
 
-// Where a clone goes back to. Null for one that has a caller of its own, though its master may have a pool.
+// The pool to which a clone goes back. Null for a clone that belongs to one call, though its master may have a pool.
 inline ClonePool* PoolOfClone(const DSHeader* clone) {
     return clone->poolOfClone;
 }
 
-// For a reentrant program whose calls share clones. 1: it has a pool already.
+// Makes the pool for a reentrant program whose calls share clones. 1: the program has a pool already.
 MgErr AllocateClonePool(DataSpace* master);

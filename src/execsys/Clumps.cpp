@@ -31,9 +31,9 @@ namespace {
 
 constexpr int64_t kRunForCaller = 3;  // the state and the stage of an entry that is queued for its caller
 
-// Calls and returns without a lock, which are closed while programs are being aborted: BeginExecReset sets the reset
-// flags, then waits for the pause words. Each side must see what the other one stored before it looked; where the
-// system lets the rare side, which aborts, see to that for both, a call needs no barrier of its own.
+// A call or a return without a lock. This way is closed while programs are being aborted: BeginExecReset sets the reset
+// flags, then waits for the pause words. Each side must see what the other one has stored before it looked. Where the
+// system lets the aborting side, which is rare, ensure that for both, a call needs no barrier of its own.
 class LocklessScope {
 public:
     explicit LocklessScope(EContext* context) : m_context(context) {
@@ -44,7 +44,7 @@ public:
             context->pauseWord = 1;
         }
         isOpen = !context->resetFlag;
-        if (!isOpen) context->pauseWord = 0;  // who aborts need not wait for the locked path
+        if (!isOpen) context->pauseWord = 0;  // an abort needn't wait for a call that takes the locked path
     }
     ~LocklessScope() { m_context->pauseWord.store(0, std::memory_order_release); }
     LocklessScope(const LocklessScope&) = delete;
@@ -63,7 +63,7 @@ bool StartsRun(const DSHeader& header, const QE* element) {
     return element == &header.topQE || element == &header.auxQE;
 }
 
-// What a caller asks of this call goes into the header.
+// Copies the options of the calling node into the header.
 void RecordCallOptions(DSHeader* header, const QE* caller) {
     CallSite* const site = caller->callSite;
     if (StartsRun(*header, caller) || !site) {
@@ -73,7 +73,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
     if (caller->owner->recovery & kFreesLargeValues && caller->owner->proxyCaller) SetFreesLargeValues(header);
-    header->suspendsCall = 0;  // the code asks when the panel is served
+    header->suspendsCall = 0;  // the code asks for it when it serves the panel
     header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)
         std::atomic_ref(header->needsPanelService).fetch_or(2, std::memory_order_relaxed);
@@ -81,14 +81,13 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
         header->callOptions = 0;
 }
 
-// The run queue on which a call has to run when its caller runs on this context. Subroutines run inside of their
-// callers.
+// The run queue for a call whose caller runs on this context. Subroutines run inside of their callers.
 RunQ* QueueFor(const DSHeader& header, const EContext& context) {
     if (header.execSystem >= 0) return RunQFromIndex(header.dsExecSystemIndex);
     if (header.priority >= kSubroutinePriority || context.execSystem == kExtraSystem) return context.queue;
     return RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
 }
-// Null: on the caller's thread.
+// The run queue for a call; null when it runs on the caller's thread.
 RunQ* QueueOfCall(const DSHeader& header, const EContext& context) {
     const bool isOfSystem = header.execSystem < 0 || header.execSystem == context.execSystem;
     if (isOfSystem && context.priority >= header.priority) return nullptr;
@@ -103,7 +102,7 @@ void QueueEntry(DSHeader* header, RunQ* queue) {
     EnQOnRunQ(queue, &header->entryQE);
 }
 
-// The caller holds the data space now.
+// Starts a call, whose caller holds the data space now. Null when the callee runs on another queue.
 DSHeader* RunCall(DSHeader* header, QE* caller) {
     EContext* const context = caller->context;
     RunQ* const queue = QueueOfCall(*header, *context);
@@ -121,7 +120,8 @@ DSHeader* RunCall(DSHeader* header, QE* caller) {
 void Admit(DSHeader* header, const QE* caller) {
     constexpr auto relaxed = std::memory_order_relaxed;
     header->isBusy.store(1, relaxed);
-    header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);  // only the holder writes
+    // Only the holder of the data space writes here.
+    header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);
     RecordCallOptions(header, caller);
     if (!StartsRun(*header, caller)) TellRunState(header);
 }
@@ -138,7 +138,7 @@ QE* Continue(QE* caller, EContext* context) {
     return caller;
 }
 
-// Its call is over, and the data space free again.
+// Lets the caller go on, when its call is over and the data space free again.
 int64_t GoBack(DSHeader* callee, QE* caller, EContext* context, bool staysHere) {
     if (HasExecObservers()) ObserveReturn(context, callee, caller, staysHere ? caller : nullptr);
     if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
@@ -150,7 +150,8 @@ void CountWaiting(DSHeader* header) {
     header->waitingCount = header->waitingCallers->Count();
 }
 
-// Only who holds a data space, or its mutex, changes these values. It is free when it has no caller any more.
+// Marks a data space as not running. Only its holder, or the holder of its mutex, changes these values. It is free when
+// its caller is null.
 void EndCall(DSHeader* header) {
     constexpr auto relaxed = std::memory_order_relaxed;
     header->isBusy.store(0, relaxed);
@@ -159,13 +160,13 @@ void EndCall(DSHeader* header) {
     header->entryQE.callState.store(kNotCalling, relaxed);
     header->entryQE.runQueue = nullptr;
 }
-// Of a clone, for which nobody else waits here.
+// Ends the call of a clone, for which no other caller waits.
 void LeaveClone(DSHeader* header) {
     EndCall(header);
     header->caller.store(nullptr, std::memory_order_release);
 }
 
-// The next caller that has not been aborted. Those that were go back to where they called.
+// Takes the next waiting caller that has not been aborted. Aborted callers go back to where they called.
 QE* NextWaitingCaller(DSHeader* header) {
     QE* element;
     while ((element = header->waitingCallers->DeqUnprotected()) && element->rAction) GoOn(element);
@@ -173,7 +174,7 @@ QE* NextWaitingCaller(DSHeader* header) {
     return element;
 }
 
-// When somebody waits for a data space that nobody holds any more.
+// Lets the next caller in, when callers wait for a data space that nobody holds any more.
 void LetNextIn(DSHeader* header) {
     const ThMutexScope entry(header->entryMutex);
     const ThMutexScope queue(header->queueMutex);
@@ -187,7 +188,7 @@ void LetNextIn(DSHeader* header) {
     QueueEntry(header, QueueFor(*header, *next->returnContext));
 }
 
-// Without a lock, when nobody waits and nothing is being aborted.
+// Leaves a data space without a lock. False when callers wait, or programs are being aborted.
 bool LeaveQuickly(DSHeader* callee, EContext* context) {
     {
         const LocklessScope scope(context);
@@ -199,7 +200,7 @@ bool LeaveQuickly(DSHeader* callee, EContext* context) {
     return true;
 }
 
-// The aborted call has come to its end. Under the entry's mutex.
+// Takes the marks of an abort away when the aborted call has come to its end. The caller holds the entry's mutex.
 void AcknowledgeAbortLocked(DSHeader* header) {
     if (!header->entryQE.rAction) return;
     header->entryQE.rAction = 0;
@@ -236,8 +237,8 @@ bool IsValidQE(const QE* element) {
            QEFromIdx(element->owner, element->index) == element;
 }
 
-// A clump runs in the system of the one that makes it ready: it may have run for another caller before. What a thread
-// from outside calls has parts that run at once: they go to threads of the engine.
+// A clump runs in the execution system of the element that makes it ready, since it may have run for another caller
+// before. The parallel clumps of a call from a host's thread go to threads of the engine.
 static RunQ* QueueOfClump(const QE& clump, const QE* current) {
     if (clump.runQueue) return clump.runQueue;
     const DSHeader& owner = *clump.owner;
@@ -284,7 +285,7 @@ MgErr InitVIEntry(DSHeader* header) {
 void DisposeVIEntry(DSHeader* header) {
     ResetDSRemove(header);
     if (header->entryMutex) {
-        // Who let the last caller go may still be about to leave.
+        // The thread that let the last caller go may still hold the mutex.
         ThMutexAcquire(header->entryMutex);
         ThMutexRelease(header->entryMutex);
         ThMutexDestroy(header->entryMutex);
@@ -314,12 +315,12 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
     bool isIn;
     {
         const LocklessScope scope(context);
-        isIn = scope.isOpen && !caller->rAction && claim();  // it may have been aborted since
+        isIn = scope.isOpen && !caller->rAction && claim();  // an abort may have come since
     }
     if (!isIn) {
         const ThMutexScope entry(callee->entryMutex);
         const ThMutexScope queue(callee->queueMutex);
-        // An abort that did not find it here has marked it before.
+        // An abort that didn't find the caller here has marked it before.
         if (caller->rAction) {
             GoOn(caller);
             return nullptr;
@@ -327,7 +328,7 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
         if (!claim()) {
             callee->waitingCallers->EnQUnprotected(caller);
             CountWaiting(callee);
-            // Who has left without a lock meanwhile may not have seen that it waits.
+            // A caller that left without a lock meanwhile may have missed the waiting one.
             if (callee->caller || !claim()) return nullptr;
             callee->waitingCallers->RemQUnprotected(caller);
             CountWaiting(callee);
@@ -401,7 +402,7 @@ int64_t ReleaseDS(DSHeader* callee) {
         if (staysHere && !nextRuns) goesOn = Continue(caller, context);
     }
     if (HasExecObservers()) ObserveReturn(context, callee, caller, nextRuns ? &entry : goesOn);
-    // The data space may have its next caller, and the caller may run elsewhere, from here on.
+    // From here on the data space may have its next caller, and this caller may run elsewhere.
     if (goesOn) return reinterpret_cast<intptr_t>(goesOn);
     GoOn(caller);
     return nextRuns ? kNextCallRuns : kCallerIsQueued;
@@ -422,7 +423,8 @@ int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
     return ReleaseDS(callee);
 }
 
-// Values that the caller does not give are the callee's own: those of the clone that runs the call.
+// Lets the table of a call point to the clone's values where the caller gives none: they were those of another
+// instance.
 static void PointToClone(CallSite* site, DSHeader* clone) {
     constexpr uint32_t kIsCallees = 0x10000000;
     auto* const table = reinterpret_cast<ParamTable*>(site);
@@ -500,7 +502,7 @@ static DSHeader* HeaderOf(VIEntry* entry) {
     return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
 }
 
-// A subroutine that calls itself would wait for itself. Nobody can let it go on: its run ends with an error.
+// True for a subroutine that calls itself. It would wait for itself for ever, so its run ends with an error.
 static bool CallsItself(const DSHeader* callee, const QE* caller) {
     for (const DSHeader* program = caller->owner; program;) {
         if (program == callee) return true;
@@ -584,7 +586,8 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
 
 int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     QE& element = header->topQE;
-    __atomic_store_n(&element.queuedPriority, static_cast<uint8_t>(priority), __ATOMIC_RELAXED);  // an abort may look
+    // An abort may read it meanwhile.
+    __atomic_store_n(&element.queuedPriority, static_cast<uint8_t>(priority), __ATOMIC_RELAXED);
     element.next = nullptr;
     {
         const ThMutexScope lock(header->entryMutex);
@@ -600,15 +603,15 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     return enqueue ? EnQRunQ(&element) : result;
 }
 
-// Hosts change the list from any thread, also while it is called. Who takes a hook away may unload its library, or free
-// what it uses, in the next moment: no other thread is in it then.
+// Hosts change the list of hooks from any thread, also while hooks are called. After a hook has been removed its
+// library may be unloaded at once, so no other thread may be in it then.
 namespace {
 struct GoHookCall {
     const GoHook hook;
     const pthread_t thread;
     GoHookCall* next;
 };
-std::mutex gGoHooksMutex;  // guards what follows, and the list
+std::mutex gGoHooksMutex;  // guards the calls and the list of hooks
 GoHookCall* gGoHookCalls;
 std::condition_variable gGoHookHasReturned;
 std::vector<GoHook>& GoHooks() {
@@ -628,7 +631,7 @@ MgErr RegisterGoHook(GoHook hook) try {
     return kErrNoMemory;
 }
 MgErr UnregisterGoHook(GoHook hook) {
-    constexpr std::chrono::seconds kMostWait(5);  // the hook may itself wait for who takes it away
+    constexpr std::chrono::seconds kMostWait(5);  // the hook may itself wait for the thread that removes it
     std::unique_lock lock(gGoHooksMutex);
     if (!std::erase(GoHooks(), hook)) return kErrBadArg;
     gGoHookHasReturned.wait_for(lock, kMostWait, [hook] {
@@ -642,7 +645,7 @@ void CallGoHooks(void* argument) {
     std::unique_lock lock(gGoHooksMutex);
     const std::vector<GoHook> hooks = GoHooks();
     for (const GoHook hook : hooks) {
-        if (!IsGoHook(hook)) continue;  // any more
+        if (!IsGoHook(hook)) continue;  // the hook has been removed meanwhile
         GoHookCall call = {hook, pthread_self(), gGoHookCalls};
         gGoHookCalls = &call;
         lock.unlock();

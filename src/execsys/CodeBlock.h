@@ -1,5 +1,6 @@
 // The compiled code of a program, or a routine that programs share: a header, machine code, and the names of the shared
-// routines that it calls. Where it refers to the engine or to itself it has holes, which its patch block describes.
+// routines that it calls. The code has holes where it refers to the engine or to itself; its patch block describes
+// them.
 #pragma once
 #include <memory>
 #include <span>
@@ -12,8 +13,7 @@ class VirtualInstrument;
 
 class CodeBlock {
 public:
-    // A copy of the bytes that can be executed. Null with 22 for damaged code and for that of other processors, or
-    // with 2.
+    // Makes an executable copy of the bytes. Null with 22 for damaged code and for code of other processors, or with 2.
     static std::unique_ptr<CodeBlock> Create(std::span<const uint8_t> bytes, MgErr* err);
     ~CodeBlock();
     CodeBlock(const CodeBlock&) = delete;
@@ -22,15 +22,15 @@ public:
     uint8_t* Start() const { return m_start; }
     size_t Size() const { return m_size; }
     uint32_t Flags() const { return Word(12); }
-    uint32_t Version() const;  // of the compiler
+    uint32_t Version() const;  // the version of the compiler
     const void* Entry() const { return m_start + Word(0); }
     void SetOwner(VirtualInstrument* vi);
-    void SetTypes(const DSTM* types);  // of a shared routine, in the place of the owner
+    void SetTypes(const DSTM* types);  // for a shared routine, which has types in place of an owner
     std::span<uint8_t> PatchBlock();   // empty when the code has no holes
-    uint64_t HeaderPointer() const;    // that the code asks for; 0 for none
+    uint64_t HeaderPointer() const;    // a pointer that the code asks for; 0 for none
 
     uint32_t CountNames() const { return m_names ? Word(m_names) : 0; }
-    std::string_view Name(uint32_t index) const;  // 0 is its own
+    std::string_view Name(uint32_t index) const;  // index 0 is the block's own name
 
 private:
     CodeBlock(uint8_t* start, size_t size) : m_start(start), m_size(size) {}
@@ -39,9 +39,9 @@ private:
 
     uint8_t* const m_start;
     const size_t m_size;
-    uint32_t m_names = 0;  // where they are
+    uint32_t m_names = 0;  // the offset of the names
 };
 
-// Fills the holes for code that runs where the block lies, or empties them. Nothing happens when that is done already.
-// 1 for a damaged patch block and for a routine that does not exist; then nothing has changed.
+// Fills the holes for code that runs where the block lies, or empties them. Does nothing when that is done already. 1
+// for a damaged patch block and for an unknown routine; then nothing has changed.
 MgErr PatchCode(std::span<uint8_t> patchBlock, CodeBlock& code, bool patched);

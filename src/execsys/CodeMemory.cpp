@@ -7,8 +7,8 @@
 #include <mutex>
 #include <new>
 
-// Regions lie on multiples of their size, so that the address of a block tells its region. Free ranges never reach over
-// the end of one.
+// Regions lie at multiples of their size, so that the address of a block tells its region. A free range never reaches
+// beyond the end of its region.
 constexpr size_t kRegion = 4 << 20, kSharedMost = 64 << 10, kAlignment = 64;
 
 static uint8_t* Map(size_t size) {
@@ -30,8 +30,8 @@ static uint8_t* MapRegion() {
 namespace {
 struct SharedRegions {
     std::mutex mutex;
-    std::map<uint8_t*, size_t> free;  // ranges by their start; neighbours are joined
-    std::map<const uint8_t*, size_t> mapped;  // all regions, and large blocks
+    std::map<uint8_t*, size_t> free;          // ranges by their start; neighbours are joined
+    std::map<const uint8_t*, size_t> mapped;  // all regions, and blocks with a mapping of their own
 
     void Note(uint8_t* start, size_t size) try { mapped.emplace(start, size); } catch (const std::bad_alloc&) {
         munmap(start, size);
@@ -44,7 +44,8 @@ struct SharedRegions {
 };
 }  // namespace
 static SharedRegions& Regions() {
-    static SharedRegions* const regions = new SharedRegions;  // VIs of static objects may go after everything else
+    // Never destroyed: VIs of static objects may go after everything else.
+    static SharedRegions* const regions = new SharedRegions;
     return *regions;
 }
 static size_t SharedSize(size_t size) {
@@ -69,7 +70,7 @@ uint8_t* NewCodeMemory(size_t size) {
             regions.Note(region, kRegion);
             range = regions.free.emplace(region, kRegion).first;
         }
-        // The end of the range is taken, so that its start and its node stay.
+        // Takes the end of the range, so that the start of the range and its node stay.
         range->second -= wanted;
         uint8_t* const block = range->first + range->second;
         if (!range->second) regions.free.erase(range);
@@ -107,7 +108,7 @@ void FreeCodeMemory(uint8_t* start, size_t size) {
     try {
         regions.free.emplace(start, size);
     } catch (const std::bad_alloc&) {
-        // The range stays unused.
+        // Without memory for its node the range stays unused.
     }
 }
 

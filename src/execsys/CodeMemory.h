@@ -4,7 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-uint8_t* NewCodeMemory(size_t size);  // readable, writable, executable, zeros or old code; null when memory runs out
+// Readable, writable, executable; holds zeros or old code; null when memory runs out.
+uint8_t* NewCodeMemory(size_t size);
 void FreeCodeMemory(uint8_t* start, size_t size);
 bool IsCodeMemory(const void* address);
-void FreeSpareCodeMemory();  // at the end of the engine, whose library may be unloaded next
+void FreeSpareCodeMemory();  // call it at the end of the engine, whose library may be unloaded next

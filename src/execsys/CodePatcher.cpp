@@ -30,11 +30,11 @@ public:
         if (m_block.size() < kSections || Read<uint32_t>(0) != kPatchMagic) return kErrBadArg;
         const uint64_t base = Read<uint64_t>(kBase), wanted = m_patched ? m_base : 0;
         if (base == wanted) return kErrNone;
-        if (base && base != m_base) return kErrBadArg;  // for another place
+        if (base && base != m_base) return kErrBadArg;  // the block is patched for another address
         m_symbols = Read<uint32_t>(4);
         m_sections = Read<uint32_t>(8);
         if (m_sections > (m_block.size() - kSections) / 4) return kErrBadArg;
-        if (!Walk(false)) return kErrBadArg;  // all of it can be done
+        if (!Walk(false)) return kErrBadArg;  // nothing is written unless all fix-ups can be made
         Walk(true);
         std::memcpy(m_block.data() + kBase, &wanted, sizeof wanted);
         return kErrNone;
@@ -57,8 +57,8 @@ private:
             if (i >= m_symbols) {
                 address += target;
             } else if (target == kCodeItself) {
-                // With no addend the count's word also has an offset, so 0 may stand for one fix-up. Without any, the
-                // next entry lies there.
+                // Without an addend the word of the count also holds an offset, so 0 may stand for one fix-up. When the
+                // section has no fix-up, the next entry lies there.
                 const bool hasFixup = m_block.size() - at >= kFixupSize && (word || Read<uint16_t>(at));
                 if (hasFixup && !Read<int32_t>(at + 8)) {
                     count = (word & 15) + 1;
@@ -95,13 +95,13 @@ private:
         if (offset + (isWide ? 8 : 4) > m_code.Size()) return false;
         const uint64_t value = target + static_cast<uint64_t>(int64_t{Read<int32_t>(fixup + 8)}),
                        distance = value - (m_base + offset);
-        // Short forms reach 2 GB.
+        // Relative addresses of 32 bits reach 2 GB.
         if (kind == kRelative32 && static_cast<int64_t>(distance) != static_cast<int32_t>(distance)) return false;
         if (!write) return true;
 
         uint8_t* const hole = m_code.Start() + offset;
         uint64_t filled = kind == kRelative64 ? distance : value;
-        if (kind == kRelative32) {  // added to what the compiler wrote
+        if (kind == kRelative32) {  // the address is added to the compiler's value
             uint32_t before;
             std::memcpy(&before, hole, sizeof before);
             filled = m_patched ? before + distance : before - distance;

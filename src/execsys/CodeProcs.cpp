@@ -25,7 +25,7 @@
 
 namespace {
 
-// Words of what the compiler says. An offset is filled in from the type index that stands beside it.
+// Words of the compiler's description of the code. The engine fills in each offset from the type index beside it.
 enum CodeInfoWord : uint32_t {
     kControls = 6,
     kControlTable = 7,
@@ -54,7 +54,8 @@ MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
     return kErrNone;
 }
 
-// At the start of the shared values of a program that is compiled for clones; otherwise in the header.
+// The start of the shared values of a program that is compiled for clones. Other programs have these fields in the
+// header.
 struct SharedHead {
     void* unitAccessCell;
     uint32_t unitAccessWanted;
@@ -68,8 +69,8 @@ SharedHead* SharedHeadOf(const DSHeader* program) {
                : nullptr;
 }
 
-// What all clones of a program share takes turns by this: a record to wait for, or for subroutines, which never wait, a
-// plain number.
+// Makes the lock by which clones take turns at what they share: a record to wait for, or a plain number for
+// subroutines, which never wait.
 MgErr InitUnitAccess(DSHeader* program) {
     SharedHead* const head = SharedHeadOf(program);
     const bool isWanted = head ? head->unitAccessWanted : program->unitAccessWanted;
@@ -95,7 +96,7 @@ void DisposeUnitAccess(DSHeader* program) {
         DisposeUnitAccessRecord(static_cast<UnitAccessRecord*>(cell));
 }
 
-// Items that compiled code finds through the header: a number, and where the item lies.
+// Items that compiled code finds through the header: a number, and the place of the item.
 void InitCodeItems(DSHeader* program, uint32_t* info) {
     enum { kNumber = 3, kHasItem, kItem, kSecondNumber = 39, kSecondOffset, kSecondItem };
     const auto offsetOf = [program](uint32_t item) {
@@ -112,13 +113,13 @@ void InitCodeItems(DSHeader* program, uint32_t* info) {
     info[kSecondOffset] = second;
 }
 
-// Where the compiler says all that: the first value, of those that instances share if there are any.
+// The type index of the compiler's description: the first value, among the shared ones if there are any.
 uint32_t CodeInfoItem(const DSTM& types) {
     return types.SecondCount() < 2 ? 1 : DSTM::kSecondTable | 1;
 }
 
-// What the compiler says of the program stands in tables that the engine checks once and then fills in. The last one
-// has what it calls.
+// The type indices of the tables in the compiler's description, which the engine checks once and then fills in. The
+// last table lists the program's calls.
 std::array<uint32_t, 6> CodeTables(const DSHeader* program, const uint32_t* info) {
     constexpr uint32_t kListCounts[] = {18, 21, 23, 25, 28, 32}, kCalls = 34, kCallsItem = 36;
     const bool hasLists =
@@ -228,7 +229,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
         DisposePanelTransfer(program);
         return err;
     }
-    if (!program->sharesInvariant) {  // else the master has done it
+    if (!program->sharesInvariant) {  // for clones the master has done it
         info[kControlTable] = table;
         info[kClumpOffset] =
             program->nClumps ? static_cast<uint32_t>(program->clumpQEs - reinterpret_cast<uint8_t*>(program)) : 0;
@@ -246,14 +247,14 @@ MgErr NormalVIInitProc(DSHeader* program) {
 }
 
 MgErr FollowReentrancy(DSHeader* program) {
-    if (!program->isInitialised) return kErrNone;  // it will
+    if (!program->isInitialised) return kErrNone;  // the program will be initialised with the new state
     DisposeUnitAccess(program);
     program->runCategory = RunCategory(program);
     return InitUnitAccess(program);
 }
 
 void ApplyVIOptions(DSHeader* program) {
-    enum : uint8_t { kShows = 0x1, kCloses = 0x2, kUpdates = 0x4 };  // as the call's own options
+    enum : uint8_t { kShows = 0x1, kCloses = 0x2, kUpdates = 0x4 };  // the bits of DSHeader::callOptions
     const VirtualInstrument& vi = *program->vi;
     const uint64_t state = vi.GetInstrState();
     program->viOptions[0] = uint8_t((state & viLogsAtCompletion ? kLogsAtCompletion : 0) |
@@ -268,7 +269,7 @@ void ApplyVIOptions(DSHeader* program) {
     UpdatePanelService(program);
 }
 
-// Its threads read both; what the end of a call has to do they ask for themselves.
+// Tells the program's threads, which read both fields, whether calls and their ends have to ask for more steps.
 void UpdatePanelService(DSHeader* program) {
     constexpr uint8_t kAsksAtEnd = 1;
     std::atomic_ref(program->needsPanelService) = Debuggee::HasNodeTable(program) || NeedsPanelService(program);
@@ -297,7 +298,7 @@ void VICodeFailure(const DSHeader* program, int32_t procedure) {
 }
 
 int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins) {
-    constexpr int32_t kTurnsOfTheClock = 2;  // which sleeping may be late by
+    constexpr int32_t kTurnsOfTheClock = 2;  // sleeping may end late by so much
     if (context && context->priority != kThTimeCritical) return 0;
     const int32_t left = MillisecCmp(dueMs, nowMs);
     if (left <= 0) return 1;

@@ -3,7 +3,7 @@
 #include "execsys/DSHeader.h"
 #include "qxrt/Execution.h"
 
-enum CodeOperation : uint32_t {  // places in CProcs; what is null happens in the usual way
+enum CodeOperation : uint32_t {  // indices of CProcs::operations; the engine does the usual thing for a null operation
     kDisposeCode = 4,
     kInitCode = 5,
     kLoadCode = 6,
@@ -19,26 +19,27 @@ enum CodeOperation : uint32_t {  // places in CProcs; what is null happens in th
     kRunProcCount = 29,
 };
 template <class F>
-F* CodeOperationOf(const DSHeader* program, CodeOperation operation) {  // null: in the usual way
+F* CodeOperationOf(const DSHeader* program, CodeOperation operation) {  // null: the engine does the usual thing
     return program->cprocs ? reinterpret_cast<F*>(program->cprocs->operations[operation]) : nullptr;
 }
 
 constexpr uint32_t kDSCodeInfoWords = 51;
-// What the compiler says of the data space, in numbers of 32 bits; null when it says nothing.
+// The compiler's description of the data space, in numbers of 32 bits; null without one.
 uint32_t* GetDSCodeInfo(const DSHeader* program);
-// Whether the value tells about the program itself; what it calls is written there while it is linked.
+// Whether the value is one of the tables that describe the program. withCalls: also the table of its calls, which is
+// written while the program is linked.
 bool IsCodeTable(const DSHeader* program, uint32_t index, bool withCalls);
-// Where an item of the type map lies; 0 for one that is missing, has less room, or lies where what is looked for can't.
+// The offset of an item of the type map; 0 for an item that is missing, too small, or badly aligned.
 uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size, size_t alignment);
 
-// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2:
-// there is no code to do that. Nothing happens for VIs that never run.
+// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2: the
+// program has no code for that. Does nothing for VIs that never run.
 MgErr DSSetUpRunQueue(DSHeader* program);
-// What the VI's settings say of its panel when it is called: that it opens, and closes again. On the UI thread.
+// Copies the VI's settings for calls into the header: whether the panel opens, and closes again. On the UI thread.
 void ApplyVIOptions(DSHeader* program);
-void UpdatePanelService(DSHeader* program);  // whether calls have to ask for such things, and for their debugger
-// Which of the ways to enter a program its callers take. 0 and 2: as a clone, 4: in a shared clone; the even ones and
-// the odd one before them differ in being a subroutine.
+void UpdatePanelService(DSHeader* program);  // updates whether calls have to ask for the panel or the debugger
+// The way in which callers enter the program. 0 and 2: as a clone, 4: in a shared clone; the odd numbers are those of
+// subroutines, each above the same way for other programs.
 uint8_t RunCategory(const DSHeader* program);
-// The program's values are to give back memory after its run. Whether it is a subroutine; then its caller sees to it.
+// Has the program's values give back memory after its run. True for a subroutine, whose caller has to do that.
 bool FlagAnxiousDeallocVarProc(DSHeader* program);

@@ -18,7 +18,7 @@
 namespace {
 
 struct Slot {
-    uint64_t start, total;  // as the timer's kind has them
+    uint64_t start, total;  // in the format of the timer's kind
     uint64_t count;
     uint32_t node;
     uint32_t tag;
@@ -27,7 +27,7 @@ static_assert(sizeof(Slot) == 32);
 constexpr uint32_t kTag = FourCC("QMTB");
 constexpr uint64_t kSecond = 1000000000;
 
-// Where they lie in the data space, and how many there are.
+// The offset of the slots in the data space, and their number.
 struct Slots {
     uint32_t offset, count;
 };
@@ -39,7 +39,7 @@ Slot* SlotsOf(DSHeader* program) {
     return reinterpret_cast<Slot*>(reinterpret_cast<uint8_t*>(program) + SlotsIn(program).offset);
 }
 
-constexpr bool IsPacked(uint32_t timer) {  // seconds in the high half, not in the first one
+constexpr bool IsPacked(uint32_t timer) {  // the high half holds the seconds, not the first one
     return timer == 3 || timer == 4;
 }
 uint64_t Nanoseconds(uint64_t time, uint32_t timer) {
@@ -50,7 +50,7 @@ uint64_t FromNanoseconds(uint64_t time, uint32_t timer) {
     const uint64_t seconds = time / kSecond, rest = time % kSecond;
     return IsPacked(timer) ? seconds << 32 | rest : rest << 32 | (seconds & UINT32_MAX);
 }
-uint64_t Now() {  // since about the engine's start: seconds have 32 bits
+uint64_t Now() {  // counts from about the engine's start, since seconds have 32 bits
     static const time_t base = [] {
         timespec now;
         clock_gettime(CLOCK_MONOTONIC, &now);
@@ -64,7 +64,7 @@ bool Times(uint32_t timer) {
     return timer - 1 < 4;
 }
 
-// Null where there is none: a data space whose slots this engine does not keep has nothing else at their place.
+// Null for a slot that doesn't exist: other values may lie at its place.
 Slot* FindSlot(DSHeader* program, uint32_t slot, const char* caller) {
     if (program) [[likely]]
         return slot < SlotsIn(program).count ? SlotsOf(program) + slot : nullptr;
@@ -152,7 +152,7 @@ MgErr GetProfileResults(DSHeader* program, QXDataPtr array) {
     return err ? err : array.CopyFrom(results);
 }
 
-// The first two are for the code itself.
+// The first two slots are for the code itself.
 void ResetProfileCounters(DSHeader* program) {
     for (uint32_t i = 2; i < SlotsIn(program).count; i++) {
         Slot& slot = SlotsOf(program)[i];

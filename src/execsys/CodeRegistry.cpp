@@ -7,7 +7,7 @@
 #include "mgcore/Settings.h"
 #include "typedesc/DSTM.h"
 
-constexpr int32_t kFirstVariant = 4;  // of the levels of processors
+constexpr int32_t kFirstVariant = 4;  // the lowest processor level that has variants
 
 static std::mutex gMutex;  // guards the one registry
 

@@ -57,9 +57,9 @@ MgErr CDMgrInit() {
         CDMgrFinish();
         return err;
     }
-    // When interrupts come too fast to be served, who runs is asked to let go.
+    // When interrupts come too fast to be served, running code is asked to give control back.
     OccSetNearlyFullHook([] { CDSetCount(0); });
-    // An alarm that nobody handles would end the application. Inside a host that may be what it is set for.
+    // An alarm without a handler would end the application. A host may have set the alarm for that very purpose.
     struct sigaction alarm;
     gIgnoresAlarm = MGGetIsTopLevel(nullptr) && !sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_DFL;
     if (gIgnoresAlarm) signal(SIGALRM, SIG_IGN);
@@ -75,7 +75,7 @@ void CDMgrFinish() {
         constexpr int32_t kUsuallyEnough = 100 * kUsualInterval;
         ThEventSignal(gStop);
         if (ThEventWaitWithTimeout(gDone, kUsuallyEnough)) DbgMsg(kDPrintf) << "CDMgrFinish: countdown thread stalled";
-        ThThreadDestroy(gThread);  // waits on: its hook uses what is freed next
+        ThThreadDestroy(gThread);  // waits for the thread to end: its hook uses memory that is freed next
     }
     if (gStop) ThEventDestroy(gStop);
     if (gDone) ThEventDestroy(gDone);

@@ -6,8 +6,9 @@
 
 MgErr CDMgrInit();
 void CDMgrFinish();
-void CDSetTickHook(void (*hook)());  // on the countdown thread; null for none, and then it is not running any more
+// Runs on the countdown thread; null takes the hook away, and it isn't running any more then.
+void CDSetTickHook(void (*hook)());
 uint32_t CDGetCount();
 void CDSetCount(uint32_t count);
-// A second word that goes down with the count; null for none.
+// Sets a second word that is counted down with the first; null for none.
 void CDSetSecondCounter(std::atomic<int32_t>* counter);

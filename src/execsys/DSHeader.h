@@ -1,5 +1,5 @@
-// The head of a data space: of the memory in which a running program keeps its values. Compiled code reaches the fields
-// by their offsets; the comments name those that others rely on.
+// The head of a data space, the memory in which a running program keeps its values. Compiled code reaches the fields by
+// their offsets; the comments give the offsets that other code relies on.
 #pragma once
 #include "execsys/QueueElement.h"
 #include "mgcore/MgTypes.h"
@@ -15,7 +15,7 @@ struct ParamTable;
 
 using RunProc = int64_t (*)(DSHeader* codeOwner, QE* element, int64_t state);
 
-// What a program's code can be asked to do: 30 operations, then as many run procedures as it has.
+// The operations of a program's code: 30 of them, then its run procedures.
 struct CProcs {
     void* operations[30];
     RunProc runProcs[1];
@@ -27,7 +27,7 @@ struct CallSite {
     VirtualInstrument* vi;
     void* cloneLink;
     uint32_t flags;
-    int32_t number;  // of the node in its diagram
+    int32_t number;  // the number of the calling node in its diagram
 };
 static_assert(offsetof(CallSite, vi) == 8 && offsetof(CallSite, flags) == 24);
 constexpr uint32_t kCallSiteWaits = 0x1A80000;  // cleared whenever the caller goes on
@@ -38,9 +38,9 @@ struct DSHeader {
     CProcs* cprocs;
     DataSpace* dataSpace;
     VirtualInstrument* vi;
-    uint8_t* viInvariantDataSpacePtr;  // what clones share; this header when there is nothing
-    DSHeader* nextParallel;            // in the master the first clone
-    DSHeader* prevParallel;            // in the master the last one
+    uint8_t* viInvariantDataSpacePtr;  // the values that clones share; this header when there are none
+    DSHeader* nextParallel;            // in the master: the first clone
+    DSHeader* prevParallel;            // in the master: the last clone
     uint32_t tag;
     uint8_t needsPanelService;  // 52
     uint8_t callOptions;        // 53: what the panel does in the current call
@@ -48,7 +48,7 @@ struct DSHeader {
     uint8_t mayRunTopLevel;     // 55
     uint8_t reserved56;
     uint8_t recoveryRequested;
-    std::atomic<uint8_t> isBusy;  // 58: a caller holds it
+    std::atomic<uint8_t> isBusy;  // 58: whether a caller holds the data space
     uint8_t isInitialised;
     uint8_t showsWrites;  // 60
     uint8_t viOptions[3];
@@ -65,31 +65,32 @@ struct DSHeader {
     uint8_t hasReturnedValues;
     uint8_t isSubroutine;
     uint8_t basePriority;                    // 76
-    std::atomic<uint8_t> priority;           // 0 to 4, and 5 for subroutines
-    int8_t execSystem;                       // -1: that of the caller
-    uint8_t panelWasShown;                   // for the current call
-    std::atomic<int32_t> dsExecSystemIndex;  // 80: the run queue of its priority and execution system
-    std::atomic<uint32_t> waitingCount;      // 84: of the callers; changed under the queueMutex
+    std::atomic<uint8_t> priority;           // 0 to 4, or 5 for subroutines
+    int8_t execSystem;                       // -1: the system of the caller
+    uint8_t panelWasShown;                   // in the current call
+    std::atomic<int32_t> dsExecSystemIndex;  // 80: the run queue for the priority and the execution system
+    std::atomic<uint32_t> waitingCount;      // 84: the number of waiting callers; changed under the queueMutex
     uint32_t reserved88[2];
     ThMutex entryMutex;  // 96
-    ThMutex queueMutex;  // may be null; taken after the other
+    ThMutex queueMutex;  // may be null; taken after the entryMutex
     ExecQ* waitingCallers;
     std::atomic<QE*> caller;
-    QE entryQE;  // 128: runs its code for a caller
+    QE entryQE;  // 128: the element that runs the code for a caller
     uint32_t entryTag;
-    std::atomic<uint32_t> isCalled;   // 236: by CallSubroutine
-    QE topQE;                         // 240: runs it without one
-    std::atomic<uint32_t> callCount;  // 344: of admissions and releases
+    std::atomic<uint32_t> isCalled;   // 236: whether CallSubroutine has called it
+    QE topQE;                         // 240: the element that runs the program without a caller
+    std::atomic<uint32_t> callCount;  // 344: counts admissions and releases
     uint32_t reserved348;
-    ParamTable* paramTable;  // its own; null when it was not compiled for calls
+    ParamTable* paramTable;  // the program's own table; null when it was not compiled for calls
     uint64_t reserved360[2];
-    ProxyCaller* proxyCaller;  // 376: whose data space this is
+    ProxyCaller* proxyCaller;  // 376: the owner of this data space, if that is a proxy
     DataSpace* calleeOfProxy;
-    std::atomic<uint32_t> traceId;  // 392: by which traces know it; 1: it has none, 0: it is never traced
+    // 392: the program's number in traces; 1: it has no number yet, 0: it is never traced.
+    std::atomic<uint32_t> traceId;
     std::atomic<uint32_t> callChainId;
-    std::atomic<uint32_t> runningClumps;  // 400: as the event log counts them
+    std::atomic<uint32_t> runningClumps;  // 400: counted for the event log
     uint32_t reserved404;
-    std::atomic<struct DSProfile*> profile;  // 408: while it is measured, see tracing/VIProfiler.h
+    std::atomic<struct DSProfile*> profile;  // 408: exists while the program is measured, see tracing/VIProfiler.h
     uint32_t reserved416;
     uint32_t infoWord3;  // 420
     void* infoPtr4;
@@ -104,7 +105,7 @@ struct DSHeader {
     int32_t nDCOs;  // 492
     int32_t dcoTableOffset;
     uint32_t unitAccessWanted;
-    ClonePool* clonePool;    // 504: of the master
+    ClonePool* clonePool;    // 504: in the master
     ClonePool* poolOfClone;  // 512
     uint8_t* codeBlock;      // 520
     int32_t passMarker;
@@ -128,8 +129,8 @@ struct DSHeader {
     uint8_t reserved740;
     uint8_t runCategory;
     uint8_t tracksPanelTransfer;
-    uint8_t sharesInvariant;  // 743: with its master
-    uint32_t* controlLists;   // 744: of the compiler; null when they are empty
+    uint8_t sharesInvariant;  // 743: with the master
+    uint32_t* controlLists;   // 744: the compiler's lists; null when they are empty
     uint64_t reserved752[2];
     DataSpace* parallelOwner;  // 768: the master of a clone
     void* unitAccessCell;
@@ -155,13 +156,13 @@ static_assert(offsetof(DSHeader, infoWord39) == 568 && offsetof(DSHeader, typeMa
 static_assert(offsetof(DSHeader, isEntryAvailable) == 736 && offsetof(DSHeader, parallelOwner) == 768 &&
               offsetof(DSHeader, viKind) == 784);
 
-// The address of a value by its offset in the shared block, or in the data space when there is none.
+// The address of a value by its offset in the shared block, or in the data space when the program has no shared block.
 inline uint8_t* DSOffsetToPtr(DSHeader* header, int32_t offset) {
     return (header->viInvariantDataSpacePtr ? header->viInvariantDataSpacePtr : reinterpret_cast<uint8_t*>(header)) +
            offset;
 }
 
-DSHeader* CallerDataSpace(const DSHeader* program);  // null at the top
-uint64_t DataSpaceContext(const void* header);       // the application context of its VI; 0 for none
-// Makes the default values of all entries of a data space from one on.
+DSHeader* CallerDataSpace(const DSHeader* program);  // null for a program without a caller
+uint64_t DataSpaceContext(const void* header);       // the application context of the program's VI; 0 for none
+// Makes the default values of all entries of a data space, from the start index on.
 int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM& types, uint32_t start);

@@ -27,10 +27,10 @@
 namespace {
 
 constexpr size_t kAlignment = 64;
-constexpr uint32_t kGrowth = 2048;  // room for what comes next
-constexpr int32_t kNotHandled = 1;  // of a program's own operations: the usual way, please
+constexpr uint32_t kGrowth = 2048;  // room for later values
+constexpr int32_t kNotHandled = 1;  // answered by an operation of the program's code that leaves the work to the engine
 
-// Compiled code finds its elements ready.
+// Prepares an element as compiled code expects it.
 void InitElement(DSHeader* header, QE* element, uint32_t index) {
     element->owner = element->codeOwner = header;
     element->index = index;
@@ -83,7 +83,7 @@ void DataSpace::ForEach(uint32_t first, uint32_t without, Visit visit) const {
         }
     };
     walk(0, types->Count(), types->SummaryFlags());
-    // The tables count on their own: later entries of the first say nothing about the second.
+    // The summary flags of each table are its own: those of the first say nothing about the second.
     if (m_invariant.size && first <= 1) walk(DSTM::kSecondTable, types->SecondCount(), types->SecondSummaryFlags());
 }
 
@@ -101,7 +101,7 @@ uint8_t* DataSpace::Value(uint32_t index) const {
     const uint32_t offset = header->typeMap->Offset(index);
     const DSTMEntry& entry = header->typeMap->Get(index);
     if (offset == DSTM::kNoValue || entry.flags & DSTMEntry::kTakesNoSpace) return nullptr;
-    // The map may have grown for another instance.
+    // The type map may have grown for another instance since this one was made.
     const DataSpace* const owner = index & DSTM::kSecondTable && header->sharesInvariant ? header->parallelOwner : this;
     const Block& block = index & DSTM::kSecondTable ? owner->m_invariant : m_main;
     if (offset > block.size || entry.type.DataSize() > block.size - offset) return nullptr;
@@ -122,7 +122,7 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DS
             reinterpret_cast<uint32_t (*)(DSTM*, uint32_t)>(code->operations[kMainBlockSize])(types, sizeof(DSHeader));
     if (!size && types) size = types->DataSize();
     const uint32_t invariantSize = types && !shared ? types->SecondDataSize() : 0;
-    // Programs have their large values behind handles: only damaged types need more.
+    // Programs keep large values behind handles: only damaged types need more.
     *err = std::max(size, invariantSize) > kMostMemoryForNothing
                ? MgErr{kErrNoMemory}
                : space->m_main.Grow(std::max<uint32_t>(size, sizeof(DSHeader)));
@@ -154,7 +154,7 @@ std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VirtualInstrument* vi, 
 
 std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool shareInvariant, VirtualInstrument* vi) {
     DSHeader* const first = master->Header();
-    // What has no second table keeps the shared values in the block of each instance.
+    // Without a second table each instance has the shared values in its own block.
     const bool shares = shareInvariant && master->m_invariant.size;
     std::unique_ptr<DataSpace> clone =
         Make(err, vi ? vi : first->vi, first->typeMap, first->cprocs, shares ? master : nullptr);
@@ -182,7 +182,7 @@ DSHeader* ProgramOf(const VirtualInstrument* vi) {
 
 DataSpace::~DataSpace() {
     if (!m_main.size) return;
-    WaitUntilLeft(Header());  // who has asked the panel to let an element go on may not be done with it yet
+    WaitUntilLeft(Header());  // a thread that has asked the panel to let an element go on may still be in the code
     delete panel.exchange(nullptr);
     ForgetPostedProcs(Header());
     ForgetLargeValues(Header());
@@ -232,8 +232,8 @@ int64_t DataSpace::Shrink(bool panelValuesOnly) try {
     return 0;
 }
 
-// Of the values that a control has there, some are the same in all instances: that of the buffer, of the diagram, and
-// of the cell. Calls visit(element) for each.
+// Visits those values of a control's entry that are the same in all instances: the value in the buffer, in the diagram,
+// or in the cell. Calls visit(element) for each.
 template <class Visit>
 static MgErr ForEachDefault(const DSTMEntry& entry, uint32_t version, bool skipsFirst, Visit visit) {
     constexpr uint32_t kOldest = 0x4, kAll = 0x10, kCell = 0x20, kDiagram = 0x40;
@@ -307,7 +307,7 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
         return err;
     if (flags & DSTMEntry::kTakesNoSpace) return kErrNone;
     DSHeader* const old = Header();
-    // Compiled clumps lie in the block itself.
+    // Compiled clumps lie in the block itself, which has moved.
     const uintptr_t clumps = reinterpret_cast<uintptr_t>(old->clumpQEs) - reinterpret_cast<uintptr_t>(old);
     const bool ownsClumps = old->nClumps && clumps < m_main.size;
     const uint8_t* const oldBytes = m_main.bytes.get();
@@ -325,7 +325,7 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
         if (ownsClumps) header->clumpQEs = m_main.bytes.get() + clumps;
         PointToHeader(header, false);
         if (header->isInitialised) MoveParameters(header, oldBytes, oldSize);
-        // The neighbours know it by its address.
+        // The neighbours in the list of instances know this one by its address.
         DSHeader* const first = IsClone() ? header->parallelOwner->Header() : nullptr;
         if (first) {
             (header->prevParallel ? header->prevParallel->nextParallel : first->nextParallel) = header;

@@ -1,6 +1,6 @@
-// The memory of a running program: a block with the DSHeader and the values that each instance has of its own, and one
-// with values that the instances of a program share. The type map says where each value lies: in its first table those
-// of the first block, in its second one those of the other.
+// The memory of a running program: a block with the DSHeader and the instance's own values, and a block with values
+// that all instances of the program share. The type map knows the place of each value: its first table describes the
+// first block, its second table the other one.
 #pragma once
 #include <memory>
 
@@ -10,30 +10,32 @@ class DSTM;
 class QXDataReader;
 class TDImpPtr;
 
-// Of entries of the type map.
+// Flags of the type map's entries.
 enum DSTMEntryFlags : uint32_t {
     kDSNoInflate = 0x4000,
     kDSNoDeflate = 0x8000,
-    kDSCopiedWhole = 0x2001,  // from the master to a clone; either bit
-    kDSAlternatives = 0x74,   // several default values, of which the target takes some
-    kDSKeepsRoom = 0xB07F,    // not shrunk
-    kDSPanelValue = 0x80,     // may be shrunk on its own
-    kDSInvariant = 0x22001,   // what is added at run time goes to the shared block; any bit
+    kDSCopiedWhole = 0x2001,  // copied from the master to a clone; either bit
+    kDSAlternatives = 0x74,   // the entry has several default values, of which the target takes some
+    kDSKeepsRoom = 0xB07F,    // never shrunk
+    kDSPanelValue = 0x80,     // can be shrunk without the others
+    kDSInvariant = 0x22001,   // goes to the shared block when it is added at run time; any bit
 };
 
-class PanelOfProgram {  // what a panel keeps with the program that it follows
+class PanelOfProgram {  // the panel's data for the program that it shows
 public:
     virtual ~PanelOfProgram() = default;
 };
 
 class DataSpace {
 public:
-    // Zeros but for the defaults of all values. code may be null, as may vi. Null and an error when it fails.
+    // Makes the memory, with the default values; all else is 0. code and vi may be null. Null and an error when it
+    // fails.
     static std::unique_ptr<DataSpace> Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code);
-    // Another instance, in the master's list; its shared block is the master's or a copy. The master outlives it.
+    // Makes another instance, in the master's list; its shared block is the master's or a copy. The master outlives it.
     static std::unique_ptr<DataSpace> Clone(MgErr* err, DataSpace* master, bool shareInvariant,
-                                            VirtualInstrument* vi = nullptr);  // null: of the same VI
-    ~DataSpace();                                                              // releases what the values own
+                                            VirtualInstrument* vi = nullptr);  // null: the master's VI
+    // Releases everything that the values own.
+    ~DataSpace();
     DataSpace(const DataSpace&) = delete;
     DataSpace& operator=(const DataSpace&) = delete;
 
@@ -42,19 +44,22 @@ public:
     DataSpace* Master() { return IsClone() ? Header()->parallelOwner : this; }
     DataSpace* NextParallel() const { return Header()->nextParallel ? Header()->nextParallel->dataSpace : nullptr; }
     size_t Size() const { return m_main.size; }
-    uint8_t* Value(uint32_t index) const;               // by its index in the type map; null when it has no room here
-    bool Holds(uint32_t offset, uint32_t size) const {  // behind the header, in the memory of this instance
+    // By the index in the type map; null when the value has no room here.
+    uint8_t* Value(uint32_t index) const;
+    // Whether the bytes lie behind the header, in this instance's own block.
+    bool Holds(uint32_t offset, uint32_t size) const {
         return offset >= sizeof(DSHeader) && offset <= m_main.size && size <= m_main.size - offset;
     }
-    // Within one value there that owns nothing and says nothing about the program: addresses can be written to it.
+    // True when the bytes lie in one value that owns nothing and doesn't describe the program: the engine may store
+    // addresses there.
     bool HasPlainPlace(uint32_t offset, uint32_t size) const;
 
     MgErr InflateDefaults(uint32_t first);
-    // The default values that the compiler has saved, for the version that it had.
+    // Reads the default values that the compiler has saved; version is the compiler's.
     MgErr UnflattenDefaults(QXDataReader& reader, uint32_t version);
-    int64_t Deflate();                     // the bytes released
-    int64_t Shrink(bool panelValuesOnly);  // frees what runs make anew
-    // A value more while the program runs. The header may move.
+    int64_t Deflate();                     // answers the number of released bytes
+    int64_t Shrink(bool panelValuesOnly);  // frees values that each run makes anew
+    // Adds a value at run time. The header may move.
     MgErr AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index);
 
     std::atomic<PanelOfProgram*> panel{nullptr};  // owned; null until the panel has been open once
@@ -67,16 +72,17 @@ private:
     struct Block {
         std::unique_ptr<uint8_t, Free> bytes;
         uint32_t size = 0;
-        MgErr Grow(uint32_t needed);  // what is new is 0
+        MgErr Grow(uint32_t needed);  // new bytes are 0
     };
     static std::unique_ptr<DataSpace> Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
                                            DataSpace* shared);
     MgErr CopyInvariants(const DataSpace& master);
     void LeaveParallels();
     template <class Visit>
-    void ForEach(uint32_t first, uint32_t without, Visit visit) const;  // of what this instance owns
+    void ForEach(uint32_t first, uint32_t without, Visit visit) const;  // visits the values that this instance owns
 
-    Block m_main, m_invariant;  // the latter is empty when it is the master's, or when there is none
+    // m_invariant is empty when the instance uses the master's, or when the program has no shared values.
+    Block m_main, m_invariant;
 };
 
-DSHeader* ProgramOf(const VirtualInstrument* vi);  // of its own data space; null when it has none
+DSHeader* ProgramOf(const VirtualInstrument* vi);  // the program in the VI's own data space; null without one

@@ -39,17 +39,18 @@ public:
 private:
     NodeTable() = default;
     UHandle m_handle = nullptr;
-    std::vector<uint32_t> m_positions;  // of each node's record; empty: in the order of the nodes
+    // The index of each node's record; empty: the records are in the order of the nodes.
+    std::vector<uint32_t> m_positions;
 };
 
-// Words of what the compiler says, see CodeProcs.cpp.
+// Words of the compiler's description of the code, see CodeProcs.cpp.
 enum CodeInfoWord : uint32_t {
     kNodes = 0,
     kHasProbes = 4,
     kProbesItem = 5,
     kRecords = 30,
     kRecordsItem = 31,  // a cell for the handle and the address of the records
-    kFirstNodes = 42,   // those that a run begins with
+    kFirstNodes = 42,   // the nodes with which a run begins
     kFirstNodesItem = 44,
     kPositionsItem = 45,
 };
@@ -58,7 +59,7 @@ constexpr uint8_t kPauseFlags = kNodeStops | kNodeIsShown;
 constexpr uint32_t kSiteStepsInto = 1 << 23, kSiteIsOpenedWith = 1 << 19, kSiteIsModal = 1 << 24,
                    kSiteIsStepped = 1 << 21;
 
-std::mutex gTables;  // who makes or disposes of a table
+std::mutex gTables;  // held while a table is made or disposed of
 
 uint8_t Load(const uint8_t& byte) {
     return __atomic_load_n(&byte, __ATOMIC_RELAXED);
@@ -78,7 +79,7 @@ uint8_t Ask(const DSHeader* program, int32_t node, NodeByte which) {
     return table && HasNode(program, node) ? Load(table->At(node, which)) : uint8_t{0};
 }
 
-// In a cell of the data space, through which compiled code finds the records.
+// The contents of a cell in the data space, through which compiled code finds the records.
 struct RecordsCell {
     UHandle handle;
     uint8_t* records;
@@ -123,7 +124,7 @@ void Change(uint8_t& byte, uint8_t mask, bool set) {
         __atomic_and_fetch(&byte, uint8_t(~mask), __ATOMIC_RELAXED);
 }
 
-const QE* CallerOf(const DSHeader* program) {  // null when it runs by itself
+const QE* CallerOf(const DSHeader* program) {  // null when the program runs without a caller
     const ThMutexScope lock(program->entryMutex);
     const QE* const caller = program->caller;
     return caller && caller->owner != program ? caller : nullptr;
@@ -139,7 +140,7 @@ CallSite* FindCallSite(const DSHeader* program, uint32_t number) {
     return nullptr;
 }
 
-// The caller's debugger hears of a call, and of its end. On the UI thread.
+// Tells the caller's debugger of a call, or of its end. On the UI thread.
 void TellOfCall(VirtualInstrument* caller, uint64_t calleeId, uint64_t numberAndActive) {
     if (const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(caller))
         debugger->SubVICall(numberAndActive & 1, static_cast<uint32_t>(numberAndActive >> 1),
@@ -247,9 +248,9 @@ bool Debuggee::CheckNode(DSHeader* program, QE* element, const ProbeRecord& at) 
                                   id, number);
         pending->callChain = std::move(chain);
     });
-    if (err) return false;  // it runs on
+    if (err) return false;  // the program runs on
 
-    SetNodeByte(program, at.node, NodeByte::kIsReached, 1);  // LeaveNode tells when it goes on
+    SetNodeByte(program, at.node, NodeByte::kIsReached, 1);  // LeaveNode reports when the program goes on
     NodeCheckOf(element) = kIsParked;
     if (!debugger->PostSingleNodeExec(std::move(pending), stops, requests != 0)) return true;
     uint8_t parked = kIsParked;

@@ -8,7 +8,7 @@
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 
-// visit(type, offset) for each value.
+// Calls visit(type, offset) for each value in the list.
 template <class Visit>
 static MgErr ForEachDefault(const DSHeader* program, const uint32_t* list, int32_t count, Visit visit) {
     constexpr uint32_t kHasElement = 0x80000000;
@@ -60,7 +60,7 @@ int32_t UsualDefaults() {
 }
 
 int32_t MarkWhenAnswered(void* object, QE* element, int32_t expected) {
-    constexpr size_t kAsk = 30;  // its operation
+    constexpr size_t kAsk = 30;  // the operation's index in the object's table
     using Ask = int32_t(void* object, QE* element, int32_t argument);
     element->mark = 0;
     const int32_t answer = (*static_cast<Ask***>(object))[kAsk](object, element, 1);

@@ -19,7 +19,7 @@ namespace {
 constexpr int32_t kRunProcShift = 24;
 constexpr int64_t kStateMask = 0xFFFFFF;
 
-// Runs the context's element until it ends, waits or gives control back; then its resume state says where it goes on.
+// Runs the context's element until it ends, waits or gives control back; its resume state then says where it goes on.
 // An element that waits may run on another thread before its run procedure has returned, and be gone when it does.
 void RunCurrent(EContext* context) {
     context->currentElement->context = context;
@@ -88,7 +88,8 @@ int32_t RunElements(EContext* context, bool wait) {
             if (manager && context->handlesOS) manager->ProcessOSEvents();
         }
         OccServiceGroup(context->threadGroup);
-        // The call of a host may end while a subroutine of something else runs here: only this thread can end that.
+        // A host's call may end while a subroutine of another program runs here. That must end first: only this thread
+        // can run it.
         leaves |= !context->active && !(context->subroutineCaller && queue->index >= kExtraQueueTag);
         if (leaves || !context->currentElement) continue;
         if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
@@ -123,7 +124,7 @@ void* ExecWorkerMain(void* argument) {
 
 void WaitUntilLeft(const DSHeader* program) {
     constexpr uint32_t kMostMs = 10000;
-    static thread_local const DSHeader* gGoes;  // visitors take no argument
+    static thread_local const DSHeader* gGoes;  // a static variable, since visitors take no argument
     static thread_local uint32_t gStartMs;
     gGoes = program;
     gStartMs = MilliSecs();

@@ -1,5 +1,5 @@
-// On whose behalf a thread runs.
+// The application context for which a thread runs.
 #pragma once
 #include <cstdint>
 
-uint64_t CurrentAppContext();  // the application context of the program that this thread executes; 0 for none
+uint64_t CurrentAppContext();  // 0 when the thread runs no program

@@ -9,7 +9,7 @@
 alignas(64) std::atomic<uint32_t> ExecObserverDispatcher::s_count{0};
 std::atomic<ExecutionObserver*> ExecObserverDispatcher::s_observers[4] = {};
 
-static std::mutex gChanges;  // of the observers
+static std::mutex gChanges;  // held while observers are added or removed
 static std::atomic<uint32_t> gObservedRuns{0};
 
 ExecObserverDispatcher& ExecObserverDispatcher::Instance() {
@@ -138,7 +138,7 @@ DSHeader* GetCurrentDataSpace() {
 
 void WaitUntilUnobserved(const DSHeader* program) {
     if (!gObservedRuns) return;
-    static std::mutex oneAtATime;  // visitors take no argument
+    static std::mutex oneAtATime;  // for gGoes, a static variable, since visitors take no argument
     static const DSHeader* gGoes;
     const std::lock_guard lock(oneAtATime);
     gGoes = program;

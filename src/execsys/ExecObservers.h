@@ -1,49 +1,50 @@
-// Who is told what running programs do. Mostly nobody is: then each place that would tell costs a look at a word that
-// hardly ever changes.
+// Tells observers what running programs do. Mostly there is no observer: then each place that would tell costs a look
+// at a word that hardly ever changes.
 //
-// A thread remembers the element that its observers believe to run there. That one's program stays in memory until they
-// have heard that it stopped, although it may have ended on another thread meanwhile.
+// A thread remembers the element that its observers believe to run there. The program of that element stays in memory
+// until the observers have heard that it stopped, although it may have ended on another thread meanwhile.
 #pragma once
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 
 struct ErrorCluster;
 
-enum ObservedBits : uint32_t {  // of EContext::observed; each observer changes its own
+enum ObservedBits : uint32_t {  // bits of EContext::observed; each observer changes its own
     kObservedForProfile = 1,
     kObservedForTrace = 2,
     kObservedByEnvoy = 8,
-    // Set by the runner. A run that began while nobody observed keeps no program in memory, and so may remember none:
+    // Set by the runner. A run that began without observers keeps no program in memory, and so may remember none:
     // observers don't hear of its calls.
     kObservedRun = 0x80000000,
 };
 enum SyncronizeExtent : uint32_t { kSyncronizeAll = 0, kSyncronizeProfiler = 1 };
 
-// Called on the threads that run the programs, by several at a time. An observer lives as long as the engine.
+// Is told what running programs do, on their threads, by several at a time. An observer lives as long as the engine.
 class ExecutionObserver {
 public:
-    virtual void SyncronizeState(SyncronizeExtent, EContext*) {}  // to set its bits, before an element starts
+    // The observer sets its bits, before an element starts.
+    virtual void SyncronizeState(SyncronizeExtent, EContext*) {}
     virtual void OnQueueElementStart(EContext*, QE*) {}
-    virtual void OnQueueElementContinue(EContext*, QE*) {}  // after a step
+    virtual void OnQueueElementContinue(EContext*, QE*) {}  // the element goes on after a step
     virtual void OnQueueElementStop(EContext*, QE*) {}
     virtual void OnQueueElementRunEnd(EContext* context, QE* element) { OnQueueElementStop(context, element); }
-    virtual void OnQueueElementRequeue(QE*) {}  // with work left, others are to run first
+    virtual void OnQueueElementRequeue(QE*) {}  // the element has work left, but others are to run first
     virtual void OnClumpScheduled(QE* /*clump*/, QE* /*by*/, uint32_t /*inputsLeft*/) {}
-    // A thread that waits in the kernel runs nothing.
+    // A thread that waits in the kernel counts as one that runs nothing.
     virtual void OnBlockingCallBegin(EContext* context, QE* element) { OnQueueElementStop(context, element); }
     virtual void OnBlockingCallEnd(EContext* context, QE* element) { OnQueueElementStart(context, element); }
 
-    virtual void OnVIRunBegin(QE*, DSHeader*) {}  // without a caller, as the next
+    virtual void OnVIRunBegin(QE*, DSHeader*) {}  // only runs without a caller, as OnVIRunEnd
     virtual void OnVIRunEnd(QE*, DSHeader*) {}
-    // node: the number of the calling one in its diagram, 0 for none.
+    // node: the number of the calling node in its diagram, 0 for none.
     virtual void OnSubVICall(EContext*, QE* /*caller*/, QE* /*callee*/, uint32_t /*node*/) {}
     virtual void OnVIExit(EContext*, DSHeader* /*callee*/, uint32_t /*node*/) {}
-    // starts: what this thread goes on with: the caller, or the callee for its next one; null for nothing.
+    // starts: the element with which this thread goes on: the caller, or the callee for its next caller; null for none.
     virtual void OnSubVIReturn(EContext*, QE* /*callee*/, uint32_t /*node*/, QE* /*starts*/) {}
 
     virtual void OnDataSpaceInit(DSHeader*) {}
     virtual void OnDataSpaceDispose(DSHeader*) {}
-    // kind: 1 or 2 as compiled code says, 0 for others; 2: no node takes the error.
+    // kind: 1 or 2 for errors that compiled code reports, 0 for others; 2: no node takes the error.
     virtual void OnErrorIO(uint32_t /*kind*/, DSHeader*, const ErrorCluster*, uint32_t /*node*/) {}
 
 protected:
@@ -53,9 +54,10 @@ protected:
 class ExecObserverDispatcher {
 public:
     static ExecObserverDispatcher& Instance();
-    MgErr Initialize();  // 1: it is
+    MgErr Initialize();  // 1: it is initialised already
     void Uninitialize();
-    // 1: null, or it does not observe; 2: there are four; 42: not initialised. One that is added twice hears twice.
+    // 1: the observer is null or not registered; 2: there are four already; 42: not initialised. An observer that is
+    // added twice is told everything twice.
     MgErr AddObserver(ExecutionObserver* observer);
     MgErr RemoveObserver(ExecutionObserver* observer);
     static uint32_t Count() { return s_count.load(std::memory_order_relaxed); }
@@ -77,13 +79,13 @@ private:
 inline bool HasExecObservers() {
     return __builtin_expect(ExecObserverDispatcher::Count() != 0, 0);
 }
-// TellObservers<&ExecutionObserver::OnVIRunEnd>(element, program);
+// Example: TellObservers<&ExecutionObserver::OnVIRunEnd>(element, program);
 template <auto kEvent, class... Arguments>
 inline void TellObservers(Arguments... arguments) {
     if (HasExecObservers()) ExecObserverDispatcher::Tell<kEvent>(arguments...);
 }
 
-// A thread runs its current element, and what takes its place, while this lives.
+// Lives while a thread runs its current element, and those that take its place.
 class ObservedRun {
 public:
     explicit ObservedRun(EContext* context) : m_context(context), m_isOn(HasExecObservers()) {
@@ -104,16 +106,18 @@ private:
     EContext* const m_context;
     const bool m_isOn;
     bool m_wasObserved = false;
-    QE* m_outerElement = nullptr;  // the thread may run elements while one of them waits for it
+    QE* m_outerElement = nullptr;  // its thread may run other elements while it waits
     DSHeader* m_outerProgram = nullptr;
 };
 
-// Around the calls of a program, while it has its caller and that one waits. isHere: the callee runs on this thread.
+// Called around the call of a program, while the program has its caller, which waits. isHere: the callee runs on this
+// thread.
 [[gnu::cold]] void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere);
 [[gnu::cold]] void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts);
-// Another element takes the place of the one that runs on a thread.
+// Called when another element takes the place of the one that runs on a thread.
 [[gnu::cold]] void ObserveSwitch(EContext* context, QE* element);
-// The element that runs here waits for a call, which may answer that it does so on its own: then the run ends.
+// Called when the element that runs here begins or ends to wait for a call. The call may answer that the element goes
+// on waiting on its own (waitsOn): then its run here has ended.
 void ObserveWait(bool begins);
 template <class Call>
 MgErr ObserveWait(MgErr waitsOn, const Call& call) {
@@ -123,7 +127,8 @@ MgErr ObserveWait(MgErr waitsOn, const Call& call) {
     return err;
 }
 
-// What the calling thread executes; null when that is no program. Also while its element has given itself away already.
+// The program that the calling thread executes, also while its element has given itself away already; null for none.
 DSHeader* GetCurrentDataSpace();
-DSHeader* GetObservedDataSpace();  // the same, and it stays in memory for now; null in runs that nobody observes
-void WaitUntilUnobserved(const DSHeader* program);  // it goes
+// GetCurrentDataSpace, which stays in memory for now; null in runs that nobody observes.
+DSHeader* GetObservedDataSpace();
+void WaitUntilUnobserved(const DSHeader* program);  // call it before the program's memory goes

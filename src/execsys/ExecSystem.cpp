@@ -28,12 +28,13 @@
 
 namespace {
 
-constexpr int32_t kUsualCount = -2, kOnePerProcessor = -1, kTimeCriticalCount = -3;  // how many threads a queue has
+// Negative numbers of threads in the table of queues.
+constexpr int32_t kUsualCount = -2, kOnePerProcessor = -1, kTimeCriticalCount = -3;
 constexpr int32_t kMostContexts = 256;
 constexpr int32_t kNotConfigured = -2, kPerQueue = -1;
 constexpr int32_t kSystems = 6, kLevels = 5;
 
-// A queue that gets no threads is served by another one.
+// A predefined queue. One that gets no threads is served by another queue.
 struct QueueRow {
     int32_t group, priority, count, fallback;
 };
@@ -60,12 +61,12 @@ struct State {
     int32_t threadsPerQueue = kNotConfigured;
     bool isConfigured = false;  // the settings give a number of threads
     int32_t growCapacity = 24;
-    // What has been asked for; guarded by the mutex, as is the starting of threads.
+    // The systems and priorities that programs have asked for; guarded by the mutex, as is the starting of threads.
     ThMutex mutex = nullptr;
     bool systemUsed[kSystems] = {true, true}, levelUsed[kLevels] = {};
     bool lacksThreads = false;  // the machine had none left: the next program tries again
 };
-State* gExec;  // while the execution systems run
+State* gExec;  // exists while the execution systems run
 
 std::string TokenName(int32_t index) {
     return index ? "execThreadsOfQueue" + std::to_string(index) : "execThreadsPerQueue";
@@ -111,7 +112,7 @@ MgErr CreateRunQueue(int32_t index, int32_t count) {
     return gExec->systems[index].queue ? kErrNone : MgErr{kErrNoMemory};
 }
 
-// The calling thread is the user interface's.
+// Makes the calling thread the user interface's.
 void AdoptUIThread() {
     RunQ* const queue = gExec->systems[0].queue.get();
     EContext* const context = queue->Context(0);
@@ -137,7 +138,7 @@ std::string ThreadName(int32_t index, int32_t slot) {
 
 }  // namespace
 
-// A handler of the queue's threads has fired. Any of them may run it.
+// Called when a handler of the queue's threads has fired. Any of these threads may run it.
 void GroupWakeProc(void* queue, uint32_t) {
     auto* runQ = static_cast<RunQ*>(queue);
     if (void (*const hook)() = runQ->wakeHook) hook();
@@ -146,7 +147,7 @@ void GroupWakeProc(void* queue, uint32_t) {
 
 static void DeleteContext(EContext* context) {
     if (context && context->wakeEvent) ThEventDestroy(context->wakeEvent);
-    if (context) std::free(context->l1Block);  // of the user interface's thread
+    if (context) std::free(context->l1Block);  // belongs to the user interface's thread
     delete context;
 }
 void DeleteContexts(RunQ* queue) {
@@ -167,7 +168,7 @@ void AskContextsToEnd(RunQ* queue) {
         AskToEnd(context);
     }
 }
-uint32_t gLongestHangMs = 120000;  // long enough for what is still being written
+uint32_t gLongestHangMs = 120000;  // long enough for data that are still being written
 bool EndContexts(RunQ* queue, int64_t untilMs) {
     for (int32_t i = 0; i < queue->Contexts(); i++) {
         EContext* const context = queue->Context(i);
@@ -233,8 +234,8 @@ MgErr InitExecSystem() {
     CfgGetDefault(FourCC("I32 "), "ExecThreadGrowCapacity", &gExec->growCapacity);
     gExec->growCapacity = std::clamp(gExec->growCapacity, 1, kMostContexts);
 
-    // Threads whose priority the system does not tell from others would only take turns with those: then one queue
-    // serves several levels, the highest first.
+    // Threads whose priorities are the same for the system would only take turns: one queue serves several levels then,
+    // the highest first.
     uint8_t isDistinct[kThPriorityClasses];
     ThThreadGetDistinctPriorityClasses(isDistinct);
     int32_t counts[kPredefinedQueues] = {1};
@@ -267,7 +268,7 @@ MgErr InitExecSystem() {
 }
 
 void FinishExec() {
-    LimitUITasks(false);  // this thread waits for the others now
+    LimitUITasks(false);  // this thread only waits for the others from now on
     if (!gExec) return;
     DbgMsg(kDPrintf) << "FINISH EXEC: Start";
     if (RunQ* const ui = gExec->systems[0].queue.get()) {
@@ -282,7 +283,7 @@ void FinishExec() {
             if (RunQ* const queue = gExec->systems[index].queue.get()) visit(queue);
     };
     forEachQueue(AskContextsToEnd);
-    // A host that goes on may have a thread for ever that waits. An application would never end.
+    // A host that goes on may have a thread that waits for ever. An application would never end.
     const int64_t untilMs = MGGetIsTopLevel(nullptr) ? MonotonicMs() + gLongestHangMs : kForEver;
     bool haveEnded = true;
     forEachQueue([&](RunQ* queue) {
@@ -295,7 +296,7 @@ void FinishExec() {
     SetCurrentEContext(nullptr);
     if (!haveEnded) {
         DbgMsg(kDWarn) << "A program has not come back from a library or a disk: the application ends without it";
-        return;  // it has all of this until then
+        return;  // the hanging thread uses the systems until the application has ended
     }
     for (const ESystem& system : gExec->systems)
         if (system.queue) DeleteContexts(system.queue.get());
@@ -305,7 +306,7 @@ void FinishExec() {
     gExec = nullptr;
 }
 
-// Under the mutex.
+// The caller holds the mutex.
 static MgErr StartESystemThreads(int32_t index) {
     if (!gExec || index < 1 || index >= kPredefinedQueues) return kErrBadArg;
     RunQ* const queue = gExec->systems[index].queue.get();
@@ -345,16 +346,16 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
     gExec->lacksThreads = false;
     for (int32_t i = 1; i < kPredefinedQueues; i++) {
         if (!gExec->systemUsed[SystemOf(i)] || !gExec->levelUsed[kRows[i].priority]) continue;
-        // A queue without threads is served by another, whose system nobody may have asked for.
+        // A queue without threads is served by another queue, whose system no program may have asked for.
         const int32_t serving = gExec->systems[i].alias;
         if (serving && StartESystemThreads(serving)) gExec->lacksThreads = true;
     }
-    // Others may lack some: a program runs as long as its own queue has one.
+    // Other queues may lack threads: a program runs as long as its own queue has one.
     const int32_t own = gExec->priorityTable[level][system];
     return !own || gExec->systems[own].queue->Context(0)->thread ? kErrNone : MgErr{kErrNoMemory};
 }
 
-// True when a context is on a path without a lock.
+// Sets the reset flags of all contexts. True when a context is on a path without a lock.
 static bool SetResetFlags(uint32_t flag) {
     const ThMutexScope lock(gExec->mutex);
     const auto forEachContext = [](auto visit) {
@@ -367,7 +368,7 @@ static bool SetResetFlags(uint32_t flag) {
     if (gResetsFenceThreads) FenceThreads();
     bool isBusy = false;
     forEachContext([&isBusy](EContext& context) { isBusy |= context.pauseWord != 0; });
-    static bool isExtraBusy;  // under the lock
+    static bool isExtraBusy;  // a static variable, since visitors take no argument; guarded by the lock
     isExtraBusy = false;
     ForEachExtraContext([](EContext& context) { isExtraBusy |= context.pauseWord != 0; });
     return isBusy || isExtraBusy;
@@ -400,7 +401,7 @@ RunQ* RunQFromIndex(int32_t index) {
     const ESystem& system = gExec->systems[index & 0xFFFF];
     return system.queue ? system.queue.get() : gExec->systems[system.alias].queue.get();
 }
-// The thread from outside on which an element ran last may have gone: nobody serves that queue any more.
+// True when the host's thread on which an element ran last has gone: nobody serves its queue any more.
 static bool HasGone(const EContext& context) {
     return context.execSystem == kExtraSystem && !context.queue->Context(0)->threadStarted;
 }

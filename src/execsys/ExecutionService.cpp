@@ -30,7 +30,7 @@ namespace {
 class Execution_Service final : public RefcountedServiceObject_T<Execution_Service> {
     const char* GetName() const override { return "Execution"; }
     MgErr Initialize() override {
-        static const MgErr callbacks = InitGencodeCallbacks();  // they stay
+        static const MgErr callbacks = InitGencodeCallbacks();  // registered once; they stay registered
         MgErr err = callbacks;
         if (!err) err = InitCleanupProcManager();
         if (!err) err = InitExecSystem();

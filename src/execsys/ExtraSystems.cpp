@@ -17,21 +17,21 @@ namespace {
 
 constexpr int32_t kHostPriority = kThTimeCritical, kOwnPriority = kThVeryHigh;
 
-// A thread between two calls, on its own stack.
+// A thread that waits between two calls, on its own stack.
 struct ParkedThread {
     ThThread thread;
     ParkedThread* next;
-    EContext* joins = nullptr;  // the call that it was taken for
+    EContext* joins = nullptr;  // the call that needs the thread
     std::condition_variable isTaken{};
 };
 
 std::mutex gMutex;                // guards the lists; queues stay where they are until all are disposed
-std::condition_variable gIsFree;  // one of them, or there is room again
+std::condition_variable gIsFree;  // a queue is free, or there is room for another
 int32_t gWaiting;
 struct Systems {
     std::atomic<RunQ*> queues[kExtraQueues] = {};
     int32_t made = 0;
-    std::vector<RunQ*> free;  // no thread is there any more
+    std::vector<RunQ*> free;  // queues that no thread uses any more
     ParkedThread* parked = nullptr;
     bool end = false;
 };
@@ -40,7 +40,7 @@ Systems& All() {
     return systems;
 }
 
-// Null when there are too many, unless the caller waits for one.
+// Takes a free queue. Null when there are too many, unless the caller waits for one.
 RunQ* TakeQueue(bool waits) try {
     std::unique_lock hold(gMutex);
     Systems& all = All();
@@ -67,7 +67,7 @@ RunQ* TakeQueue(bool waits) try {
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
-// The last thread that leaves gives the queue back.
+// Takes a thread off its queue. The last thread that leaves gives the queue back.
 void LeaveLocked(EContext* context) {
     context->thread = nullptr;
     context->threadStarted = 0;
@@ -83,7 +83,7 @@ void GiveBack(RunQ* queue) {
     AskContextsToEnd(queue);
 }
 
-// Leaves a call, and waits for the next one that needs a thread. Null: the systems end.
+// Leaves a call, and waits for the next one that needs a thread. Null when the systems end.
 EContext* ParkInCache(EContext* context) {
     std::unique_lock hold(gMutex);
     Systems& all = All();
@@ -113,8 +113,8 @@ void* JoinCalls(void* argument) {
 
 }  // namespace
 
-// A thread that runs programs already, and waits in one of them, has a system for this call alone: what else is in its
-// queue might wait, too.
+// A thread that runs programs already, and waits in one of them, gets a system for this call alone: other elements in
+// its queue might wait, too.
 HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_context) {
     if (m_outer && IsUIThreadContext()) return;
     m_queue = TakeQueue(true);
@@ -151,13 +151,13 @@ HostThreadScope::~HostThreadScope() {
 void RecruitExtraThread(RunQ* queue) {
     if (!queue->mayJoin) return;
     const std::lock_guard hold(gMutex);
-    if (!queue->mayJoin || All().end) return;  // meanwhile
+    if (!queue->mayJoin || All().end) return;  // the call has ended meanwhile
     const EContext* const first = queue->Context(0);
     int32_t place = 1;
     while (place < queue->Contexts() && queue->Context(place)->threadStarted) place++;
     if (AddEContexts(queue, kExtraSystem, first->priority, place + 1)) return;
     EContext* const context = queue->Context(place);
-    if (context->priority != first->priority) context->priority = first->priority;  // others may read it
+    if (context->priority != first->priority) context->priority = first->priority;  // other threads may read it
     context->threadGroup = first->threadGroup;
     context->active = context->threadActive = 1;
     SetRest(queue, context, EContext::kComes);
@@ -193,7 +193,7 @@ void CheckExtraSystems() {
 void ForEachExtraContext(void (*visit)(EContext& context)) {
     for (std::atomic<RunQ*>& queue : All().queues) {
         RunQ* const made = queue.load(std::memory_order_acquire);
-        if (!made) return;  // nor are those behind it
+        if (!made) return;  // the places behind it are empty, too
         for (int32_t i = 0; i < made->Contexts(); i++) visit(*made->Context(i));
     }
 }
@@ -236,7 +236,7 @@ MgErr StopExtraESystem(int32_t index) {
 
 static void EndParkedThreads() {
     std::unique_lock hold(gMutex);
-    All().end = true;  // others end where they are
+    All().end = true;  // threads in calls end by themselves
     while (ParkedThread* const parked = TakeFromCache()) {
         ThThread thread = parked->thread;
         parked->isTaken.notify_one();
@@ -252,7 +252,7 @@ bool DisposeExtraSystems(int64_t untilMs) {
     for (int32_t i = 0; i < all.made; i++) {
         std::unique_ptr<RunQ> queue(all.queues[i].exchange(nullptr));
         OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
-        if (EndContexts(queue.get(), untilMs)) {  // its program has not stopped it
+        if (EndContexts(queue.get(), untilMs)) {  // false when a program doesn't come back
             DeleteContexts(queue.get());
         } else {
             queue.release();

@@ -1,13 +1,13 @@
-// Execution systems that exist only while somebody needs them: a run queue and a thread of its own. Threads of hosts
-// get one for the time of a call into a program; what the program starts then runs there, unless it asks for another
-// execution system. Threads of the engine join such a call while more is ready than threads are there, and wait for the
-// next call when it has ended.
+// Execution systems that exist only while they are needed: a run queue and a thread of its own. A host's thread gets
+// one for the time of a call into a program; whatever the program starts then runs there, unless it asks for another
+// execution system. Threads of the engine join such a call while more elements are ready than threads are there, and
+// wait for the next call when it has ended.
 #pragma once
 #include "execsys/EContext.h"
 
-constexpr int32_t kExtraSystem = 128000;  // in place of the number of a system
+constexpr int32_t kExtraSystem = 128000;  // stands for the number of a system
 constexpr int32_t kFirstExtraQueue = 26, kExtraQueues = 1024;
-constexpr uint32_t kExtraQueueTag = 0x12480000;  // in the high bits of their indices
+constexpr uint32_t kExtraQueueTag = 0x12480000;  // in the high bits of the indices of their queues
 
 // The calling thread can run programs while this lives.
 class HostThreadScope {
@@ -20,16 +20,16 @@ public:
 
 private:
     EContext* m_context;
-    EContext* const m_outer;      // the thread's own; null for none
-    RunQ* m_queue = nullptr;      // borrowed for this scope
-    ThThread m_thread = nullptr;  // made known for it
+    EContext* const m_outer;      // the context that the thread had before; null for none
+    RunQ* m_queue = nullptr;      // belongs to this scope for now
+    ThThread m_thread = nullptr;  // the record of a thread that the engine didn't know
 };
 
-void RecruitExtraThread(RunQ* queue);  // for an element that no thread comes for
-size_t CountParkedThreads();           // that wait for a call to join
-// Where more is ready than threads are there, they take turns. On each tick of the countdown.
+void RecruitExtraThread(RunQ* queue);  // finds a thread for an element that waits in the queue of a call
+size_t CountParkedThreads();           // threads that wait for a call to join
+// Lets elements take turns where more are ready than threads are there. Called on each tick of the countdown.
 void CheckExtraSystems();
 
-RunQ* ExtraRunQ(int32_t index);                              // null for none
-void ForEachExtraContext(void (*visit)(EContext& context));  // in use or not; any thread
-size_t CountExtraSystems();                                  // in use
+RunQ* ExtraRunQ(int32_t index);                              // null for an unknown index
+void ForEachExtraContext(void (*visit)(EContext& context));  // visits unused contexts, too; on any thread
+size_t CountExtraSystems();                                  // only systems in use

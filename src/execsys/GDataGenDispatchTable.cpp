@@ -1,4 +1,4 @@
-// Elements of collections whose type has routines of its own in compiled code.
+// The functions for elements of collections whose type has routines of its own in compiled code.
 #include <iterator>
 #include <new>
 
@@ -10,10 +10,10 @@
 
 namespace {
 
-// Each routine is used where there is one, and otherwise what is done for every type.
+// Uses the type's own routine for each function where there is one, and otherwise does the same as for every type.
 class GDataGenDispatchTable final : public GDataDispatchTable {
 public:
-    // The routines of the caller, or those that have been loaded.
+    // given: the routines of the caller; null for those that have been loaded.
     GDataGenDispatchTable(const TDImpPtr& type, const void* const* given) : GDataDispatchTable(type) {
         for (int32_t i = 0; i < kRoutines; i++) {
             const std::string signature = RoutineSignature(static_cast<GeneratedRoutine>(i), type);

@@ -1,5 +1,5 @@
-// What programs left open when they ended, for who looks for that in his programs: the file referenceLeaks.txt beside
-// the application.
+// Lists what programs left open when they ended, for people who look for such mistakes in their programs: the file
+// referenceLeaks.txt beside the application.
 #pragma once
 #include <span>
 
@@ -7,13 +7,13 @@
 
 class VirtualInstrument;
 
-// Names what a clean-up procedure closes; one static object beside each.
+// The name of what a clean-up procedure closes; there is one static object beside each such procedure.
 class LeakKind {
 public:
     template <class Result, class... Arguments>
     LeakKind(Result (*procedure)(Arguments...), int32_t number, const char* name)
         : LeakKind(reinterpret_cast<void*>(procedure), number, name) {}
-    static const LeakKind* Find(const void* procedure);  // null when it has no name
+    static const LeakKind* Find(const void* procedure);  // null for a procedure without a name
     const int32_t number;
     const char* const name;
 
@@ -27,7 +27,7 @@ private:
 struct LeftOpen {
     const void* procedure;
     const void* argument;
-    const VirtualInstrument* vi;  // that opened it; it may have gone
+    const VirtualInstrument* vi;  // the VI that opened it; may be gone
 };
 bool ReportsLeaks();
 void ReportCleanupLeaks(const VirtualInstrument& top, std::span<const LeftOpen> leaks, size_t registered);

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Elements with which the UI thread goes on when what it does now has come back.
+// An element with which the UI thread goes on when its present work has come back.
 class LeftElement {
 public:
     explicit LeftElement(QE* element) : m_element(element) {
@@ -45,8 +45,8 @@ void SetSynchronousTarget(EContext* context, QE* target) {
     context->synchronousTarget = target;
 }
 
-// An element that runs on this thread may wait for the user in a loop of its own; others go on meanwhile. A subroutine
-// that is begun here ends here.
+// Runs other elements while the present one waits for the user in a loop of its own. A subroutine that is begun here
+// ends here.
 void RunBeside(EContext* context) {
     QE* const waits = std::exchange(context->currentElement, nullptr);
     const LeftElement left(waits);
@@ -60,9 +60,9 @@ void RunBeside(EContext* context) {
 bool RunUIPrograms() {
     EContext* const context = GetCurrentEContext();
     if (!context || IsInExec()) return false;
-    if (context->executing && context->subroutineCaller) return false;  // nothing else runs meanwhile
+    if (context->executing && context->subroutineCaller) return false;  // a subroutine runs, and nothing else beside it
     const bool hasSome = context->queue->queued != 0;
-    QE* const target = context->synchronousTarget;  // its end matters to who runs it, not here
+    QE* const target = context->synchronousTarget;  // ends an outer run, not this one
     if (target) SetSynchronousTarget(context, nullptr);
     if (context->executing)
         RunBeside(context);
@@ -96,7 +96,8 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
     context->currentElement = target;
     context->active = context->threadActive = 1;
     const bool isUI = !context->queueIndex;
-    context->dequeueKey = isUI && GetSetting("FilterExec") ? header->searchKey : 0;  // the thread runs nothing else
+    // With a key the thread runs only this program's context.
+    context->dequeueKey = isUI && GetSetting("FilterExec") ? header->searchKey : 0;
     const bool wasInExec = isUI && ChangeInExec(true);
 
     RunElements(context, true);
@@ -108,8 +109,8 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
     context->subroutineCaller = saved.caller;
     context->threadActive = saved.threadActive;
     context->dequeueKey = saved.key;
-    // An outer run may have ended meanwhile. A wait on whose behalf the user interface is served looks again: its
-    // thread is not counted as idle any more.
+    // An outer run may have ended meanwhile. Its thread is woken, since a wait that serves the user interface has to
+    // look again: the thread doesn't count as idle any more.
     context->active = saved.target ? !context->SynchronousRunEnded() : saved.active;
     if (isUI || !context->active) ThEventSignal(context->wakeEvent);
     return 0;

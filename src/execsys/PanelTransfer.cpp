@@ -36,7 +36,7 @@ bool IsCellOf(const TDImpPtr& type, const TDImpPtr& cell) {
     return PassesFor(type, GetEltTDR(cell, 0)) && !address.ShapeCode() && address.DataSize() == sizeof(void*);
 }
 
-// False for one whose buffer is not in the data space.
+// Fills in the derived fields. False for a control whose buffer is not in the data space.
 bool Derive(DSHeader* program, FPDCOInfo* control) {
     DSTM* const types = program->typeMap;
     if (!HasType(*types, control->bufItem) || control->bufItem & DSTM::kSecondTable) return false;
@@ -66,7 +66,7 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     return true;
 }
 
-// Whether the panel shows what the program writes, or is to be told of it.
+// Whether the panel shows the values that the program writes, or has to be told of them.
 bool FollowsWrites(const DSHeader* program, const TransferBuffer& buffer) {
     constexpr uint8_t kHidden = 1, kTracked = 4;
     return buffer.opFlags & kTracked ||
@@ -88,7 +88,7 @@ bool HasAnySize(int32_t size) {
     return size == 0 || size == -1;
 }
 
-// Between blocks that keep their room; buffered is the one of the two that lies in the transfer buffer.
+// Copies between blocks whose size is fixed; buffered is the block in the transfer buffer.
 MgErr CopyFixedHandle(const FPDCOInfo& control, UHandle from, UHandle to, UHandle buffered, int32_t size,
                       const char* caller) {
     if (!from) return kErrNone;
@@ -242,7 +242,7 @@ MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, i
                                                      : nullptr;
     if (pending ? !*pending : mode != kReadAlways) return kErrNone;
     const MgErr err = CopyDCOValue(program, *control, At(program, control->valueOffset), destination);
-    if (err || !pending) return err;  // what could not be read still waits
+    if (err || !pending) return err;  // a value that could not be read still waits
     *pending = 0;
     return kErrNone;
 }
@@ -259,7 +259,7 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
                            int32_t convert) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control || mode < 0) return kErrNone;
-    const bool isPanel = mode == kWriteFromPanel;  // it writes at any time, also while a call changes the program
+    const bool isPanel = mode == kWriteFromPanel;  // panels write at any time, also while a call changes the program
     if (!isPanel && program->showsWrites) {
         if (mode > kWriteForBoth) mode = kWriteForBoth;
     } else if (!isPanel) {

@@ -17,13 +17,13 @@
 
 namespace {
 
-constexpr uint32_t kListItem = 20;  // words of what the compiler says
+constexpr uint32_t kListItem = 20;  // words of the compiler's description of the code
 constexpr struct {
     uint32_t count, start;
 } kLists[kControlLists] = {{18, 19}, {21, 22}, {23, 24}, {25, 27}, {28, 29}, {32, 33}};
 constexpr uint32_t kParamCount = 12, kParamOffset = 13, kParamItem = 14;
 
-constexpr uint16_t kIsLinked = 0x400, kLinkedTerminal = 0x1F;  // of a control's link
+constexpr uint16_t kIsLinked = 0x400, kLinkedTerminal = 0x1F;  // bits of FPDCOInfo::link
 
 uint8_t* At(DSHeader* program, uint32_t offset) {
     return reinterpret_cast<uint8_t*>(program) + offset;
@@ -55,7 +55,7 @@ void FillEntry(DSHeader* program, const VirtualInstrument& vi, int32_t terminal,
     *address = DCODefaultData(program, *control);
 }
 
-// A slice of such values has room there, in a slot of its own or in plain bytes.
+// Whether there is room for a slice of such values, in a slot of its own or in plain bytes.
 bool IsSliceAt(const DSHeader* program, uint32_t offset, const TDImpPtr& type) {
     if (offset % sizeof(void*) || !IsSliceableTDR(type)) return false;
     const uint32_t dims = type.IsArray() ? ArrayNumDims(type) : 1;
@@ -66,7 +66,7 @@ bool IsSliceAt(const DSHeader* program, uint32_t offset, const TDImpPtr& type) {
            (IsSliceTDR(entry.type) && entry.offset == offset && entry.type.DataSize() >= size);
 }
 
-// What compiled code reads or writes through a control's description must lie among the program's own values.
+// Checks that compiled code only reads and writes the program's own values through a control's description.
 bool HasSlots(const DSHeader* program, const FPDCOInfo& control) {
     const DataSpace& space = *program->dataSpace;
     if (control.paramSlot &&
@@ -115,7 +115,7 @@ MgErr InitControlLists(DSHeader* program, uint32_t* info) {
         offset += info[list.count] * sizeof(uint32_t);
     }
     for (uint32_t list = 0; !err && list < kControlLists; list++) {
-        const uint32_t mark = list == kReturnedControls ? 0x80000000u : 0;  // which only those may have
+        const uint32_t mark = list == kReturnedControls ? 0x80000000u : 0;  // only returned controls may have this mark
         for (const uint32_t index : ControlsOf(program, static_cast<ControlList>(list)))
             if ((index & ~mark) >= static_cast<uint32_t>(program->nDCOs)) err = kErrBadArg;
     }
@@ -205,7 +205,7 @@ MgErr UsePanelValues(DSHeader* program) {
 MgErr TakeTypedResults(DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
         if (control->conNum < 0 || !control->subtype) continue;
-        const FPDCOInfo* target = control;  // where it goes: results may take the place of an input
+        const FPDCOInfo* target = control;  // results may take the place of an input
         if (IsLinkedToOther(*control)) {
             target = ControlOfTerminal(program, control->link & kLinkedTerminal);
             if (!target || target->subtype || !target->byPointer) continue;

@@ -21,15 +21,15 @@
 struct PostedProcRecord {
     ExecPostedProc procedure;
     PostedProcBlock* block;
-    const DSHeader* program;  // null once it has gone
-    uint32_t callCount;       // any call or return since then means that the caller does not wait any more
+    const DSHeader* program;  // null when the program has gone
+    uint32_t callCount;       // a different count means that the caller doesn't wait any more
 };
 
 namespace {
 
 std::atomic<ExecPostedProc> gProcedures[kPostedProcs];
 
-// Those that somebody waits for.
+// The records of procedures for which callers wait, and their mutex.
 std::mutex gMutex;
 std::vector<PostedProcRecord*>& Pending() {
     static Lasting<std::vector<PostedProcRecord*>> pending;
@@ -44,9 +44,8 @@ void Free(PostedProcRecord* record) {
     delete record;
 }
 
-// A procedure that runs on the UI thread just now. It may open a loop in which the program is aborted, and somebody
-// closes its VI. What the procedure reads and writes lies in the program's memory, or in that of its callers: it stays
-// until the procedure is over.
+// A procedure that runs on the UI thread just now. It may open a loop in which the program is aborted, and its VI
+// closed. The procedure uses the program's memory, or its callers': that stays until the procedure is over.
 class AtWork {
 public:
     explicit AtWork(DSHeader* program) : m_first(Kept().size()) {
@@ -77,12 +76,12 @@ public:
 
 private:
     struct KeptVI {
-        const VirtualInstrument* vi;   // of the program, or of one of its callers; for comparisons: a clone may go
-        VirtualInstrument* master;     // itself unless it is a clone
-        bool isWanted;                 // somebody has asked for it, mostly to close it
-        std::shared_ptr<void> memory;  // that would have gone meanwhile
+        const VirtualInstrument* vi;   // the program's VI, or a caller's; only for comparisons, since a clone may go
+        VirtualInstrument* master;     // the VI itself unless it is a clone
+        bool isWanted;                 // other code has asked for the VI, mostly to close it
+        std::shared_ptr<void> memory;  // memory that would have been freed meanwhile
     };
-    static std::vector<KeptVI>& Kept() {  // for all that are at work within each other
+    static std::vector<KeptVI>& Kept() {  // the VIs of all procedures at work, of which one may run inside of another
         static Lasting<std::vector<KeptVI>> all;
         return *all;
     }
@@ -96,7 +95,7 @@ void Run(uint64_t argument, uint64_t, uint64_t, uint64_t) {
     if (!record->procedure(record->block)) PostedProcRecFire(record);
 }
 
-// On the UI thread, unless the operation has to wait for a loop to end, or the user holds the mouse.
+// True on the UI thread, unless the operation has to wait for a loop to end, or the user holds the mouse.
 bool MayRunNow(const QE* caller, int32_t loop) {
     const auto kind = static_cast<LoopKind>(loop);
     const bool needsRoot =
@@ -139,10 +138,10 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
         if (!result)
             Free(record);
         else
-            OnOccurrence(block->waitHandler, 0);  // also when it has ended meanwhile
+            OnOccurrence(block->waitHandler, 0);  // sets the wait, which may have ended meanwhile
         return result;
     }
-    // Armed before, because the caller may go on at any time after that.
+    // The wait is set first, because the caller may go on at any time after the event.
     OnOccurrence(block->waitHandler, 1);
     const auto loopKind = static_cast<LoopKind>(loop & INT32_MAX);
     if (const MgErr err =
@@ -173,7 +172,7 @@ bool PostedProcRecIsValid(const PostedProcRecord* record) {
 void PostedProcRecFire(PostedProcRecord* record) {
     MagicCookie done = 0;
     {
-        const std::lock_guard hold(gMutex);  // the block may go with its program
+        const std::lock_guard hold(gMutex);  // the block may go with its program meanwhile
         if (IsValidLocked(*record)) done = record->block->done;
     }
     const MgErr err = done ? Occur(done) : MgErr{kErrNone};

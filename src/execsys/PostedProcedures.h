@@ -1,4 +1,5 @@
-// The operations behind the numbers of posted procedures; their owners register them when they start.
+// The operations behind the numbers of posted procedures. The parts of the engine that do them register them at the
+// start.
 #pragma once
 #include <memory>
 
@@ -6,18 +7,21 @@
 
 constexpr int32_t kPostedProcs = 18;
 
-// 0 when it is done; otherwise it goes on, and ends with PostedProcRecFire.
+// Answers 0 when the operation is done. Otherwise it goes on, and ends with PostedProcRecFire.
 using ExecPostedProc = uint32_t (*)(PostedProcBlock* block);
-MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);  // 1 for null and for other numbers
+MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);  // 1 for null and for an unknown number
 
-// Whether the program still waits for it: not when it was aborted, or its memory has gone. Then the block has, too.
+// Whether the program still waits for the procedure: false when it was aborted, or when its memory, and so the block,
+// has gone.
 bool PostedProcRecIsValid(const PostedProcRecord* record);
-void PostedProcRecFire(PostedProcRecord* record);  // raises "done" when somebody waits, and frees the record
+// Tells the program that the procedure is done, if it still waits, and frees the record.
+void PostedProcRecFire(PostedProcRecord* record);
 
-// Whether one is at work on the UI thread for the VI, or for what that has called: its memory stays meanwhile. Who asks
-// wants to close it, which is tried again afterwards.
+// Whether a procedure on the UI thread works for the VI, or for a program that the VI has called: its memory stays
+// meanwhile. The question counts as a wish to close the VI, which is tried again afterwards.
 bool IsKeptByPostedProc(const VirtualInstrument& vi);
-// Of such a VI that goes nevertheless, as clones do with their callers: it is freed afterwards.
+// Keeps the memory of such a VI that goes all the same, as clones do with their callers. It is freed after the
+// procedure.
 void KeepForPostedProc(const VirtualInstrument& vi, std::shared_ptr<void> memory);
 
-void ForgetPostedProcs(const DSHeader* program);  // before its memory goes
+void ForgetPostedProcs(const DSHeader* program);  // call it before the program's memory goes

@@ -16,8 +16,8 @@ void SetPriority(DSHeader* program, uint8_t priority) {
         DSHeader* const clone = call.dataSpace->Header();
         const uint8_t own = clone->basePriority, higher = std::max(own, priority);
         const uint8_t wanted = higher < kSubroutinePriority ? higher : own;
-        if (clone->priority == wanted) continue;  // those below it have followed before
+        if (clone->priority == wanted) continue;  // the clones that it calls have the right priority, too
         SetPriority(clone, wanted);
-        if (clone->IsReserved()) StartThreadsFor(wanted, clone->execSystem);  // it may run just now
+        if (clone->IsReserved()) StartThreadsFor(wanted, clone->execSystem);  // the clone may run just now
     }
 }

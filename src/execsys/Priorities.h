@@ -1,5 +1,6 @@
-// Programs run at the priority of their callers at least: an urgent one doesn't wait for what it calls.
+// Programs run at least at the priority of their callers: an urgent program doesn't wait for slow ones that it calls.
 #pragma once
 #include "execsys/DSHeader.h"
 
-void SetPriority(DSHeader* program, uint8_t priority);  // and at least that of the clones that only its calls have
+// Also sets the least priority of clones that only this program calls.
+void SetPriority(DSHeader* program, uint8_t priority);

@@ -31,7 +31,7 @@ ProgramMemory GetProgramMemory(const DataSpace& space, bool isDeep) {
         ColumnOf(entry.flags, &stats) += isDeep ? MemoryOfValue(entry.type, value, &blocks) : entry.type.DataSize();
         stats.blocks += blocks;
     };
-    for (uint32_t i = 1; i < types.Count(); i++) add(i);  // behind the header
+    for (uint32_t i = 1; i < types.Count(); i++) add(i);  // entry 0 is the header
     const bool ownsShared = !space.IsClone() || !space.Header()->sharesInvariant;
     for (uint32_t i = 0; ownsShared && i < types.SecondCount(); i++) add(i | DSTM::kSecondTable);
     return stats;

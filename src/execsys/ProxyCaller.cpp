@@ -40,7 +40,8 @@
 namespace {
 
 constexpr uint32_t kForCallee = 1, kGiven = 2, kValues = 3;  // items of the data space; the slices follow the values
-constexpr uint32_t kIsCallees = 0x40000000;                  // of an entry: the value is that of the callee's control
+// Marks an entry whose value is that of the callee's control.
+constexpr uint32_t kIsCallees = 0x40000000;
 constexpr uint32_t kAllOptions = 0xFFFF;
 constexpr int64_t kRunsCode = 1, kComesBack = 2;
 
@@ -56,9 +57,9 @@ int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) {
 
 ProxyCaller::ProxyCaller() = default;
 ProxyCaller::~ProxyCaller() {
-    if (m_vi) CallCleanupProcsOfVI(m_vi.get());  // of what the program has left open
+    if (m_vi) CallCleanupProcsOfVI(m_vi.get());  // closes what the program has left open
     if (m_space && m_space->Header()->calleeOfProxy) ReserveUnreserveDS(m_space.get(), false);
-    const std::vector<VirtualInstrument*> methods =  // others have left memory
+    const std::vector<VirtualInstrument*> methods =  // other reserved methods have left memory
         m_reserved.empty() ? std::vector<VirtualInstrument*>() : ListDispatchTargets(*m_method);
     for (VirtualInstrument* const method : m_reserved) {
         if (std::find(methods.begin(), methods.end(), method) == methods.end()) continue;
@@ -66,7 +67,7 @@ ProxyCaller::~ProxyCaller() {
         ReserveUnreserveVI(method, false);
     }
     if (!m_space || !IsKeptByPostedProc(*m_vi)) return;
-    struct Parts {  // in the order of their making
+    struct Parts {  // members are in the order of their making
         std::unique_ptr<VirtualInstrument> vi;
         std::unique_ptr<DSTM> types;
         CProcsPtr code;
@@ -74,7 +75,7 @@ ProxyCaller::~ProxyCaller() {
         std::unique_ptr<DataSpace> space;
     };
     const VirtualInstrument& vi = *m_vi;
-    m_space->Header()->calleeOfProxy = nullptr;  // nobody looks for a caller there any more
+    m_space->Header()->calleeOfProxy = nullptr;  // no code looks for a caller there any more
     TryMgErr([&] {
         const auto parts = std::make_shared<Parts>();
         *parts = {std::move(m_vi), std::move(m_types), std::move(m_code), std::move(m_clone), std::move(m_space)};
@@ -92,7 +93,8 @@ std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* ca
     return nullptr;
 }
 
-// What may run for a value must be ready, like the callee. On the UI thread; again when there may be more.
+// Reserves all methods that may run for a value, so that they are ready like the callee. On the UI thread; called again
+// when there may be more of them.
 void ProxyCaller::ReserveMethods(VirtualInstrument* callee) {
     if (FunctionFirstDynamicInput(callee->Settings().interfaceType) == 0xFFFF) return;
     m_method = callee;
@@ -154,7 +156,7 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches, uint32_t ref
     m_code = NewCProcs(1);
     if (!m_code) return kErrNoMemory;
     m_code->runProcs[0] = RunProxy;
-    m_code->operations[kInitCode] = nullptr;  // there is no code that describes its values
+    m_code->operations[kInitCode] = nullptr;  // there is no compiled code that describes the values
     m_code->operations[kLoadCode] = m_code->operations[kDisposeCode] = nullptr;
     m_space = DataSpace::Create(&err, m_vi.get(), m_types.get(), m_code.get());
     if (err) return err;
@@ -215,9 +217,10 @@ MgErr ProxyCaller::ChooseMethod() {
     DataSpace* target = nullptr;
     const void* const value = given.flags & kIsCallees ? nullptr : given.data;
     if (!value) return kErrNone;
-    const DataSpace* const own = m_method->Execution().DataBlock();  // there may be a clone of it for this
+    const DataSpace* const own = m_method->Execution().DataBlock();  // the callee may have a clone of it for this proxy
     MgErr err = FindDispatchTargetDataSpace(*m_method, value, &target);
-    if (target && target != own && !HasReserved(target->Header()->vi)) {  // of a class that has come since
+    // A method of a class that has been loaded since.
+    if (target && target != own && !HasReserved(target->Header()->vi)) {
         CallOnUIThread([this] { return TryMgErr([this] { ReserveMethods(m_method); }); });
         err = FindDispatchTargetDataSpace(*m_method, value, &target);
     }
@@ -249,7 +252,7 @@ MgErr ProxyCaller::CallAsRoot() {
     return Call();
 }
 
-// Where the callee finds each value.
+// Tells the callee where its terminals find each value.
 void ProxyCaller::BindTerminals() {
     DSHeader* const callee = Callee();
     ParamTable* const table = m_space->Header()->paramTable;
@@ -272,7 +275,7 @@ void ProxyCaller::BindTerminals() {
     }
 }
 
-// A callee may have used less of an array than there is.
+// Copies results back: a callee may have used less of an array than there is.
 void ProxyCaller::CopyBack() {
     DSHeader* const callee = Callee();
     const ParamTable* const table = m_space->Header()->paramTable;
@@ -292,7 +295,7 @@ MgErr ProxyCaller::Start(Ended ended, void* argument) {
     m_error = kErrNone;
     m_ended = ended;
     m_argument = argument;
-    // Calls in the background come in large numbers, and each clone would keep what it had.
+    // Asynchronous calls come in large numbers, and each clone would keep its large values.
     if (GetSetting("UseSelectiveDeallocationForAsynchronousCallByRef")) proxy->recovery = kFreesLargeValues;
     proxy->paramTable->site.flags |= kAllOptions;
     return static_cast<MgErr>(StartTopLevelElement(proxy, proxy->priority, true));
@@ -300,7 +303,7 @@ MgErr ProxyCaller::Start(Ended ended, void* argument) {
 
 static int64_t StartProxyCall(DSHeader* proxy, QE* element, MgErr err) {
     const ThMutexScope lock(proxy->entryMutex);
-    proxy->caller = element;  // it is at the top
+    proxy->caller = element;  // the element stands for the caller
     proxy->callCount++;
     element->stage = kEndOfProxyCall;
     if (element->rAction || err) return kStops;
@@ -326,7 +329,8 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     }
     caller->CopyBack();
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);
-    if (element->rAction && !caller->m_error) caller->m_error = kErrCallAborted;  // its start forgot who said so
+    // The start of the call has cleared the error of an earlier abort.
+    if (element->rAction && !caller->m_error) caller->m_error = kErrCallAborted;
     const MgErr err = caller->m_error;
     void* const argument = caller->m_argument;
     if (element->rAction || err) CallResetCleanupProcs(caller->m_space.get());
@@ -337,7 +341,7 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
         proxy->entryQE.rAction = 0;
         proxy->entryQE.callState = kNotCalling;
         element->rAction = 0;
-        element->callState = kNotCalling;  // who called may go on
+        element->callState = kNotCalling;  // the thread that waits for the call may go on
     }
     if (ended) ended(caller, err, argument);
     return kStops;

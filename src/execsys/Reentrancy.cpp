@@ -10,7 +10,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 
-// The VI, behind all that lead to it.
+// Lists the VI behind all VIs that lead to it.
 static void ListWithCallers(VirtualInstrument& vi, std::vector<VirtualInstrument*>* list,
                             std::unordered_set<const VirtualInstrument*>* seen) {
     if (vi.IsClone() || !seen->insert(&vi).second) return;
@@ -33,7 +33,8 @@ MgErr ChangeVIReentrancy(VirtualInstrument& vi, bool isReentrant) {
             const MgErr err = one->Program()->CreateClones();
             if (!result) result = err;
         });
-        const MgErr err = vi.linkObj ? vi.linkObj->NotifyRefersOfChange() : kErrNone;  // they may wait for themselves
+        // Callers may wait for themselves now.
+        const MgErr err = vi.linkObj ? vi.linkObj->NotifyRefersOfChange() : kErrNone;
         return result ? result : err;
     });
 }

@@ -21,7 +21,7 @@
 #include "vi/VISettings.h"
 #include "vi/VIState.h"
 
-// One walk, which comes by each VI and each data space once, however many ways lead there.
+// A walk that visits each VI and each data space once, however many ways lead there.
 class VIReservation {
 public:
     VIReservation(bool reserve, bool onlyClones) : m_reserve(reserve), m_onlyClones(onlyClones), m_outer(gCurrent) {
@@ -75,7 +75,7 @@ public:
             VisitDS(program->calleeOfProxy);
             return;
         }
-        // Between two runs of a continuous one the VI stays as it is.
+        // The VI stays reserved between two turns of a continuous run.
         if (vi->IsClone() && !program->topQE.restart) VisitVI(vi);
         for (const SubVICall& call : SubVICallsOf(program)) {
             if (!call.dataSpace)
@@ -85,7 +85,7 @@ public:
         }
         if (m_onlyClones) return;
         for (VirtualInstrument* const callee :
-             vi->Settings().callees.All())  // methods, found by the values of the call
+             vi->Settings().callees.All())  // methods are chosen by the values of the call
             if (FunctionFirstDynamicInput(callee->Settings().interfaceType) != 0xFFFF)
                 VisitDS(callee->Execution().DataBlock());
     }
@@ -95,7 +95,7 @@ public:
     static VIReservation* gCurrent;
 
 private:
-    // True for the first reservation of a data space, and for the end of the last one.
+    // Counts a reservation. True for the first one of a data space, and for the end of the last one.
     bool CountDS(DSHeader* program) {
         if (m_reserve) return !program->reservationCount++;
         if (program->reservationCount < 1) {
@@ -117,7 +117,8 @@ private:
         if (program->clonePool)
             Defer(m_reserve ? ReservePool : UnreservePool, program->clonePool);
         else if (m_reserve && flags & viUsesClonePool && flags & viReentrant)
-            AllocateClonePool(program->dataSpace);  // whose clones are reserved then; without one its calls take turns
+            // The pool's clones are reserved later; without a pool the calls take turns.
+            AllocateClonePool(program->dataSpace);
     }
     static void ReservePool(void* pool) {
         for (DataSpace* const clone : static_cast<ClonePool*>(pool)->Clones()) ReserveUnreserveCloneDS(clone, true);
@@ -159,11 +160,11 @@ bool IsReservabilityChanging() {
 static void SetNotReservable(VirtualInstrument& caller, bool on) {
     VIExecutionInterface& execution = caller.Execution();
     if (execution.IsSubVINotReservable() == on) return;
-    const bool outer = std::exchange(gIsReservabilityChanging, true);  // callers of the caller may follow
+    const bool outer = std::exchange(gIsReservabilityChanging, true);  // the callers of this caller may follow
     execution.SetSubVINotReservable(on);
-    if (caller.linkObj)
-        caller.linkObj->TestBroken();
-    else if (const uint32_t state = caller.GetExecState(); !state || state == kVIIsIdle)  // nothing depends on it
+    if (caller.linkObj) caller.linkObj->TestBroken();
+    // Nothing else depends on the caller's state.
+    else if (const uint32_t state = caller.GetExecState(); !state || state == kVIIsIdle)
         execution.SetExecState(IsVIBad(caller, kAnyBadReason) ? 0 : uint32_t{kVIIsIdle});
     gIsReservabilityChanging = outer;
 }
@@ -175,7 +176,7 @@ static bool HasCloneOf(const VirtualInstrument& caller, const VirtualInstrument&
         return call.dataSpace && call.dataSpace->Header()->vi == &clone;
     });
 }
-// A program calls VIs through references that are part of it, too.
+// True for a reference that is part of the program, and through which the program calls a VI.
 static bool IsStaticCall(const LinkRef* ref) {
     return ref->GetType() == FourCC("BSVR") && static_cast<const VIToStaticVILinkRef*>(ref)->IsCall();
 }

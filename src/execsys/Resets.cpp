@@ -22,9 +22,9 @@
 
 namespace {
 
-constexpr int32_t kAbortsItself = 8;  // the kind of a VI
+constexpr int32_t kAbortsItself = 8;  // the kind of VIs that abort themselves
 
-// Locks are taken in the order of an entry's entryMutex and queueMutex, this one, a run queue's.
+// The order of locks: an entry's entryMutex and queueMutex, this mutex, the mutex of a run queue.
 struct ResetList {
     std::mutex mutex;
     std::vector<DSHeader*> headers;
@@ -48,7 +48,7 @@ void ForEachElement(DSHeader* header, Visit visit) {
     for (uint32_t i = kTopQE; i < kFirstClumpQE + header->nClumps; i++) visit(*QEFromIdx(header, i));
 }
 
-// Under the entry's mutex.
+// Marks all elements of a program as aborted. The caller holds the entry's mutex.
 void BeginAbort(DSHeader* header, QE* element) {
     if (element) header->callCount++;
     header->abortedFromOutside = !element;
@@ -62,7 +62,7 @@ void BeginAbort(DSHeader* header, QE* element) {
     List().Add(header);
 }
 
-// Whether the element, which does not hold the data space, was among those that wait for it.
+// Ends an element's wait for the data space, which it doesn't hold. False when it didn't wait.
 bool EndWait(DSHeader* header, QE* element) {
     {
         const ThMutexScope lock(header->queueMutex);
@@ -76,8 +76,8 @@ bool EndWait(DSHeader* header, QE* element) {
 
 }  // namespace
 
-// isMarked: the call is that of a program that is being aborted. Its element has been marked, and loses the mark when
-// it has come to its end; then it may run for another caller, whose calls go on.
+// isMarked: the call is that of an element that has been marked by an abort. The element loses the mark when it has
+// come to its end; then it may run for another caller, whose calls go on.
 static DSHeader* StartAbort(QE* element, DSHeader* header, bool isMarked) {
     const ThMutexScope lock(header->entryMutex);
     if (isMarked && !element->rAction) return nullptr;
@@ -95,13 +95,13 @@ static DSHeader* StartAbort(QE* element, DSHeader* header, bool isMarked) {
         if (header->caller != &header->auxQE) return nullptr;
         element = &header->auxQE;
     }
-    if (header->entryQE.rAction) {  // it is being aborted already
-        // The end of a run by hand becomes that of the call.
+    if (header->entryQE.rAction) {  // the program is being aborted already
+        // An abort of the run by hand becomes that of the call.
         if (element && std::exchange(header->abortedFromOutside, uint8_t{0})) header->callCount++;
         return nullptr;
     }
     BeginAbort(header, element);
-    // Wakes those of its clumps that wait for something.
+    // Wakes the program's clumps that wait for something.
     CallClumpCleanupProcs(header);
     ThMutexAcquire(header->queueMutex);
     return header;
@@ -136,7 +136,7 @@ bool IsResetPending() {
 
 namespace {
 
-// A program that this thread aborts just now. While it waits for the others, it serves windows and connections, which
+// A program that this thread is aborting. While the thread waits for others it serves windows and connections, which
 // may close the program.
 class Aborted {
 public:
@@ -177,7 +177,7 @@ namespace {
 
 void AbortCall(QE* element, DSHeader* callee, bool isMarked = false);
 
-// What the program's elements have called, or wait to call, ends too.
+// Aborts the calls of the program's elements, also those that still wait for their callee.
 void AbortCallsOf(DSHeader* program) {
     const auto abort = [program](DSHeader* callee) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++)
@@ -193,15 +193,16 @@ void AbortCallsOf(DSHeader* program) {
         }
         abort(callee);
     }
-    // Whose elements may wait for them.
+    // Elements of the program may wait for these probes.
     for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe);
 }
 
 void AbortCall(QE* element, DSHeader* callee, bool isMarked) {
-    const bool isItsCall = callee->caller == element && (!isMarked || element->rAction);  // it may end at once
+    // This is asked first, since the call may end at once.
+    const bool isItsCall = callee->caller == element && (!isMarked || element->rAction);
     DSHeader* const aborted = StartAbort(element, callee, isMarked);
     if (aborted) ThMutexRelease(aborted->queueMutex);
-    // Nobody runs it by hand any more. The abort of such a run may have become that of the call.
+    // The VI isn't run by hand any more. The abort of such a run may have become that of the call.
     VIExecutionInterface& execution = callee->vi->Execution();
     if (element && (aborted || isItsCall) &&
         (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
@@ -214,7 +215,8 @@ void AbortCall(QE* element, DSHeader* callee, bool isMarked) {
 void AbortRun(DSHeader* program) {
     const Aborted self(program);
     BeginExecReset();
-    if (self.Lives() && program->vi->GetExecState() == kVIIsSuspended) AbortCall(nullptr, program);  // a run by hand
+    // Aborts a run by hand.
+    if (self.Lives() && program->vi->GetExecState() == kVIIsSuspended) AbortCall(nullptr, program);
     for (const auto element : {&DSHeader::topQE, &DSHeader::auxQE})
         if (self.Lives() && (program->*element).callState) AbortCall(&(program->*element), program);
     ProcessResetList();

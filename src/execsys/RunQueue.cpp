@@ -21,7 +21,7 @@ bool ChecksQElements() {
     return gChecksQElements.load(std::memory_order_relaxed);
 }
 
-// An element is looked for in lists where it isn't, while another one lets it go.
+// Stores atomically: while one thread takes an element off, others may look for it in lists where it isn't.
 static void StorePriority(QE* element, uint32_t level) {
     __atomic_store_n(&element->queuedPriority, static_cast<uint8_t>(level), __ATOMIC_RELAXED);
 }
@@ -48,7 +48,7 @@ QE* ExecQ::Unlink(uint32_t level, QE* previous) {
 }
 
 void ExecQ::EnQUnprotected(QE* element) {
-    // What last ran on a thread of higher priority keeps that.
+    // An element that last ran on a thread of higher priority keeps that priority.
     const uint32_t ofThread = element->context ? element->context->priority : 0;
     Append(element, std::min(std::max<uint32_t>(element->owner->priority, ofThread), kLevels - 1));
 }
@@ -125,7 +125,7 @@ void SetRest(RunQ* queue, EContext* context, EContext::Rest rest) {
 
 namespace {
 
-// One that is woken is not idle any more, so that the next who needs one gets another.
+// Takes an idle thread to wake it. The thread isn't idle any more, so that the next caller gets another.
 EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
     const auto take = [&](EContext* context) {
         const bool isIdle = context && context != excluded && context->rest == EContext::kIdle;
@@ -140,7 +140,7 @@ EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
     return nullptr;
 }
 
-// Before an idle thread sleeps.
+// Lets an idle thread look for work for a moment before it sleeps.
 void WatchQueue(RunQ* queue, EContext* context) {
     if (!queue->index || !queue->watch.IsWorthIt()) return;
     const auto takes = [=](std::atomic<EContext*>& watching) {
@@ -157,7 +157,7 @@ void WatchQueue(RunQ* queue, EContext* context) {
     *place = nullptr;
 }
 
-// For an element that no thread comes for.
+// Finds a thread for an element when no thread is on its way to take it.
 class ThreadForElement {
 public:
     explicit ThreadForElement(RunQ* queue) : m_queue(queue) {}
@@ -177,7 +177,7 @@ private:
     bool m_isMissing = false;
 };
 
-// They may take long: this thread doesn't count as one that comes any more.
+// Runs the fired handlers. They may take long: this thread doesn't count as one on its way to an element any more.
 void ServiceHandlers(RunQ* queue, EContext* context) {
     ThreadForElement thread(queue);
     {
@@ -197,7 +197,7 @@ int32_t EnQOnRunQ(RunQ* queue, QE* element) {
     ThreadForElement thread(queue);
     {
         const ThMutexScope lock(queue->mutex);
-        queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
+        queue->queue.EnQUnprotected(element);  // the element may run, and end, as soon as the mutex is free
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
         thread.TakeLocked();
     }
@@ -217,7 +217,7 @@ void WakeIdleContext(RunQ* queue, const EContext* excluded) {
 
 void WakeEndedRuns(RunQ* queue) {
     if (!queue->synchronousRuns) return;
-    const ThMutexScope lock(queue->mutex);  // a target lives while it is one
+    const ThMutexScope lock(queue->mutex);  // a target can't go while it is one
     for (int32_t i = 0, n = queue->Contexts(); i < n; i++)
         if (queue->Context(i)->SynchronousRunEnded()) ThEventSignal(queue->Context(i)->wakeEvent);
 }
@@ -238,7 +238,7 @@ QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
             queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
             leavesWork = ends && !element && queue->waiting && (hasHandlers || queue->queue.Count());
         }
-        // It may have been woken for what it leaves.
+        // The thread may have been woken for the work that it leaves.
         if (leavesWork) WakeIdleContext(queue, context);
         if (ends) return element;
         if (isIdle) WatchQueue(queue, context);

@@ -77,7 +77,7 @@ void SelectiveDeallocation::CountEmptyScan(bool isEmpty) {
     }
 }
 
-// The word of the header that is kept for it. Only who holds the program runs this.
+// The object of a program, in a spare word of its header. Only the holder of the program calls this.
 static SelectiveDeallocation*& Its(DSHeader* program) {
     return reinterpret_cast<SelectiveDeallocation*&>(program->reserved752[0]);
 }

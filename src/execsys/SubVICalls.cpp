@@ -7,7 +7,7 @@
 #include "typedesc/DSTM.h"
 
 SubVICalls SubVICallsOf(const DSHeader* program) {
-    constexpr uint32_t kCalls = 34, kItem = 36;  // words of what the compiler says
+    constexpr uint32_t kCalls = 34, kItem = 36;  // words of the compiler's description of the code
     const uint32_t* const info = program->typeMap ? GetDSCodeInfo(program) : nullptr;
     if (!info || !info[kCalls] || info[kItem] & DSTM::kSecondTable) return {};
     const uint32_t offset =

@@ -1,9 +1,9 @@
-// The calls in a program's code: for each the data space of the program that is called, which the linker fills in.
+// The calls in a program's code. Each has the data space of the called program, which the linker fills in.
 #pragma once
 #include "execsys/DSHeader.h"
 
 struct SubVICall {
-    DataSpace* dataSpace;  // that of a clone when the call has one of its own; null until it is linked
+    DataSpace* dataSpace;  // the data space of a clone when the call has its own; null until it is linked
     int32_t callSite;      // the same in all instances of the program
     uint32_t reserved;
 };
@@ -15,4 +15,4 @@ struct SubVICalls {
     SubVICall* end() const { return last; }
 };
 SubVICalls SubVICallsOf(const DSHeader* program);
-void CopySubVICalls(DSHeader* clone, const DSHeader* master);  // the call sites; nothing is linked yet
+void CopySubVICalls(DSHeader* clone, const DSHeader* master);  // copies the call sites; the calls aren't linked yet

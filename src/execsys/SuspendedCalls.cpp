@@ -14,8 +14,8 @@ namespace {
 
 enum CodeInfoWord : uint32_t { kReturnState = 49, kRunState = 50 };  // where the code goes on
 
-// The entry stands still now. An abort may have come meanwhile: that of the caller ends the call, that of a run by hand
-// only the run.
+// Called when the entry stands still. An abort may have come meanwhile: that of the caller ends the call, that of a run
+// by hand only the run.
 void CallIsSuspended(uint64_t header, uint64_t, uint64_t, uint64_t) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
     VIExecutionInterface& execution = program->vi->Execution();
@@ -29,7 +29,7 @@ void CallIsSuspended(uint64_t header, uint64_t, uint64_t, uint64_t) {
             entry.rAction = 0;
             entry.callState = kNotCalling;
         } else {
-            entry.callState = kWaitsForCloneRun;  // the abort lets it go on
+            entry.callState = kWaitsForCloneRun;  // the abort lets the entry go on
         }
     }
     if (IsSuspended(program))
@@ -54,7 +54,7 @@ bool SuspendCall(DSHeader* program) {
 
 QE* PrepareRetry(DSHeader* program) {
     if (UsePanelValues(program)) return nullptr;
-    program->suspendsCall = 1;  // again, when the run has ended
+    program->suspendsCall = 1;  // suspends the call again when the run has ended
     return GoOnAt(program, kRunState);
 }
 QE* PrepareResume(DSHeader* program) {

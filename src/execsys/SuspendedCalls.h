@@ -1,27 +1,26 @@
-// Calls at which a VI stops: its panel is open, the user may change its values and run it by hand as often as he likes,
-// and then its caller goes on with what the last run gave. On the UI thread, but for SuspendCall.
-//
-// The state of the VI is kVIRunsTopLevel while it stands still, and kVIIsSuspended while it is run by hand.
+// Calls at which a VI stops: its panel is open, people may change its values and run it by hand as often as they like,
+// and then its caller goes on with the results of the last run. All but SuspendCall is for the UI thread. The state of
+// the VI is kVIRunsTopLevel while it stands still, and kVIIsSuspended while it is run by hand.
 #pragma once
 #include "execsys/DSHeader.h"
 
 bool IsSuspendOnCall(const VirtualInstrument& vi);
 void SetSuspendOnCall(VirtualInstrument& vi, bool on);
 
-// These run it once with the values on its panel, and let its caller go on. 1000: it is not suspended; 2: it cannot go
-// on, and stays so.
+// Retry runs a suspended VI once with the values on its panel, Resume lets its caller go on. 1000: the VI is not
+// suspended; 2: it can't go on, and stays suspended.
 MgErr Retry(VirtualInstrument& vi);
 MgErr Resume(VirtualInstrument& vi);
 
-bool SuspendCall(DSHeader* program);              // its entry stops here; false: it cannot
-inline uint8_t& IsSuspended(DSHeader* program) {  // and stands still
+bool SuspendCall(DSHeader* program);              // suspends the program's call; false when that isn't possible
+inline uint8_t& IsSuspended(DSHeader* program) {  // whether the program stands still in a suspended call
     return program->startWasReset;
 }
 
-// What the code is asked for then, by these numbers of its operations: it gets the values that the user has typed. Null
-// when it cannot go on.
+// The operations of the program's code for a retry and for the end of the suspension: they take the values that were
+// typed on the panel. Null when the program can't go on.
 constexpr uint32_t kRetryCall = 1, kResumeCall = 2;
 QE* PrepareRetry(DSHeader* program);
 QE* PrepareResume(DSHeader* program);
-MgErr UsePanelValues(DSHeader* program);    // what was typed into the inputs is what the next run takes
-MgErr TakeTypedResults(DSHeader* program);  // what was typed into the results is what the caller gets
+MgErr UsePanelValues(DSHeader* program);    // takes the typed inputs for the next run
+MgErr TakeTypedResults(DSHeader* program);  // takes the typed results for the caller

@@ -11,9 +11,9 @@
 namespace {
 
 std::atomic<bool> gChecksThreads{false}, gBreaksAll{false};
-uint32_t gTick;  // on the countdown thread only
+uint32_t gTick;  // used on the countdown thread only
 
-// Asks running elements to let others run, beginning with another one on each tick.
+// Asks running elements to let others run. Begins with another element on each tick.
 void RequestYields(const RunQ& queue, int32_t budget) {
     const int32_t n = queue.Contexts();
     for (int32_t i = 0; i < n && budget > 0; i++) {
@@ -26,7 +26,7 @@ void RequestYields(const RunQ& queue, int32_t budget) {
     }
 }
 
-// True when threads were added.
+// Adds threads to a queue when its own don't let go. True when it has added some.
 bool CheckQueue(RunQ* queue) {
     constexpr int32_t kMostNewThreads = 4;
     const int32_t n = queue->Contexts();
@@ -36,7 +36,7 @@ bool CheckQueue(RunQ* queue) {
     bool added = false;
     int32_t busy = 0;
     if (GetSetting("AddExecThreadsDynamically") && demand && queue->index && first.priority) {
-        int32_t stuck = 0;  // did not let go since they were asked
+        int32_t stuck = 0;  // threads that have not let go since they were asked
         for (int32_t i = 0; i < n; i++) {
             const EContext& context = *queue->Context(i);
             if (!context.executing) continue;

@@ -1,6 +1,7 @@
-// Values go from the diagram to its buffer and the panel, and back, as what the diagram has.
+// Tells which types of buffers and panels can take the values of the diagram as they are, and the other way round.
 #pragma once
 
 class TDImpPtr;
 
-bool PassesFor(const TDImpPtr& type, const TDImpPtr& buffered);  // whether the other type can take them for its own
+// Whether a buffer of the second type can take values of the first one as they are.
+bool PassesFor(const TDImpPtr& type, const TDImpPtr& buffered);

@@ -96,7 +96,7 @@ private:
         text += "," + std::to_string(type.NumBits()) + "," + std::to_string(type.IntegerWordLength());
         for (const double limit :
              {type.RangeMin().ToDouble(), type.RangeMax().ToDouble(), type.RangeDelta().ToDouble()}) {
-            char digits[32];  // whatever decimal point the host has
+            char digits[32];  // written without the host's decimal point
             const char* const end = std::to_chars(digits, std::end(digits), limit, std::chars_format::general, 6).ptr;
             text.append(",").append(digits, static_cast<size_t>(end - digits));
         }

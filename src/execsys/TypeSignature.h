@@ -7,7 +7,7 @@
 
 std::string TypeSignature(const TDImpPtr& type, bool withClassNames = false);
 
-// The routines that a type may have, for elements of collections.
+// The routines that compiled code may have for the elements of collections of a type.
 enum GeneratedRoutine : int32_t {
     kNewElement,
     kResetElement,

@@ -1,4 +1,4 @@
-// Has something done on the UI thread, and waits for it. The caller holds no lock that the UI thread may want.
+// Calls a function on the UI thread, and waits for it. The caller holds no lock that the UI thread may want.
 #pragma once
 #include <condition_variable>
 #include <mutex>
@@ -7,7 +7,7 @@
 #include "execsys/EContext.h"
 #include "windows/EventQueue.h"
 
-// Function answers an MgErr. 2 also when there is no main loop.
+// The function answers an MgErr. 2 also when there is no main loop.
 template <class Function>
 MgErr CallOnUIThread(const Function& function) {
     if (IsUIThreadContext()) return function();

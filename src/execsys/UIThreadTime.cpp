@@ -7,7 +7,7 @@
 #include "mgcore/DebugStream.h"
 
 static IQXManagerMinimal* gManager;
-static bool gInExec;  // these two on the UI thread only
+static bool gInExec;  // gInExec and gSlice are for the UI thread only
 static uint32_t gSlice;
 
 void SetExecInterfaces(IQXManagerMinimal* manager) {

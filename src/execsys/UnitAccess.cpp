@@ -1,5 +1,5 @@
-// Resources that one element uses at a time, or several that only look. Who cannot have it waits in the scheduler; no
-// thread stands still for it.
+// Resources that one element uses at a time, or several that only look. An element that can't have the resource waits
+// in the scheduler; no thread stands still for it.
 #include "execsys/UnitAccess.h"
 
 #include <algorithm>
@@ -11,17 +11,18 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QuietLock.h"
 
-struct alignas(64) UnitAccessRecord {  // threads that use different ones don't share a cache line
+struct alignas(64) UnitAccessRecord {  // threads that use different records don't share a cache line
     static constexpr uint32_t kActive = FourCC("UACC"), kInactive = FourCC("UANA");
 
-    std::atomic<uint32_t> tag{kActive};  // of a record that is none, looked at without the mutex
+    std::atomic<uint32_t> tag{kActive};  // tells a record from other memory; read without the mutex
     bool isShared = false;
     ThMutex mutex = nullptr;
-    QE* owner = nullptr;       // when it is shared, one of those that have it
-    std::vector<QE*> sharers;  // the others
+    QE* owner = nullptr;       // the element that has the resource; when it is shared, one of them
+    std::vector<QE*> sharers;  // the other elements that share the resource
     ExecQ waiting;
     bool counts = false;
-    std::vector<const QE*> repeats;  // of those that have it: once for each further time; only when it counts
+    // An element that has the resource, for each further time that it asked; only used with counts.
+    std::vector<const QE*> repeats;
 
     bool IsOf(const QE* element) const {
         return element && (owner == element || std::find(sharers.begin(), sharers.end(), element) != sharers.end());
@@ -31,7 +32,7 @@ struct alignas(64) UnitAccessRecord {  // threads that use different ones don't 
 namespace {
 
 enum Answer : int32_t { kGranted = 0, kWaits = 1, kNotDone = 3, kCancelled = 4 };
-constexpr uint8_t kWantsShared = 0x80;  // in the call state of what waits
+constexpr uint8_t kWantsShared = 0x80;  // a bit in the call state of a waiting element
 
 bool IsRecord(const UnitAccessRecord* record) {
     if (record && (record->tag == UnitAccessRecord::kActive || record->tag == UnitAccessRecord::kInactive)) return true;
@@ -40,8 +41,8 @@ bool IsRecord(const UnitAccessRecord* record) {
     return false;
 }
 
-// Those at the front of the queue that only want to share. True when this one was among them. Those for whom there is
-// no memory go on waiting.
+// Gives the resource to the elements at the front of the queue that only want to share it. True when the given element
+// was among them. Elements for which there is no memory go on waiting.
 bool LetSharersIn(UnitAccessRecord& record, const QE* element) {
     bool isIn = false;
     while (record.waiting.Count()) {
@@ -74,10 +75,11 @@ void HandOver(UnitAccessRecord& record) {
 }
 
 Answer Acquire(UnitAccessRecord& record, QE* element, bool shared) {
-    const bool isAborted = element->rAction;  // its program then runs on to its end
+    const bool isAborted = element->rAction;  // the program of an aborted element runs on to its end
     if (record.IsOf(element)) {
         if (!shared && record.isShared && !isAborted) {
-            if (record.owner != element || !record.sharers.empty()) return kNotDone;  // it would wait for itself
+            // The element would wait for itself.
+            if (record.owner != element || !record.sharers.empty()) return kNotDone;
             record.isShared = false;
         }
         if (record.counts) record.repeats.push_back(element);

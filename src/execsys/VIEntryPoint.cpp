@@ -39,7 +39,7 @@ void VIEntryPoint::Add(size_t count) {
             caller->SetGiven(terminal, true);
         const std::lock_guard hold(m_mutex);
         try {
-            m_free.reserve(all);  // giving one back needs no memory
+            m_free.reserve(all);  // Release then needs no memory
             if (!err) m_callers.push_back(std::move(caller));
             if (!err) m_free.push_back(m_callers.back().get());
         } catch (const std::bad_alloc&) {
@@ -74,7 +74,7 @@ MgErr VIEntryPoint::Reserve(ProxyCaller** caller) {
         m_changed.wait(lock);
     }
     if (m_isClosing) return kErrUnspecified;
-    if (m_free.empty()) return std::exchange(m_error, kErrNone);  // the next one tries again
+    if (m_free.empty()) return std::exchange(m_error, kErrNone);  // the next call tries again
     *caller = m_free.back();
     m_free.pop_back();
     return kErrNone;
@@ -89,7 +89,8 @@ void VIEntryPoint::Release(ProxyCaller* caller) {
 }
 
 void VIEntryPoint::AbortCalls() {
-    for (size_t i = 0; i < m_callers.size(); i++) m_callers[i]->Abort(kErrCallAborted);  // meanwhile there may be more
+    // The number of callers may grow meanwhile.
+    for (size_t i = 0; i < m_callers.size(); i++) m_callers[i]->Abort(kErrCallAborted);
 }
 
 void VIEntryPoint::Close() {

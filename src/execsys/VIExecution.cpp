@@ -23,7 +23,7 @@
 
 namespace {
 
-// Sets of states: a bit for each.
+// A set of states, with a bit for each.
 constexpr uint32_t States(std::initializer_list<uint32_t> states) {
     uint32_t set = 0;
     for (const uint32_t state : states) set |= 1u << state;
@@ -61,7 +61,7 @@ void VIExecutionInterface::SetExecState(uint32_t state, bool notify) {
 void VIExecutionInterface::SetVIIdle() {
     const uint32_t old = GetExecState();
     if (!old) DbgMsg(kDWarnInternal) << "SetVIIdle on a previously viBad VI";
-    const bool isBad = IsVIBad(*m_vi, kAnyBadReason);  // since it began
+    const bool isBad = IsVIBad(*m_vi, kAnyBadReason);  // the VI may have become bad during its run
     SetExecState(isBad ? m_state & ~15u : (m_state & ~uint32_t{kVIRuns}) | kVIIsIdle);
     BroadcastNotification(VINotificationEvent(kVIExecStateSetVIIdle, m_vi, old));
     SetFreeRun(false);
@@ -188,9 +188,9 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
     }
     const uint8_t before = program->priority;
     for (DSHeader* one = program; one; one = one->nextParallel)
-        if (one == program || one->poolOfClone) SetPriority(one, priority);  // other clones have but one caller
+        if (one == program || one->poolOfClone) SetPriority(one, priority);  // other clones have only one caller
     StartThreadsFor(priority, program->execSystem);
-    if (priority == before) return;  // those below it have followed before
+    if (priority == before) return;  // the callees have the right priority, too
     for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) {
         const DataSpace* const its = callee->Execution().DataBlock();
         const uint8_t now = its ? its->Header()->priority.load() : uint8_t{0};
@@ -199,7 +199,7 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
     }
 }
 
-// Mostly it makes no difference. Then nobody has to look at the other callers, of which there may be thousands.
+// Mostly the caller makes no difference. Then the other callers, of which there may be thousands, aren't looked at.
 void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller, bool isGone) {
     const DataSpace *const own = callee.Execution().DataBlock(), *const other = caller.Execution().DataBlock();
     if (!own || !other) return;

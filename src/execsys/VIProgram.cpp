@@ -27,7 +27,7 @@ VIProgram::~VIProgram() {
     if (block) GetCodeRegistry().ReleaseCodeBlockUsages(*block);
 }
 
-// Of the calls that keep a clone although others share the callee's.
+// Lists the calls that keep a clone of their own although other calls share the callee's clones.
 static std::vector<int32_t> ListCloneOffsets(const DataSpace& caller) {
     std::vector<int32_t> offsets;
     if (const DSLinkObj* const links = FindDSLinkObj(caller))
@@ -52,16 +52,16 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
             number++;
             if (!call.dataSpace || call.dataSpace->IsClone()) continue;
             VirtualInstrument& callee = *call.dataSpace->Header()->vi;
-            if (callee.flags6 & vi6IsBeingLoaded) continue;  // the end of its load does it
+            if (callee.flags6 & vi6IsBeingLoaded) continue;  // CreateClonesForCallers does it at the end of the load
             if (!callee.IsReentrant()) continue;
-            // What has to be in time doesn't wait for others, unless that takes a clone for each way through many
-            // floors.
+            // A time-critical program doesn't wait for others, unless that takes a clone for each way through many
+            // levels of calls.
             constexpr uint32_t kMostInTime = 100;
             const bool isShared = bool(callee.flags & viUsesClonePool);
             const bool isInTime = caller->basePriority == kThTimeCritical &&
                                   ProgramClone::CountLike(call.dataSpace, kMostInTime) <= kMostInTime;
             if (isShared && !isInTime && !isKept(call)) continue;
-            // Those who call themselves need as many clones as there are, and each clone one more.
+            // A program that calls itself would need as many clones as there are, and each clone one more.
             if ((isShared || withTheirs) && CallsLeadTo(callee, callee)) continue;
             MgErr err = kErrNone;
             clones->push_back(Make(&err, call.dataSpace, {caller->vi->Identity(), call.callSite, number}));

@@ -1,5 +1,5 @@
-// What a VI has been loaded with: its compiled code, the types of its values, and the memory in which it runs. Its
-// clones use the code and the types, too. UI thread only.
+// The loaded parts of a VI: its compiled code, the types of its values, and the memory in which it runs. Clones of the
+// VI use the code and the types, too. UI thread only.
 #pragma once
 #include <vector>
 
@@ -23,16 +23,17 @@ public:
     std::unique_ptr<CodeBlock> block;  // null for programs of the engine's own
     CProcsPtr code;
     std::unique_ptr<CodeProfile> profile;  // null for code that doesn't count what it does
-    std::unique_ptr<DataSpace> space;      // its owner calls InitDataSpace when what it calls is there
+    std::unique_ptr<DataSpace> space;      // the owner calls InitDataSpace when all callees are loaded
 
-    // When its calls are linked to the data spaces of what they call: those of a VI whose calls run in clones get one
-    // each. Callees first.
+    // Makes clones for calls of VIs that run in clones. Call it when the calls are linked to the data spaces of their
+    // callees, and for callees first.
     MgErr CreateClones();
-    static void CreateClonesForCallers(const VirtualInstrument& callee);  // which has come after them
-    void DisposeClones();  // those as well that others share; nobody may call them
-    // Another instance, which somebody runs by itself; it goes with the others, or when he disposes of it.
+    // For callers that were there before the callee.
+    static void CreateClonesForCallers(const VirtualInstrument& callee);
+    void DisposeClones();  // also disposes of shared clones; call it when nobody may call them any more
+    // Makes an instance that runs by itself. It goes with the other clones, or with DisposeClone.
     VirtualInstrument* NewClone(MgErr* err, const CloneSite& site);
-    void DisposeClone(const VirtualInstrument& clone);  // which doesn't run
+    void DisposeClone(const VirtualInstrument& clone);  // the clone isn't running
 
 private:
     std::vector<std::unique_ptr<ProgramClone>> m_clones;

@@ -33,9 +33,9 @@
 
 namespace {
 
-constexpr int64_t kRunsCode = 1, kComesBack = 2;  // states of the first procedure
+constexpr int64_t kRunsCode = 1, kComesBack = 2;  // states of the first run procedure
 
-// The run is over. An abort may have marked what the program never came to.
+// Marks a run as over. An abort may have marked elements that the program never came to.
 void SetNotCalling(DSHeader* program) {
     {
         const ThMutexScope lock(program->entryMutex);
@@ -45,7 +45,8 @@ void SetNotCalling(DSHeader* program) {
     ClearResetMarks(program);
 }
 
-// A continuous run: the data space is released and reserved in between, because what it calls may have changed.
+// Starts the next turn of a continuous run. The data space is released and reserved in between, because its callees may
+// have changed.
 void RunAgain(DSHeader* program) {
     SetNotCalling(program);
     program->topQE.restart = 1;
@@ -55,7 +56,7 @@ void RunAgain(DSHeader* program) {
     StartTopLevelElement(program, program->priority, true);
 }
 
-// Controls that don't show are not told of each value; they have the last one when the run is over.
+// Shows the last values of controls at the end of a run: hidden controls are not told of each value.
 void ShowLastValues(DSHeader* program) {
     constexpr uint8_t kHidden = 1;
     IFrontPanelExec* const panels = GetFrontPanelExec();
@@ -70,8 +71,8 @@ void ShowLastValues(DSHeader* program) {
     }
 }
 
-// Whose run has ended because there was no more memory: what it has left is freed when nobody else may call it. On the
-// UI thread, as the next.
+// The program whose run has ended because there was no more memory: its values are freed when no other program may call
+// it. For the UI thread, as RunEnded.
 const DSHeader* gNeedsMemory;
 
 void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
@@ -96,7 +97,7 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     execution.EndRights();
 }
 
-// Nobody can mend the program and let it go on: its run ends.
+// Ends the run of a program whose call has failed: nobody can mend the program and let it go on.
 void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t callCount) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
     auto* const failed = reinterpret_cast<VirtualInstrument*>(vi);
@@ -155,7 +156,7 @@ int64_t NoCompiledCode(DSHeader* program, QE* element, int64_t) {
         ReportTopLevelError(program, 0, kErrNotExecutable, program->vi);
         return EndRun(program, element);
     }
-    // It was called.
+    // The program was called by another one.
     element->codeOwner = element->owner;
     element->resumeState = element->savedState;
     QE* const outer = element->context->subroutineCaller;
@@ -195,7 +196,7 @@ int64_t LeaveNode(DSHeader* program, QE* element) {
     return element->resumeState;
 }
 
-// Whoever calls all that runs here doesn't want it to stop.
+// True when the caller at the top wants no program below it to stop.
 bool RunsThrough(const DSHeader* program) {
     constexpr uint32_t kNeverStops = 0x100000;
     for (const QE* caller; (caller = program->caller) && caller->owner != program;) program = caller->owner;
@@ -237,7 +238,7 @@ int64_t AtProbePoint(DSHeader* program, QE* element) {
     return AskDebugger(program, element);
 }
 
-// A program that shows values of another one: it runs once for each of them, and that one waits.
+// Runs a probe, a program that shows values of another one: it runs once for each value, and the other program waits.
 int64_t StartProbe(DSHeader* program, QE* element) {
     constexpr uint32_t kGivesAll = 0xFFFF;
     {
@@ -262,7 +263,7 @@ int64_t ReportAndGoOn(DSHeader* program, QE* element) {
     const MgErr err = record.abortedState ? record.abortedState : element->context->errorWord;
     const int64_t state = record.state;
     const int32_t source = record.source;
-    if (!program->isSubroutine) {  // it goes on when the run has been aborted
+    if (!program->isSubroutine) {  // the program goes on when the run has been aborted
         element->resumeState = state;
         WaitForAbort(element, false, {program, source, err, program->vi});
         return kStops;
@@ -288,7 +289,7 @@ CProcsPtr NewCProcs(const CodeBlock& code) {
     CProcs* holder = NewCProcs(1).release();
     if (!holder) return nullptr;
     const auto init = reinterpret_cast<void (*)(CProcs**)>(reinterpret_cast<uintptr_t>(code.Entry()));
-    init(&holder);  // calls the engine for more room, and puts in its own
+    init(&holder);  // asks the engine for more room, and enters the code's operations
     if (holder) holder->operations[kInitCProcs] = reinterpret_cast<void*>(init);
     return CProcsPtr(holder);
 }
@@ -406,7 +407,7 @@ void EndRunOfCallers(DSHeader* program, int32_t source, MgErr err) {
 }
 
 void WaitForAbort(QE* element, bool isOutside, const RunError& error) {
-    const ThMutexScope lock(error.program->entryMutex);  // an abort cannot end the program before all is told
+    const ThMutexScope lock(error.program->entryMutex);  // an abort can't end the program before the error is reported
     element->callState = isOutside ? kCallerWaitsForClone : kWaitsForCloneRun;
     ReportRunError(error.program, error.source, error.err, error.vi);
 }
@@ -435,7 +436,7 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
     if (const auto load = err ? nullptr : CodeOperationOf<MgErr(DSHeader*)>(program, kLoadCode)) err = load(program);
     if (err) return err;
     program->vi->Execution().SetDataBlock(dataSpace);
-    if (!program->vi->IsClone()) {  // what it calls has at least its priority, which may be that of a caller
+    if (!program->vi->IsClone()) {  // callees have at least the priority of this program, which may be that of a caller
         program->vi->Execution().UpdatePriority();
         for (VirtualInstrument* const callee : program->vi->Settings().callees.All())
             FollowCallerPriority(*callee, *program->vi);

@@ -1,4 +1,4 @@
-// What the loader asks of the floors above.
+// The questions of the loader to the layers above it.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -13,21 +13,22 @@ class VirtualInstrument;
 // Loads the front panel out of the VI's file; id is that of its save record.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
 void ShowPanelOfLoaded(VirtualInstrument& vi);
-// The data log that the VI's file names for its runs; it may be relative to that.
+// Opens the data log that the VI's file names for its runs; the path may be relative to that file.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log);
-void KeepMenuFile(VirtualInstrument& vi);  // that its file names, before the VI leaves that
+// Keeps the path of the menu file that the VI's file names; call it before the VI leaves that file.
+void KeepMenuFile(VirtualInstrument& vi);
 
-// VIs that are saved without their code find it among the compiled files that are kept. Nobody looks there unless the
-// setting sourceOnlyEnabled is on.
+// Whether VIs that are saved without their code find it among the compiled files that are kept. These are only used
+// when the setting sourceOnlyEnabled is on.
 bool KeepsCodeApart();
 bool RTEHasObjCacheAccess();
-// The file of code that fits the VI, which the caller takes, and the date of the VI's own file. file 0 and no error:
-// there is none.
+// Opens the compiled file that fits the VI, for the caller, and gives the date of the VI's own file. *file is 0,
+// without an error, when there is none.
 MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate);
 
-// The classes whose values a VI has must be there before those are made. links: its link information.
+// Loads the classes whose values the VI has: they are needed to make those values. links: the VI's link information.
 MgErr LoadClassesOf(const LinkIdentity& vi, QXDataReader& links, LoadState& load);
-// Classes whose members a load has brought are completed when it ends.
+// Completes the classes whose members a load has brought, when the load ends.
 void FinishClassLoads(LoadState* load);
 
 bool TDContainsTagRefnum(const TDImpPtr& type);

@@ -17,10 +17,10 @@
 
 namespace {
 
-constexpr uint32_t kForThisTarget = 0x100;  // of the code's flags
+constexpr uint32_t kForThisTarget = 0x100;  // a flag of the code
 constexpr int32_t kFirstVariant = 4;
 
-// Made ready by a built image, stored as it is, or compressed.
+// Reads a code block that a built image has made ready, or that is stored as it is, or compressed.
 CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std::unique_ptr<CodeBlock>* code) {
     void* ready = nullptr;
     bool isReady = false;
@@ -45,7 +45,7 @@ CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std
     return err == kErrNoMemory ? CodeState::kNone : CodeState::kOtherProcessor;
 }
 
-// What a routine works on stands beside it. Null when there is nothing.
+// Reads the type map of a shared routine, which is stored beside it. Null when the routine has none.
 std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, const TypeMapOptions& options) {
     auto types = std::make_unique<DSTM>();
     const MgErr err =
@@ -55,7 +55,7 @@ std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, cons
     return types;
 }
 
-// Running programs may let go of what a routine calls, until the registry knows that it is called.
+// Holds the routines that a new routine calls. Running programs may release them until the registry knows of the calls.
 struct HeldRoutines {
     explicit HeldRoutines(const CodeBlock& caller) {
         for (uint32_t i = 1; i < caller.CountNames(); i++)
@@ -77,10 +77,10 @@ bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_
         DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id + index;
         return false;
     }
-    constexpr uint32_t kMostCalled = 4096;  // finding each name takes longer than the one before
+    constexpr uint32_t kMostCalled = 4096;  // finding a name takes longer with each further one
     if (!IsVersionLoadable(code->Version(), kRunningVersion) || code->CountNames() > kMostCalled) return false;
     std::unique_ptr<DSTM> its = types ? LoadTypesOf(source, id + index, *types) : nullptr;
-    code->SetTypes(its.get());  // which the code may refer to
+    code->SetTypes(its.get());  // the code may refer to these types
     const HeldRoutines held(*code);
     const std::span<uint8_t> patches = code->PatchBlock();
     if (!patches.empty() && PatchCode(patches, *code, true)) {
@@ -93,8 +93,8 @@ bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_
     return true;
 }
 
-// Behind the VI's own block stand those for every processor, then those for each level of processors. waits: maybe for
-// another one, which it calls.
+// Loads a shared routine. The file has the routines for every processor behind the VI's own block, then those for each
+// level of processors. *waits: the routine may call one that isn't loaded yet.
 bool LoadShared(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t count, const std::string& signature,
                 const TypeMapOptions* types, bool* waits) {
     if (GetCodeRegistry().AddUsage(signature)) return true;

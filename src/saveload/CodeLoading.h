@@ -1,4 +1,4 @@
-// The compiled code of a VI, out of its file.
+// Loads the compiled code of a VI from its file.
 #pragma once
 #include <memory>
 
@@ -10,15 +10,15 @@ struct TypeMapOptions;
 
 enum class CodeState {
     kLoaded,
-    kNone,  // there is none, or it needs shared code that is not to be had: the VI has to be compiled
+    kNone,  // the file has no code, or needs shared code that is missing: the VI has to be compiled
     kDamaged,
     kOtherProcessor,  // or damaged
     kOtherTarget,
 };
-// What sources have made ready of that type are addresses of code blocks, which the caller takes.
+// The type of prepared data in sources that are addresses of code blocks. The caller takes these blocks.
 constexpr uint32_t kPreloadedCode = FourCC("PDVC");
 constexpr uint32_t kPreloadedPassword = FourCC("PDPW");  // the digest of the VI's password
-// id is that of the VI's save record. The routines that it shares are registered and count it as a user. types: how the
-// type maps of those are read; null when they have none.
+// Loads a VI's code. id is that of the VI's save record. The VI's shared routines are registered and count it as a
+// user. types: how their type maps are read; null when they have none.
 CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int32_t id,
                         std::unique_ptr<CodeBlock>* code, const TypeMapOptions* types = nullptr);

@@ -40,14 +40,14 @@ TDImpPtr ReadConPaneTypeFromSource(LoadInstrumentSource& source, uint64_t contex
     return ReadFrom(source, version, context, id, false, preferCPC2);
 }
 
-// These versions saved panes whose tag refnums are not what the VI has once it is loaded.
+// False for panes with tag refnums from versions that saved other types for these than the loaded VI has.
 static bool IsTrusted(const TDImpPtr& pane, LoadInstrumentSource& source) {
     uint32_t version = 0;
     GetSavedVersion(0, source.GetResChainFor(kSaveRecord, 0), &version);
     const bool isOfThem = version <= 0x8208003 || (version >= 0x8212000 && version <= 0x8502031);
     return !isOfThem || !pane.IsFunction() || !TDContainsTagRefnum(pane);
 }
-static TDImpPtr PaneOfLoaded(const LinkIdentity& identity, bool preferCPC2) {  // null when it can't be loaded
+static TDImpPtr PaneOfLoaded(const LinkIdentity& identity, bool preferCPC2) {  // null when the VI can't be loaded
     constexpr uint64_t kOnlyToLook = kLoadRunsNot | kLoadWithoutProgress | kLoadActivatesNot | kLoadFailsSilently |
                                      kLoadKeepsSource | kLoadNeedsPanel;
     const AutoCloseOperation closing;
@@ -72,7 +72,7 @@ TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path, bool preferCPC2) {
         OwnLoadSource opened;
         if (LoadInstrumentSource::Create(&opened.its, identity)) return;
         LoadInstrumentSource& source = *opened.its;
-        LinkIdentity found = identity;  // its libraries are part of its name
+        LinkIdentity found = identity;  // gets the names of the VI's libraries
         const VirtualInstrument* const vi = source.FindLoadedVI(&found);
         pane = vi ? PaneOf(*vi, preferCPC2) : ReadConPaneTypeFromSource(source, context, 0, preferCPC2);
         if (vi || IsTrusted(pane, source)) return;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kWholeVI = kSaveRecord;
 
-// What compiling makes. That of the VI's file would be of another time.
+// True for resources that compilers make. Those in the VI's file would belong to an earlier state of the VI.
 bool IsOnlyInObjFile(uint32_t type) {
     static constexpr uint32_t kTypes[] = {FourCC("VITS"), FourCC("DLDR"), FourCC("DLLP"),
                                           FourCC("CPMp"), FourCC("FPTD"), FourCC("SBSP"),
@@ -91,9 +91,9 @@ LoadCode DualFileSourceImpl::CheckSavedVersion(int32_t id, bool* loadable, uint3
                                                                                         : SavedVersionLoadCode(ofCode);
         *loadable = !code;
         if (!code || !RTEHasObjCacheAccess()) return code;
-        m_objRes.Close();  // it is of another time: the VI's file counts
+        m_objRes.Close();  // the code is from another version: only the VI's file counts
     } else if (!RTEHasObjCacheAccess()) {
-        // Without a file of code there is one that holds everything, or none to run.
+        // Without a file of code, the VI's file has to hold the code, too; otherwise there is none to run.
         const uint32_t file = m_res.GetRefnum();
         if (!file || (!Has(file, FourCC("VCDD"), id) && !Has(file, FourCC("VICD"), id))) return kLoadNoCode;
     }

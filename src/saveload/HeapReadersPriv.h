@@ -29,7 +29,7 @@ public:
     SaveLoadErr GetInt(int32_t attribute, int32_t* out) const override;
     void Clear() { m_pairs.clear(); }
     bool Has(int32_t attribute) const { return Find(attribute); }
-    // Pairs of name="value" up to one of the two characters, which is not consumed.
+    // Reads pairs of name="value" up to one of the two characters, and leaves that character.
     SaveLoadErr Read(LoadContext& in, char stop, char otherStop);
 
 private:
@@ -40,7 +40,7 @@ private:
     std::vector<Pair> m_pairs;
 };
 
-// What the binary forms have in common: a current tag with its payload, and the values in that.
+// The common part of the binary forms: a current tag with its payload, and the values in the payload.
 class LoadBinaryBase : public LoadFormat {
 public:
     explicit LoadBinaryBase(LoadContext& in) : m_in(in) {}
@@ -68,7 +68,7 @@ protected:
     SaveLoadErr ReadShortText(PStr out, uint32_t room);
     template <class T>
     SaveLoadErr ReadNumbers(T* out, uint32_t count);
-    void Reset();  // no tag is current
+    void Reset();  // drops the current tag
 
     LoadContext& m_in;
     int32_t m_tagId = kEndTag;
@@ -77,7 +77,7 @@ protected:
     uint32_t m_size = 0;
 };
 
-bool ReadVarCount(LoadContext& in, uint32_t* out);  // false at the end
+bool ReadVarCount(LoadContext& in, uint32_t* out);  // false at the end of the stream
 bool ReadVarInt8(LoadContext& in, int32_t* out);
 
 class LoadBinary2 : public LoadBinaryBase {
@@ -99,12 +99,12 @@ protected:
     SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override;
     virtual SaveLoadErr ReadAttribute(int32_t* attribute, int32_t* value);
 
-    enum Kind : uint8_t { kOpens = 0, kComplete = 1, kCloses = 2 };  // and 3, which no tag has
+    enum Kind : uint8_t { kOpens = 0, kComplete = 1, kCloses = 2 };  // the value 3 is invalid
     uint8_t m_kind = kOpens;
 
 private:
     SaveLoadErr ReadTag();
-    SaveLoadErr SkipTag(uint32_t depth);  // the element whose tag is the current one
+    SaveLoadErr SkipTag(uint32_t depth);  // skips the element of the current tag
     SaveLoadErr SkipChildren(int32_t id, uint32_t depth);
     uint8_t m_sizeCode = 0;
 };
@@ -112,7 +112,7 @@ private:
 class LoadBinary3 final : public LoadBinary2 {
 public:
     LoadBinary3(LoadContext& in, uint32_t flags);
-    bool HasSideStream() const { return m_sideStreamFound; }  // or needs none
+    bool HasSideStream() const { return m_sideStreamFound; }  // true also when the flags need no side stream
     bool IsBinary3() const override { return true; }
     SaveLoadErr ReadTypeID(int32_t* out) override;
     SaveLoadErr ReadRect(Rect* out) override;
@@ -152,17 +152,17 @@ protected:
 
 private:
     SaveLoadErr ReadTag();
-    SaveLoadErr ReadMarker();  // the tag behind the element's own, unless it is current already
+    SaveLoadErr ReadMarker();  // reads the tag behind the element's own, unless that is current already
     SaveLoadErr ReadMarkerNumber(int32_t id, int32_t* out);
     SaveLoadErr ParseAttributes();
-    SaveLoadErr SkipTag(uint32_t depth);  // the element whose tag is the current one
+    SaveLoadErr SkipTag(uint32_t depth);  // skips the element of the current tag
     SaveLoadErr SkipChildren(uint32_t depth);
     bool IsMarker() const { return m_tagId == kObjectTag || m_tagId == kArrayTag; }
     void Consume();
     bool m_markerRead = false;
 };
 
-// What the two forms of text have in common.
+// The common part of the two forms of text.
 class LoadTextBase : public LoadFormat {
 public:
     explicit LoadTextBase(LoadContext& in) : m_in(in) {}
@@ -184,8 +184,9 @@ protected:
     SaveLoadErr ReadFloatBytes(uint8_t* out, size_t size);
     SaveLoadErr ReadCoordinates(const char* before, int32_t* out, uint32_t count);
     SaveLoadErr Unexpected() const { return m_in.IsAtEnd() ? kSLPastEnd : kSLUnexpected; }
-    virtual void BeginValue() {}                                      // called before each value is read
-    virtual SaveLoadErr BadValue() const { return kSLWrongContent; }  // of a rectangle, a point or a colour
+    virtual void BeginValue() {}  // called before each value is read
+    // The error for a wrong rectangle, point or colour.
+    virtual SaveLoadErr BadValue() const { return kSLWrongContent; }
 
     LoadContext& m_in;
 };
@@ -258,10 +259,10 @@ private:
     bool m_tagRead = false, m_closes = false, m_isEmpty = false;
     char m_name[256] = {};
     TextAttributeList m_attributes;
-    std::string m_text;  // of ReadDataSize
+    std::string m_text;  // the text whose size ReadDataSize has told
 };
 
-// The texts of a list, gathered first: inserting into a list walks all of it.
+// Reads the texts of a list. They are gathered first, since inserting into a list walks through all of it.
 template <class Read>
 SaveLoadErr ReadShortTexts(int32_t count, CPStrHandle* out, Read read) try {
     std::string all(sizeof(int32_t), '\0');

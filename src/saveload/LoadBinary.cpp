@@ -29,7 +29,7 @@ SaveLoadErr LoadBinary::ReadTag() {
 SaveLoadErr LoadBinary::ParseAttributes() {
     m_attributes.Clear();
     LoadContext in(m_payload, m_size);
-    const auto next = [&in] {  // 0 for what is cut off
+    const auto next = [&in] {  // 0 for a number that is cut off
         const uint8_t* first = in.Take(1);
         const uint32_t more = !first ? 0 : *first == 0x80 ? 2 : *first == 0x81 ? 4 : 0;
         if (!more) return first ? int32_t{int8_t(*first)} : 0;
@@ -107,7 +107,7 @@ SaveLoadErr LoadBinary::ReadInteger(int32_t* out, uint32_t size) {
     return kSLDone;
 }
 
-// Else the payload of an element is its value, whatever that looks like.
+// Whether the element goes on with a marker. If not, the payload is the element's value, whatever it looks like.
 static bool GoesOnWithMarker(LoadContext in) {
     int32_t id;
     uint32_t size;
@@ -137,7 +137,7 @@ SaveLoadErr LoadBinary::BeginObject(const ISLTagSet& tags, const SLTag** tag, co
     return kSLDone;
 }
 
-// To the end of an object or array.
+// Skips the rest of an object or array.
 SaveLoadErr LoadBinary::SkipChildren(uint32_t depth) {
     for (;;) {
         if (SaveLoadErr err = ReadTag()) return err;
@@ -147,7 +147,7 @@ SaveLoadErr LoadBinary::SkipChildren(uint32_t depth) {
     }
 }
 
-// A value, or a marker and what it begins; an element without a value goes on with a marker.
+// Skips a value, or a marker with its children. An element without a value goes on with a marker.
 SaveLoadErr LoadBinary::SkipTag(uint32_t depth) {
     const bool isMarker = IsMarker(), hasValue = m_size != 0;
     Consume();
@@ -158,7 +158,8 @@ SaveLoadErr LoadBinary::SkipTag(uint32_t depth) {
     return SkipTag(depth + 1);
 }
 
-// Its tag is the current one when nothing of it has been read; or the marker behind it; or its children are being read.
+// The current tag is the element's own when nothing of it has been read, or the marker behind that. There is none while
+// the element's children are being read.
 SaveLoadErr LoadBinary::SkipObject(const SLTag& tag) {
     if (SaveLoadErr err = m_tagId == kEndTag ? SkipChildren(m_open.Depth()) : SkipTag(m_open.Depth())) return err;
     m_markerRead = false;

@@ -83,7 +83,7 @@ SaveLoadErr LoadBinary2::GetAttributes(const IAttributeList** out) {
     return kSLDone;
 }
 
-// The closing tag stays for EndObject.
+// Checks that the element ends here. The closing tag is left for EndObject.
 SaveLoadErr LoadBinary2::EndObjectBody() {
     if (m_tagId == kEndTag && ReadTag()) return kSLWrongContent;
     return m_kind == kCloses && m_tagId == m_open.TopId() ? kSLDone : kSLWrongContent;
@@ -159,7 +159,8 @@ SaveLoadErr LoadBinary2::SkipTag(uint32_t depth) {
     return kind == kOpens ? SkipChildren(id, depth) : kSLDone;
 }
 
-// Its tag is the current one when nothing of it has been read, or all but its end. Else some of its children have been.
+// The current tag is the element's own when nothing of it has been read, or only its end is left. There is none while
+// the element's children are being read.
 SaveLoadErr LoadBinary2::SkipObject(const SLTag& tag) {
     if (m_tagId != kEndTag && m_tagId != tag.id) return kSLDamaged;
     if (SaveLoadErr err = m_tagId == kEndTag ? SkipChildren(tag.id, m_open.Depth()) : SkipTag(m_open.Depth()))
@@ -191,7 +192,7 @@ int32_t LoadBinary3::Decode(Counter counter, int32_t delta) {
 }
 
 SaveLoadErr LoadBinary3::ReadAttribute(int32_t* attribute, int32_t* value) {
-    constexpr int32_t kNextUID = -8;  // has no value
+    constexpr int32_t kNextUID = -8;  // an attribute without a value
     if (!ReadVarInt8(m_in, attribute)) return kSLPastEnd;
     if (*attribute == kNextUID) {
         *attribute = kUIDAttribute;

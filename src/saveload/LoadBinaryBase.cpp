@@ -107,7 +107,7 @@ SaveLoadErr LoadBinaryBase::ReadShortText(PStr out, uint32_t room) {
     return kSLDone;
 }
 
-// A payload of the one byte 1 is the null list.
+// A payload of the single byte 1 stands for the null list.
 SaveLoadErr LoadBinaryBase::ReadPStrList(CPStrHandle* out) {
     *out = nullptr;
     if (m_size == 1 && m_payload[0] == 1) return kSLDone;
@@ -122,7 +122,7 @@ SaveLoadErr LoadBinaryBase::ReadPStrList(CPStrHandle* out) {
     return kSLDone;
 }
 
-// No bytes are the null text; so a text of zeros has one more than it says.
+// An empty payload stands for the null text. So a text of zeros has one byte more than its length says.
 SaveLoadErr LoadBinaryBase::ReadLStr(LStrHandle* text) {
     if (!m_size) {
         DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));

@@ -38,7 +38,7 @@ std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint3
     return reason.empty() ? text : text + "\n" + reason;
 }
 
-// Whether the user is to hear of it. What an item misses shows in the item itself.
+// Whether the failure is shown to people. A missing part of an item shows in the item itself.
 static bool IsForUser(const LinkIdentity& identity, LoadError error, const LoadState& load) {
     if (load.flags & kLoadMember && error.mgErr == kErrVIKindNotSupported) return false;
     return identity.Matches(load.root);
@@ -48,7 +48,8 @@ class Telling final : public DeferredAction {
 public:
     Telling(MgErr err, const std::string& text) : m_err(err), m_text(text) {}
     void Run() override {
-        PostLoadProgress(kLoadEnds, LinkIdentity(), PathRef());  // its window would stay until he has read it
+        // Otherwise the window of the progress would stay until the error has been read.
+        PostLoadProgress(kLoadEnds, LinkIdentity(), PathRef());
         ErrDialogStd(m_err, m_text);
     }
 
@@ -57,7 +58,7 @@ private:
     const std::string m_text;
 };
 
-// The user may go on working meanwhile: he is told when the whole load has ended.
+// Shows the error when the whole load has ended: people may go on working until then.
 void TellUserAfterLoad(MgErr err, const std::string& text, const LoadState& load) {
     if (load.flags & (kLoadQuietly | kLoadFailsSilently) || load.isCancelled) return;
     const DeferralScope deferral;

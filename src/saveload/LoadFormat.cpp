@@ -43,7 +43,7 @@ SaveLoadErr LoadFormat::GetClassAndUID(const SLTag* classes, const SLTag** heapC
 SaveLoadErr LoadFormat::BeginArray(int32_t* count) {
     int32_t elements;
     if (SaveLoadErr err = BeginElements(&elements)) return err;
-    // Arrays may be sparse, though not without bounds.
+    // Arrays may leave elements out, but only so many.
     constexpr size_t kMostSparse = 65536, kMostSparseInAll = 64 * kMostSparse;
     if (elements < 0) return kSLWrongContent;
     if (size_t(elements) > BytesLeft()) {
@@ -74,7 +74,7 @@ SaveLoadErr LoadFormat::BeginObjectInTable(const SLTag* table, const SLTag** tag
     return BeginObject(SLTagList(table), tag, nullptr);
 }
 
-// The application's texts: the names of the results, and what to say with them.
+// Groups of the application's texts: the names of the results, and messages for them.
 constexpr int32_t kResultNames = 14553, kMessages = 14554;
 constexpr int32_t kCouldNotRead = 2, kAtLineAndColumn = 4;
 

@@ -20,7 +20,7 @@
 
 class LoadContext;
 
-// Also the codes of the forms that stand for them in memory; the type of the resource that has such a stream.
+// The forms of streams, with the type of the resource that holds each.
 enum HeapStreamFormat : uint32_t {
     kNoHeapStream = 0,
     kVerboseText = 1,   // 'FPHT'
@@ -36,13 +36,13 @@ constexpr bool IsTextHeapFormat(uint32_t form) {
 // The open elements, the innermost last.
 class TagStack {
 public:
-    static constexpr uint32_t kMaxDepth = 4096;  // a panel nests some tens
+    static constexpr uint32_t kMaxDepth = 4096;  // panels have some tens of levels
     TagStack() = default;
     ~TagStack();
     TagStack(const TagStack&) = delete;
     TagStack& operator=(const TagStack&) = delete;
-    SaveLoadErr Push(const SLTag& tag);  // kSLNoMemory, kSLDamaged when they are too many
-    SaveLoadErr Pop(const SLTag& tag);   // kSLWrongNesting when another one comes off or there is none
+    SaveLoadErr Push(const SLTag& tag);  // kSLNoMemory; kSLDamaged when the stack is full
+    SaveLoadErr Pop(const SLTag& tag);   // kSLWrongNesting when the last tag is another one, or the stack is empty
     int32_t TopId() const { return m_count ? m_tags[m_count - 1]->id : kEndTag; }
     uint32_t Depth() const { return m_count; }
 
@@ -58,12 +58,12 @@ public:
     virtual bool IsBinary3() const { return false; }
     virtual bool CoordinatesAreRelative() const { return true; }
     SaveLoadErr GetClassAndUID(const SLTag* classes, const SLTag** heapClass,
-                               int32_t* uid);                           // of the object that begins
+                               int32_t* uid);                           // for the object that begins
     virtual SaveLoadErr GetAttributes(const IAttributeList** out) = 0;  // begins an object; valid until the next tag
     virtual SaveLoadErr EndObjectBody() = 0;
     virtual SaveLoadErr ReadReferenceUID(int32_t* uid) = 0;
-    virtual SaveLoadErr IsReference(bool* out) = 0;  // or else an object
-    SaveLoadErr BeginArray(int32_t* count);          // some elements may not be there
+    virtual SaveLoadErr IsReference(bool* out) = 0;  // false for an object
+    SaveLoadErr BeginArray(int32_t* count);          // fewer elements than the count may be there
     virtual SaveLoadErr EndArray() = 0;
 
     virtual SaveLoadErr ReadBool(bool* out) = 0;
@@ -80,46 +80,49 @@ public:
     virtual SaveLoadErr ReadPoint(Point* out) = 0;
     virtual SaveLoadErr ReadLongPoint(Point32* out) = 0;
     virtual SaveLoadErr ReadStr31(PStr out) = 0;             // 32 bytes; a longer text is cut
-    virtual SaveLoadErr ReadPStrList(CPStrHandle* out) = 0;  // a new handle, the caller's; null for a null list
-    virtual SaveLoadErr ReadLStr(LStrHandle* text) = 0;      // into the handle, which is made or disposed of as needed
-    virtual SaveLoadErr ReadPath(Path* path) = 0;            // the same for a path
+    virtual SaveLoadErr ReadPStrList(CPStrHandle* out) = 0;  // makes a new handle for the caller; null for a null list
+    // Changes the handle, which is made or disposed of as needed.
+    virtual SaveLoadErr ReadLStr(LStrHandle* text) = 0;
+    virtual SaveLoadErr ReadPath(Path* path) = 0;  // changes the path, which is made or disposed of as needed
     virtual SaveLoadErr ReadDataSize(int32_t* size) = 0;
-    virtual SaveLoadErr ReadBytes(int32_t count, void* out) = 0;  // as many as ReadDataSize said
+    virtual SaveLoadErr ReadBytes(int32_t count, void* out) = 0;  // count: the answer of ReadDataSize
     SaveLoadErr ReadInt32(int32_t* out);
     SaveLoadErr ReadInt16(int16_t* out);
     SaveLoadErr ReadInt8(int8_t* out);
 
-    // The next element within the one that is open. At their end: the end of the tags, and nothing is consumed.
+    // Begins the next element within the open one. Behind the last element it gives the end of the tags, and consumes
+    // nothing.
     virtual SaveLoadErr BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) = 0;
     SaveLoadErr BeginObjectInTable(const SLTag* table, const SLTag** tag);
-    virtual SaveLoadErr SkipObject(const SLTag& tag) = 0;  // what is left of the element, and its end
+    virtual SaveLoadErr SkipObject(const SLTag& tag) = 0;  // skips the rest of the element, and its end
     virtual SaveLoadErr EndObject(const SLTag& tag) = 0;
 
     virtual bool AtEnd() const = 0;
-    void ReportError(SaveLoadErr err);  // to the user
+    void ReportError(SaveLoadErr err);  // shows the error to people
 
 protected:
     virtual SaveLoadErr BeginElements(int32_t* count) = 0;
     virtual size_t BytesLeft() const = 0;
-    virtual SaveLoadErr ReadInteger(int32_t* out, uint32_t size) = 0;     // for one of so many bytes
-    virtual bool GetPosition(int32_t*, int32_t*) const { return false; }  // line and column, of a text
+    // Size: the bytes of the number that the caller wants.
+    virtual SaveLoadErr ReadInteger(int32_t* out, uint32_t size) = 0;
+    virtual bool GetPosition(int32_t*, int32_t*) const { return false; }  // the line and column, in a text
     TagStack m_open;
 
 private:
-    size_t m_sparse = 0;  // elements of arrays that have more of them than there are bytes
+    size_t m_sparse = 0;  // counts elements of arrays with more elements than bytes
 };
 
-// Of the coordinates and UIDs in a stream of the newest form. By the version of the program that saved it.
+// The storage of coordinates and UIDs in a stream of the newest form, which depends on the version that saved it.
 enum Binary3Flags : uint32_t {
-    kRectsHaveSizes = 1,  // height and width in place of bottom and right
-    kUIDsAside = 2,       // in the side stream
+    kRectsHaveSizes = 1,  // rectangles have height and width in place of bottom and right
+    kUIDsAside = 2,       // UIDs stand in the side stream
     kUIDsAsDeltas = 4,
     kRectsAside = 8,
     kTypeIDsAsDeltas = 0x10,
-    kReferencesCountApart = 0x20,  // their UIDs are deltas of each other
+    kReferencesCountApart = 0x20,  // UIDs of references are deltas of each other, not of other UIDs
 };
 
-// The caller owns it; the context must outlive it. Null for an unknown form, and when the stream cannot be read.
+// Makes a reader for the caller; the context must outlive it. Null for an unknown form, and for an unreadable stream.
 LoadFormat* MakeHeapLoader(uint32_t form, uint32_t binary3Flags, LoadContext& context);
 void DisposeHeapLoader(LoadFormat* reader);
 SaveLoadErr ReadLStrData(LoadFormat& reader, LStrHandle* text);

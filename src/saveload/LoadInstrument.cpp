@@ -1,5 +1,5 @@
-// A VI comes into memory step by step: the object, its code, the memory that it runs in, its links with all that it
-// uses. Whatever fails, nothing of it stays.
+// Brings a VI into memory step by step: the object, its code, the memory in which it runs, its links to other files.
+// When a step fails, nothing of the VI stays.
 #include "saveload/LoadInstrument.h"
 
 #include <algorithm>
@@ -58,7 +58,7 @@
 
 namespace {
 
-// Ends a load. Other exceptions do, too, but leave the code of the step open.
+// Ends a load, with the code of the failed step. Other exceptions end it, too, but have no such code.
 struct StepFailure {
     LoadError error;
 };
@@ -82,7 +82,7 @@ LoadError Run(Steps steps) {
     return other ? MakeLoadError(other, kLoadFailed) : error;
 }
 
-// Bits of the flag words that meant something else before, or nothing, in VIs saved by versions older than these.
+// Clears bits of the flag words that had another meaning, or none, in older versions than these.
 void DropOldFlags(VirtualInstrument& vi) {
     constexpr std::pair<uint32_t, VIFlags2> kMeanings[] = {{0x10002223, vi2AlwaysInline},
                                                            {0x10002230, vi2MayBeInlined},
@@ -92,7 +92,7 @@ void DropOldFlags(VirtualInstrument& vi) {
     for (const auto& [since, flag] : kMeanings)
         if (VersionShouldMutateToCurrent(version, since)) vi.flags2 &= ~flag;
     if (VersionShouldMutateToCurrent(version, 0x13002111)) vi.flags &= ~viReportsErrors;
-    constexpr uint32_t kSinceSetting = 0x14002266;  // before, a flag alone said it
+    constexpr uint32_t kSinceSetting = 0x14002266;  // older versions only have the flag, not the setting
     if (VersionShouldMutateToCurrent(version, kSinceSetting))
         SetInlineSetting(vi, vi.flags2 & vi2AlwaysInline ? kInlineAlways : kInlineAutomatic);
 }
@@ -104,11 +104,11 @@ public:
         if (!m_traced.IsNull()) QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadEnd, &m_traced);
         if (m_taken) SetPurgeability(*m_taken, true);
         if (!m_vi) return;
-        ForgetRefsOfVI(m_vi);  // that programs have got meanwhile
+        ForgetRefsOfVI(m_vi);  // programs may have got references meanwhile
         const AutoCloseOperation closing;
         CloseWhatItUses(*m_vi);
         if (m_vi->Program()) m_vi->Program()->DisposeClones();
-        delete m_vi;  // with its link objects and its program
+        delete m_vi;  // also deletes its link objects and its program
     }
     Loader(const Loader&) = delete;
     Loader& operator=(const Loader&) = delete;
@@ -127,11 +127,12 @@ public:
         MakeClones();
     }
     VirtualInstrument* Get() const { return m_vi; }
-    // From then on it only holds the VI in memory, while events are handled at the end of the load.
+    // Hands the VI over. After that the loader only keeps it in memory, while events are handled at the end of the
+    // load.
     VirtualInstrument* Take() { return m_taken = std::exchange(m_vi, nullptr); }
     uint32_t SavedVersion() const { return m_savedVersion; }
 
-    // ---- The steps
+    // ---- The steps of a load
     void Prepare(const LinkIdentity& identity) {
         if (IsTracing()) {
             m_traced = identity;
@@ -153,7 +154,7 @@ public:
     }
     bool IsLinked() const { return m_isLinked; }
 
-    // What the VI uses is loaded while its references are read.
+    // Reads the VI's references, which also loads the VIs and files behind them.
     LinkObj* MakeDataSpaceLinkObj() {
         DataSpace* const space = m_vi->Execution().DataBlock();
         if (!space || m_vi->GetKind() == kProbeVI) return nullptr;
@@ -176,7 +177,7 @@ public:
         if (m_vi->GetKind() != kProbeVI) ReadLinksOf(*object, FourCC("LIvi"), FourCC("CLIv"), kLoadLinks, true);
     }
 
-    // Callees first.
+    // Prepares the program. Call it for callees first.
     void InitProgram() {
         if (DataSpace* const space = Space()) {
             Check(InitDataSpace(space), kLoadFailed);
@@ -190,7 +191,7 @@ public:
     }
     void MakeClones() {
         if (Space()) Check(m_vi->Program()->CreateClones(), kLoadFailed);
-        m_vi->flags6 &= ~vi6IsBeingLoaded;  // nobody has clones of a VI that goes again
+        m_vi->flags6 &= ~vi6IsBeingLoaded;  // only now, because a VI whose load fails must not have clones elsewhere
         if (Space()) VIProgram::CreateClonesForCallers(*m_vi);
         m_vi->SetExecState(Space() && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
     }
@@ -232,7 +233,7 @@ private:
                                                                   : kAnyVI;
         m_vi = CreateVIOfKind(record.kind, identity, wanted, &err);
         Check(err, kLoadNoVersion);
-        SetPurgeability(*m_vi, false);  // events are handled while it is loaded
+        SetPurgeability(*m_vi, false);  // events are handled while the VI is loaded
         Check(ApplySaveRecord(*m_vi, saved, ofCode), kLoadNoVersion);
         void* password = nullptr;
         bool isReady = false;
@@ -240,11 +241,11 @@ private:
             m_vi->Settings().digest = *static_cast<const MD5Bytes*>(password);
         if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= vi2PrivateData;
         m_isClassData = m_load.flags & kLoadPrivateData && m_source.ResourceExists(FourCC("TM8D"), 0);
-        m_load.flags &= ~uint64_t{kLoadPrivateData};  // the types that it uses have files of their own
+        m_load.flags &= ~uint64_t{kLoadPrivateData};  // the types that the VI uses have files of their own
         m_vi->flags2 &= ~vi2AbortRuns;
     }
 
-    // Some flags depend on this load, and hold for the VI alone, not for what it uses.
+    // Some flags depend on this load, and are for this VI alone, not for its callees.
     void ApplyLoadFlags() {
         VirtualInstrument& vi = *m_vi;
         const auto take = [this](uint64_t flag) {
@@ -252,8 +253,8 @@ private:
             m_load.flags &= ~flag;
             return isOn;
         };
-        // Until all that it uses is there. Events are handled meanwhile: who asks for the VI then gets none, and nobody
-        // can dispose of it but its load.
+        // Set until all callees are loaded. Events are handled meanwhile: requests for the VI fail then, and only its
+        // load can dispose of it.
         vi.flags6 |= vi6IsBeingLoaded;
         if (take(kLoadMarksVI4)) vi.flags4 |= vi4LoadMark;
         if (take(kLoadMarksVI5And6)) {
@@ -266,8 +267,7 @@ private:
             vi.flags3 |= vi3IsDebuggedElsewhere;
         if (m_load.flags & kLoadMarksVI5) vi.flags5 |= vi5IgnoresFile;
         if (m_load.flags & kLoadMarksVI6) vi.flags6 |= vi6LaysOutPanes;
-        if (m_load.flags & kLoadSourceOnly || IsTemplateFile(vi.Identity().GetName()))
-            vi.flags7 |= vi7TemplateCopy;
+        if (m_load.flags & kLoadSourceOnly || IsTemplateFile(vi.Identity().GetName())) vi.flags7 |= vi7TemplateCopy;
 
         uint32_t date = 0;
         const bool hasDate = m_load.flags & kLoadSaysSourceDate  ? m_load.flags & kLoadHasSourceDate
@@ -278,7 +278,7 @@ private:
         vi.flags3 |= vi3InRequest;
     }
 
-    // Some of what a VI was saved with says what happened to it in memory then.
+    // Clears flags that were saved with the VI, but tell of its last time in memory.
     void SettleFlags() {
         VirtualInstrument& vi = *m_vi;
         vi.flags |= viLoadedToRun | viIsLocked;
@@ -294,7 +294,7 @@ private:
         if (!(state & viHasDebugCode)) state &= ~viDebugCapable;
         if (state & viLogsAtCompletion) vi.flags |= viNeedsPanelData;
         vi.SetInstrState(state);
-        vi.SetExecState(0);  // until it can run
+        vi.SetExecState(0);  // until the VI can run
     }
 
     TMTypeList* Types() {
@@ -318,7 +318,7 @@ private:
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
         if (err != kErrNotInFile || !(m_vi->GetInstrState() & viRunning)) Check(err, kLoadConnectorPane);
-        TDImpPtr seenByCallers;  // of methods; images of built applications have none
+        TDImpPtr seenByCallers;  // for methods; images of built applications have none
         const MgErr none = m_source.GetTypeResource(types, FourCC("CPC2"), 0, &seenByCallers);
         if (none != kErrNotInFile) Check(none, kLoadConnectorPane);
         settings.interfaceType = (none ? settings.conPaneType : seenByCallers).Canonical();
@@ -333,7 +333,7 @@ private:
         Read(links, kLoadLinks, [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); });
     }
 
-    // What only some VIs have, or those of its kind.
+    // Loads resources that only some VIs have, or VIs of some kinds.
     void LoadOfKind() {
         Check(LoadVITagsIntoVI(*m_vi, m_source), kLoadTags);
         bool isKnown;
@@ -343,7 +343,7 @@ private:
             m_vi->flags7 |= vi7HasItsCode;
         if (m_vi->flags2 & vi2CodeIsApart) RefuseWithoutCode();
         UHandle data;
-        if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
+        if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // the signature of the code's target
             QXGuidType signature;
             if (DSGetHandleSize(data) < int64_t{sizeof signature}) Check(kErrPastEnd, kLoadSignature);
             std::memcpy(&signature, *data, sizeof signature);
@@ -352,7 +352,7 @@ private:
         AutoPath log;
         if (!m_source.GetPathResource(FourCC("DLLP"), 0, log.Var()) && FIsAPath(log))
             BindToSavedLog(*m_vi, PathRef(log));
-        if (!m_source.GetResource(FourCC("CLNM"), 0, &data))  // its clones are called as they were before
+        if (!m_source.GetResource(FourCC("CLNM"), 0, &data))  // keeps the numbers in the names of its clones
             Read(data, kLoadCloneName,
                  [this](QXDataReader& reader) { return m_vi->GetCloneNumbers().Read(reader, ContextOfVI(m_vi)); });
         if (m_vi->IsMethodVI() && !m_source.GetResource(FourCC("VIMS"), 0, &data)) {
@@ -368,7 +368,7 @@ private:
         }
     }
 
-    // Its code was never put into the file, and nobody here can make it.
+    // Refuses a VI that was saved without its code: this engine has no compiler to make it.
     void RefuseWithoutCode() const {
         const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & vi2PrivateData);
         if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
@@ -386,7 +386,7 @@ private:
     }
 
     // A VI whose code cannot be used is in memory, but broken.
-    bool LoadCode(VIProgram& program) {  // false: the VI is there without it
+    bool LoadCode(VIProgram& program) {  // false: the VI is loaded without code
         const TypeMapOptions types = GetTypeMapOptions();
         const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program.block, &types);
         if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
@@ -406,13 +406,14 @@ private:
         if (UHandle data; IsStandardLikeVI(m_vi->GetKind()) && !m_source.GetResource(FourCC("GCPR"), 0, &data)) {
             Read(data, kLoadOk, [program](QXDataReader& in) {
                 program->profile = std::make_unique<CodeProfile>();
-                if (program->profile->Read(in)) program->profile.reset();  // it runs without
+                if (program->profile->Read(in)) program->profile.reset();  // the VI runs without a profile
                 return MgErr{kErrNone};
             });
         }
         const bool runsHere = !m_isShownOnly && ExecBehaviorOf(*m_vi).RunsLocally(),
                    hasCode = runsHere && LoadCode(*program);
-        if (runsHere && !hasCode && !m_isClassData) return;  // whose defaults count without code, too
+        // The default values of a class are needed without code, too.
+        if (runsHere && !hasCode && !m_isClassData) return;
         program->code = hasCode ? NewCProcs(*program->block) : NewCProcs(1);
         if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
@@ -440,7 +441,7 @@ private:
             return program.space->UnflattenDefaults(reader, m_vi->Settings().fileVersion);
         });
         for (SubVICall& call : SubVICallsOf(program.space->Header()))
-            call.dataSpace = nullptr;  // whatever the file says
+            call.dataSpace = nullptr;  // the file may hold an old address
     }
 
     template <class F>
@@ -452,8 +453,8 @@ private:
         Check(read(reader), loadCode);
     }
 
-    // Other panels are loaded when somebody needs them. A copy of a template can't come back for its own: it has no
-    // file.
+    // Loads the panel if it is needed now. Other panels are loaded later; but a copy of a template has no file from
+    // which its panel could come later.
     void LoadPanel() {
         const bool leavesFile = m_load.flags & kLoadSourceOnly,
                    isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
@@ -463,7 +464,7 @@ private:
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
-    // In images they refer to identities that stand there once.
+    // Reads the links of an object. In images they refer to identities that are stored there only once.
     void ReadLinksOf(LinkObj& object, uint32_t type, uint32_t typeInImage, int32_t loadCode, bool isNeeded) {
         UHandle links;
         if (m_load.consolidated && !m_source.GetResource(typeInImage, 0, &links)) {
@@ -482,14 +483,15 @@ private:
     LoadInstrumentSource& m_source;
     LoadState& m_load;
     VirtualInstrument *m_vi = nullptr, *m_taken = nullptr;
-    LinkIdentity m_traced;  // whose load tracers have been told of
+    LinkIdentity m_traced;  // the identity that tracers know for this load
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false, m_isClassData = false, m_hasCodeTypes = false;
-    TMTypeList m_codeTypes;      // that all but its panel refers to, when the compiler made a list of its own
-    bool m_isShownOnly = false;  // its panel and values, without its code: a dialog, or it runs on another machine
+    TMTypeList m_codeTypes;  // types for all parts but the panel, when the compiler has made a list of its own
+    // Loads the panel and the values without code: for a dialog, or a VI that runs on another machine.
+    bool m_isShownOnly = false;
 };
 
-// What the load reads from, for the length of a scope.
+// Sets the source and the path that the load is reading, for the length of a scope.
 class Reading {
 public:
     Reading(LoadState& load, LoadInstrumentSource* source, Path path)
@@ -519,7 +521,7 @@ private:
     const std::shared_ptr<ObjectConsolidatorReader> m_consolidated;
 };
 
-// Some VIs want their panels to open wherever they are loaded from. Whoever opens one with its panel does that himself.
+// Opens the panels of VIs that want that wherever they are loaded from. A load that asks for the panel opens it itself.
 void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
     constexpr uint64_t kWithoutPanel =
         kLoadOpensPanel | kLoadWithoutLinks | kLoadWithoutCode | kLoadWithoutSubVIs | kLoadWithoutAll;
@@ -543,7 +545,7 @@ struct OneOfMany {
     bool isPlaced = false;
 };
 
-// Callees before those that call them.
+// Lists callees before their callers.
 void PlaceInOrder(const std::unordered_map<const VirtualInstrument*, OneOfMany*>& all, OneOfMany& one,
                   std::vector<OneOfMany*>* order) {
     if (std::exchange(one.isPlaced, true)) return;
@@ -557,12 +559,12 @@ void PlaceInOrder(const std::unordered_map<const VirtualInstrument*, OneOfMany*>
 
 VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource& source,
                                          LoadState& load) {
-    std::vector<OneOfMany> all;  // ends last, as it holds the VIs
+    std::vector<OneOfMany> all;  // destroyed last, since it holds the VIs
     const Reading reading(load, &source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
-    // What the image was opened for is loaded as the caller says; the rest as what it uses, and may be of kinds that
-    // are not supported.
+    // The first VI of the image is loaded with the caller's flags. The others are loaded like callees, and may be of
+    // kinds that are not supported.
     const uint64_t flags = load.flags,
                    ofOthers = (flags & (~kLoadFlagsOfItem | uint64_t{kLoadFromImage})) | uint64_t{kLoadMember};
     *err = TryMgErr([&] {
@@ -570,7 +572,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         for (uint32_t i = source.GetFirstVI(); i < end; i++) {
             source.SetCurrentVI(i);
             const LinkIdentity* const entry = source.GetCurrentVIEntry(&identity);
-            if (entry && FindMasterVIByIdentity(*entry)) continue;  // somebody needed it before
+            if (entry && FindMasterVIByIdentity(*entry)) continue;  // another load has needed it before
             all.push_back({entry ? *entry : identity, i, std::make_unique<Loader>(source, load), {}});
         }
     });
@@ -589,10 +591,11 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         const bool isShown = !(flags & kLoadWithoutProgress);
         if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
             load.isCancelled = true;
-        Check(load.isCancelled ? kErrCancelled : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
+        // Cancelling also ends the loads of earlier VIs of the image.
+        Check(load.isCancelled ? kErrCancelled : MgErr{kErrNone}, kLoadFailed);
         loader.Prepare(one.identity);
     });
-    // They find each other before anything else is loaded.
+    // Makes the links of all VIs before anything else is loaded, so that they find each other.
     forAll([](OneOfMany& one, Loader& loader) {
         if (!loader.IsLinked()) return;
         one.dataSpaceLinks = loader.MakeDataSpaceLinkObj();
@@ -618,12 +621,12 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.MakeClones(); });
     load.flags = flags;
 
-    // Those that have failed go before the others are let go: what they use may be one of them.
-    bool isTold = false;  // for an image one report is enough
+    // Failed VIs go before the others are released, since they may use one of these.
+    bool isTold = false;  // one report is enough for an image
     for (OneOfMany& one : all) {
         if (!one.error) continue;
         if (one.error.mgErr != kErrVIKindNotSupported) *err = one.error.mgErr;
-        if (one.error.mgErr == kErrCancelled) {  // by the user, who knows
+        if (one.error.mgErr == kErrCancelled) {  // nobody has to be told who has cancelled it
             one.loader.reset();
             continue;
         }
@@ -646,7 +649,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
 VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
                                   LoadState& load) {
     const LinkIdentityBreadCrumb crumb("Loading", identity);
-    auto loader = std::make_unique<Loader>(**source, load);  // ends last, as it holds the VI
+    auto loader = std::make_unique<Loader>(**source, load);  // destroyed last, since it holds the VI
     const Reading reading(load, *source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);

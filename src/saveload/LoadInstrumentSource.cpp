@@ -47,7 +47,7 @@ LoadError MakeLoadError(MgErr err, int32_t loadCode) {
     return {err, loadCode};
 }
 
-// ---- Every source
+// ---- For every source
 
 MgErr LoadInstrumentSource::GetTypeResource(PersistTDData& types, uint32_t type, int32_t id, TDImpPtr* out) {
     const MgErr err = UnFlattenOneTypeFromResource(types, id, GetResFileFor(type, id), type, out);
@@ -76,7 +76,7 @@ MgErr LoadInstrumentSource::Create(LoadInstrumentSource** out, const LinkIdentit
     return kErrNone;
 }
 
-// ---- Over a file
+// ---- For sources over a file
 
 void SingleFileSourceImpl::PrepareLoadState(LoadState& load) {
     if (const std::shared_ptr<BIMGLoader> image = FindImageOfItem(PathRef(m_identity.GetPath())))
@@ -232,7 +232,7 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
     return FindLoadedVIOf(m_res.GetRefnum(), identity);
 }
 
-// ---- For a load
+// ---- Finding the source for a load
 
 MgErr OpenCopyAsResFile(const uint8_t* bytes, size_t size, uint32_t* file) {
     AutoDSHandle<> copy;
@@ -241,17 +241,17 @@ MgErr OpenCopyAsResFile(const uint8_t* bytes, size_t size, uint32_t* file) {
     if (!err) copy.Release();
     return err;
 }
-// An instance is a whole file among the resources of its owner's.
+// Opens the file of an instance, which is a resource in its owner's file.
 static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_t* file) {
     InstanceVITable instances;
     if (const MgErr err = instances.Build(ownerFile)) return err;
     const int32_t id = instances.Lookup(name);
-    UHandle image = nullptr;  // the file's
+    UHandle image = nullptr;  // belongs to the owner's file
     if (id < 0 || RGet(ownerFile, FourCC("VINS"), id, &image)) return kErrNotFound;
     return OpenCopyAsResFile(*image, static_cast<size_t>(DSGetHandleSize(image)), file);
 }
 
-// The identity becomes what has been found.
+// Opens the file of a VI. The identity gets the path and the name that have been found.
 static MgErr OpenFileOfVI(LinkIdentity* identity, uint32_t fileType, LoadState& load, uint32_t* file) {
     if (!IsInstanceVIIdentity(*identity)) {
         ResFileLocator locator(*identity, load, fileType);
@@ -262,7 +262,7 @@ static MgErr OpenFileOfVI(LinkIdentity* identity, uint32_t fileType, LoadState& 
         *file = locator.TakeResFile();
         return kErrNone;
     }
-    if (IsStackShort()) return kErrNoMemory;  // instances have instances
+    if (IsStackShort()) return kErrNoMemory;  // instances may lie in the files of other instances
     LinkIdentity owner = GetOwnerIdentity(*identity);
     uint32_t opened = 0;
     VIResourceFile ownerFile;

@@ -1,6 +1,6 @@
-// What VIs are loaded from: one file, a file and its code apart from it, bytes in memory, or the image of a built
-// application. The loader asks for resources; where they lie is the source's affair. Those of a VI in a file of its own
-// have the id 0. A source belongs to the load that uses it, on its thread.
+// The sources from which VIs are loaded: one file, a file with a second one for its code, bytes in memory, or the image
+// of a built application. The loader asks for resources, and the source knows their places. The resources of a VI in a
+// file of its own have the id 0. A source belongs to the load that uses it, on its thread.
 #pragma once
 #include "qxrt/Paths.h"
 #include "saveload/VersionCompatibility.h"
@@ -14,13 +14,13 @@ class TDImpPtr;
 class VIResourceFile;
 class VirtualInstrument;
 
-// How a step of a load has ended.
+// The result of a step of a load.
 struct LoadError {
     MgErr mgErr = kErrNone;
-    int32_t loadCode = kLoadOk;  // which step it was
+    int32_t loadCode = kLoadOk;  // tells the step
     explicit operator bool() const { return mgErr || loadCode; }
 };
-LoadError MakeLoadError(MgErr err, int32_t loadCode);  // with the one that is missing, unless both are 0
+LoadError MakeLoadError(MgErr err, int32_t loadCode);  // fills in the missing one of the two errors, unless both are 0
 
 class LoadInstrumentSource {
 public:
@@ -28,14 +28,14 @@ public:
     LoadInstrumentSource(const LoadInstrumentSource&) = delete;
     LoadInstrumentSource& operator=(const LoadInstrumentSource&) = delete;
 
-    // For the file of a VI. file: open already, and taken whatever the answer; 0: where the identity says. unfolds:
-    // with the compressed group of its resources.
+    // Makes a source over the file of a VI. file: an open file, which the source takes in any case; 0: the file at the
+    // identity's path. unfolds: also reads the compressed group of its resources.
     static MgErr Create(LoadInstrumentSource** out, const LinkIdentity& identity, uint32_t file = 0,
                         bool unfolds = true, bool isOneFile = false);
-    // Ends it. The VI that came from it, if any, forgets it.
+    // Ends the source. The VI that was loaded from it, if any, forgets it.
     virtual MgErr Release(VirtualInstrument* loaded) = 0;
 
-    // ---- Sources of many VIs. Those from the first to the one before the end are selected one after the other.
+    // ---- Sources of many VIs. The VIs from GetFirstVI to the one before GetEndVI are selected one after the other.
     virtual uint32_t GetVICount() = 0;
     virtual uint32_t GetFirstVI() { return 0; }
     virtual uint32_t GetEndVI() { return GetVICount(); }
@@ -43,11 +43,11 @@ public:
     virtual uint32_t GetCurrentVI() = 0;
     virtual const LinkIdentity* GetCurrentVIEntry(const LinkIdentity* fallback) = 0;
     virtual void PrepareLoadState(LoadState&) {}
-    // What has been made ready for the VI; found is false for nothing. The data stay the source's.
+    // Finds data that the image has prepared for the VI. They stay the source's.
     virtual MgErr QueryPreloadedData(uint32_t type, uint32_t part, void** data, bool* found) = 0;
 
-    // ---- Versions. These answer load codes.
-    // loadable: whether this engine runs what that version saved.
+    // ---- Versions. These functions answer load codes. loadable: whether this engine runs code that the version has
+    // saved.
     virtual LoadCode CheckSavedVersion(int32_t id, bool* loadable, uint32_t* savedVersion) = 0;
     virtual LoadCode GetQXEditorVersionGivenQXAPIVersion(uint32_t apiVersion, uint32_t* version) = 0;
     virtual LoadCode GetObjVersion7(uint32_t fallback, uint32_t* version) = 0;
@@ -56,18 +56,19 @@ public:
     virtual LoadCode GetCodeQXEditorVersion(uint32_t apiVersion, uint32_t* version) = 0;
 
     // ---- Resources
-    virtual MgErr GetResource(uint32_t type, int32_t id, UHandle* data) = 0;  // borrowed
-    virtual MgErr GetNamedResource(uint32_t type, ConstPStr name, UHandle* data, uint32_t* file) = 0;  // file: or null
+    virtual MgErr GetResource(uint32_t type, int32_t id, UHandle* data) = 0;  // the data stay the source's
+    // File may be null.
+    virtual MgErr GetNamedResource(uint32_t type, ConstPStr name, UHandle* data, uint32_t* file) = 0;
     virtual bool ResourceExists(uint32_t type, int32_t id) = 0;
-    virtual bool HasHeapResource(uint32_t heapType, int32_t id) = 0;  // FPHP: of any form
+    virtual bool HasHeapResource(uint32_t heapType, int32_t id) = 0;  // FPHP stands for any form
     virtual bool HasHelpFlag(int32_t id) = 0;
     virtual MgErr GetPathResource(uint32_t type, int32_t id, Path* path) = 0;
     virtual MgErr LoadImage(uint32_t type, int32_t id, int32_t* image, bool keepAll) = 0;
     MgErr GetTypeResource(PersistTDData& types, uint32_t type, int32_t id, TDImpPtr* out);
 
-    // ---- Files: numbers, which may stand for several files in a row. 0: there is none.
+    // ---- Files, by numbers that may stand for several files in a row. 0: there is no such file.
     virtual uint32_t GetResFile() = 0;
-    virtual uint32_t GetObjResFile() { return GetResFile(); }  // with the code
+    virtual uint32_t GetObjResFile() { return GetResFile(); }  // the file with the code
     virtual uint32_t GetResFileFor(uint32_t type, int32_t id) = 0;
     ResChain& GetResChainFor(uint32_t type, int32_t id);
     virtual VIResourceFile& GetVIResource() = 0;
@@ -75,11 +76,11 @@ public:
     virtual bool HasObjFile() { return false; }
     virtual bool IsObjFileExpected() { return false; }
     virtual bool IsFileOpen() = 0;
-    virtual void Detach() = 0;  // lets go of the files, which stay open
+    virtual void Detach() = 0;  // releases the files, which stay open
     virtual void DisableExpansion() = 0;
     virtual MgErr GetSourceModDate(uint32_t* date) = 0;
-    virtual Path GetPath() { return nullptr; }  // borrowed; null for what has no file of its own
-    // The VI in memory that the source stands for; the identity gets the name that the source says.
+    virtual Path GetPath() { return nullptr; }  // stays the source's; null when it has no file of its own
+    // Finds the VI in memory that has the source's name; the identity gets that name.
     virtual VirtualInstrument* FindLoadedVI(LinkIdentity* identity) = 0;
     virtual bool LoadsEarlierVersions() { return false; }
 

@@ -1,4 +1,4 @@
-// Sources over files. What most of them have in common is a source of its own, over any resource file.
+// Sources over files. The common part of most sources is a source itself, over any resource file.
 #pragma once
 #include <memory>
 
@@ -44,14 +44,14 @@ public:
     VirtualInstrument* FindLoadedVI(LinkIdentity* identity) override;
 
 protected:
-    // Of a file: the version word of that id, and what the two version queries make of it.
+    // Reads the version resource with that id from a file.
     static bool ReadVersResource(uint32_t file, int32_t id, uint32_t* version);
     static LoadCode EditorVersionOf(uint32_t file, uint32_t apiVersion, uint32_t* version);
     VirtualInstrument* FindLoadedVIOf(uint32_t file, LinkIdentity* identity);
 
     VIResourceFile m_res;
     bool m_objFileExpected = false;
-    std::unique_ptr<RFReader> m_reader;  // over the file, when somebody has asked for it
+    std::unique_ptr<RFReader> m_reader;  // made when somebody first asks for it
 };
 
 class SingleFileSourceImpl final : public LoadInstrumentSourceImpl {
@@ -64,14 +64,14 @@ private:
     const LinkIdentity m_identity;
 };
 
-// A VI that was saved without its code. That stands in a file of its own, which answers first; what only it has is
-// never asked of the VI's file. When it cannot be used, the VI's file counts alone.
+// A source for a VI that was saved without its code. The code stands in a file of its own, which is searched first; for
+// resources that compilers make only that file is searched. When it can't be used, only the VI's file counts.
 class DualFileSourceImpl final : public LoadInstrumentSourceImpl {
 public:
     explicit DualFileSourceImpl(const LinkIdentity& identity) : m_identity(identity) {}
-    // Takes both files, whatever it answers; either may be 0. A file of code that holds a whole VI counts as the VI's.
-    // Without any, they are looked for: the code among the compiled files that are kept, the VI where its identity
-    // says.
+    // Takes both files, also when it fails; either may be 0. A file of code that holds a whole VI counts as the VI's
+    // file. When both are 0, they are looked for: the code among the compiled files that are kept, the VI at its
+    // identity's path.
     static MgErr Create(LoadInstrumentSource** out, const LinkIdentity& identity, uint32_t sourceFile, uint32_t objFile,
                         bool unfolds = true, uint32_t sourceDate = 0);
     MgErr Release(VirtualInstrument* loaded) override;
@@ -105,7 +105,7 @@ public:
 
 private:
     MgErr Adopt(uint32_t sourceFile, uint32_t objFile);
-    MgErr OpenSource();  // unless it is open
+    MgErr OpenSource();  // does nothing when the file is open already
     const LinkIdentity m_identity;
     VIResourceFile m_objRes;
     uint32_t m_sourceDate = 0;

@@ -24,13 +24,14 @@ struct Interface {
     LoadOfInterface load;
 };
 
-// What one load of a whole tree has brought. An item that goes leaves a null behind: others go through the lists.
+// The items that a load of a whole tree has brought. An item that goes leaves a null in its list, since others may be
+// walking through that.
 struct Registry {
     std::vector<VirtualInstrument*> vis;
     std::unordered_set<const VirtualInstrument*> knownVIs;
     std::vector<Interface> interfaces;
     std::vector<Failure> failures;
-    std::string start;  // when it began
+    std::string start;  // the time of its begin
 
     void Forget(const VirtualInstrument& vi) {
         if (knownVIs.erase(&vi)) *std::find(vis.begin(), vis.end(), &vi) = nullptr;
@@ -47,7 +48,7 @@ Registry& Current() {
     return *registry;
 }
 
-// One whose end is being worked through, while further loads may begin and end.
+// A load that is being ended, while further loads may begin and end.
 struct Ending : Registry {
     Ending() : Registry(std::exchange(Current(), {})), outer(innermost) { innermost = this; }
     ~Ending() { innermost = outer; }
@@ -100,13 +101,13 @@ void Report(const Ending& load) {
 RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool active) : m_load(load), m_isActive(active) {
     if (!active) return;
     if (!gLoads) Current().start = BrokenVITime();
-    gLoads++;  // last: what fails here is never ended
+    gLoads++;  // done last: the destructor doesn't run if a step before it fails
 }
 
 RegisterLoadInProgress::~RegisterLoadInProgress() {
     if (!m_isActive || --gLoads) return;
     Ending load;
-    const auto tryTo = [](auto step) {  // what fails keeps nothing else from being done
+    const auto tryTo = [](auto step) {  // a failed step doesn't prevent the others
         if (const MgErr err = TryMgErr(step)) DbgMsg(kDWarn) << "a step at the end of a load failed: " << err;
     };
     tryTo([&] { FinishClassLoads(m_load); });
@@ -117,7 +118,7 @@ RegisterLoadInProgress::~RegisterLoadInProgress() {
 
 void RegisterLoadInProgress::RegisterLoadedVI(VirtualInstrument* vi) {
     if (!m_isActive || !vi) return;
-    TryMgErr([&] {  // without memory for it the VI is not in the report
+    TryMgErr([&] {  // when memory runs out the VI is missing in the report
         Registry& now = Current();
         if (now.vis.size() == now.vis.capacity()) now.vis.reserve(2 * now.vis.size() + 16);
         if (now.knownVIs.insert(vi).second) now.vis.push_back(vi);

@@ -1,6 +1,6 @@
-// Loads nest: a VI brings those that it uses, and libraries and classes bring theirs. Whoever loads holds a
-// RegisterLoadInProgress meanwhile. What needs the whole tree waits for the end of the outermost one, which also says,
-// once, what is broken and what did not load. Only the thread that loads uses this.
+// Loads nest: a VI brings its callees, and libraries and classes bring theirs. Code that loads something holds a
+// RegisterLoadInProgress meanwhile. Steps that need the whole tree wait for the end of the outermost load, which also
+// reports once which items are broken and which did not load. For the thread that loads.
 #pragma once
 #include "saveload/LoadInstrumentSource.h"
 
@@ -8,7 +8,7 @@ class LinkObj;
 
 class RegisterLoadInProgress {
 public:
-    explicit RegisterLoadInProgress(LoadState* load, bool active = true);  // one that is not active does nothing
+    explicit RegisterLoadInProgress(LoadState* load, bool active = true);  // does nothing unless active
     ~RegisterLoadInProgress();
     RegisterLoadInProgress(const RegisterLoadInProgress&) = delete;
     RegisterLoadInProgress& operator=(const RegisterLoadInProgress&) = delete;
@@ -23,8 +23,8 @@ private:
 
 bool IsAnyLoadInProgress();
 
-// Interfaces are loaded at the end, in the order of these calls, once each.
+// Loads an interface at the end of the outermost load, in the order of these calls, once each.
 using LoadOfInterface = MgErr (*)(LinkObj& interface, LoadState* load);
 void DeferInterfaceLoad(LinkObj& interface, LoadOfInterface load);
-void CancelDeferredInterfaceLoad(const LinkObj& interface);  // whoever destroys one calls it
-void UnregisterLoadedVI(const VirtualInstrument& vi);        // the same for VIs
+void CancelDeferredInterfaceLoad(const LinkObj& interface);  // call it before the interface is destroyed
+void UnregisterLoadedVI(const VirtualInstrument& vi);        // call it before the VI is destroyed

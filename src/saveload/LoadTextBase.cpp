@@ -77,7 +77,7 @@ SaveLoadErr LoadTextBase::ReadInteger(int32_t* out, uint32_t) {
     return kSLDone;
 }
 
-// What people read comes first; the bytes of the number behind it count.
+// Reads a number that stands there twice: first for people, then as the bytes that count.
 SaveLoadErr LoadTextBase::ReadFloatBytes(uint8_t* out, size_t size) {
     BeginValue();
     char readable[2];
@@ -123,7 +123,7 @@ SaveLoadErr LoadTextBase::ReadRect(Rect* out) {
     *out = {int16_t(edges[0]), int16_t(edges[1]), int16_t(edges[2]), int16_t(edges[3])};
     return kSLDone;
 }
-// Left comes before top in this one, and right before bottom.
+// Long rectangles have left before top, and right before bottom.
 SaveLoadErr LoadTextBase::ReadLongRect(Rect32* out) {
     int32_t edges[4];
     if (SaveLoadErr err = ReadCoordinates("(", edges, 4)) return err;

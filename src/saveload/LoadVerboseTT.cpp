@@ -50,7 +50,7 @@ SaveLoadErr LoadVerboseTT::GetAttributes(const IAttributeList** out) {
         const SaveLoadErr err = m_attributes.Read(m_in, ')', ')');
         if (!err && (m_attributes.Has(kClassAttribute) || m_attributes.Has(kUIDAttribute))) {
             m_in.Advance();
-        } else {  // the first field, which begins in the same way
+        } else {  // the parenthesis begins the first field, not attributes
             m_in = body;
             m_attributes.Clear();
         }
@@ -102,7 +102,7 @@ SaveLoadErr LoadVerboseTT::SkipObject(const SLTag& tag) {
 SaveLoadErr LoadVerboseTT::ReadBool(bool* out) {
     char text[256];
     m_in.SkipSpace();
-    // The element's end may follow without a blank.
+    // ReadName, since the element's end may follow without a blank.
     m_in.ReadName(text, sizeof text);
     if (std::strcmp(text, "TRUE") != 0 && std::strcmp(text, "FALSE") != 0) return kSLWrongContent;
     *out = text[0] == 'T';
@@ -169,7 +169,7 @@ SaveLoadErr LoadVerboseTT::ReadStr31(PStr out) {
     return kSLDone;
 }
 
-// True when there is a null or something that begins like one.
+// True when the value begins like a null. *err tells whether it is one.
 bool LoadVerboseTT::ReadNull(SaveLoadErr* err) {
     if (!m_in.Match(" [")) return false;
     *err = m_in.Match("NULL]") ? kSLDone : kSLWrongContent;

@@ -49,7 +49,7 @@ SaveLoadErr LoadXML2::SkipToEndTag(const std::string& name, uint32_t depth) {
 }
 
 SaveLoadErr LoadXML2::BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) {
-    if (m_tagRead && m_isEmpty) {  // the element around it has no children
+    if (m_tagRead && m_isEmpty) {  // the open element is empty
         *tag = tags.FindById(kEndTag);
         return kSLDone;
     }
@@ -68,8 +68,8 @@ SaveLoadErr LoadXML2::BeginObject(const ISLTagSet& tags, const SLTag** tag, cons
     return kSLDone;
 }
 
-// A tag may still be there that nobody has consumed: the end of the element when its last child has been read, or its
-// own when it is empty.
+// The last tag may not have been consumed yet: the end of the element, when its last child has been read, or its own
+// tag when it is empty.
 SaveLoadErr LoadXML2::EndObject(const SLTag& tag) {
     if (!m_tagRead || !(m_closes || m_isEmpty)) {
         if (SaveLoadErr err = SkipText()) return err;
@@ -117,7 +117,7 @@ SaveLoadErr LoadXML2::ReadBool(bool* out) {
     *out = (text[0] | 0x20) == 't';
     return kSLDone;
 }
-// The bytes of this one stand in the reverse order.
+// Numbers of 32 bits have their bytes in the reverse order.
 SaveLoadErr LoadXML2::ReadFloat32(float* out) {
     uint8_t bytes[4];
     if (SaveLoadErr err = ReadFloatBytes(bytes, sizeof bytes)) return err;

@@ -27,12 +27,12 @@
 #include "tdcore/QXData.h"
 #include "vi/VISet.h"
 
-// All files that a load has looked for, also libraries, which have no code.
+// All files that a load has looked for, also libraries, for which there is no code.
 class PrefetchedObjects {
 public:
     struct One {
         const LinkIdentity file;
-        CompiledObject code;  // of a library: when its text was read, without that
+        CompiledObject code;  // for a library: the date of its text, without bytes
         bool isTaken = false;
     };
     PrefetchedObjects() = default;
@@ -48,20 +48,20 @@ public:
         return *its;
     }
 
-    One* Find(const LinkIdentity& file) {  // null for none
+    One* Find(const LinkIdentity& file) {  // null for a file that hasn't been looked for
         const auto known = m_all.find(KeyOf(file));
         return known == m_all.end() ? nullptr : &known->second;
     }
-    One* Add(const LinkIdentity& file) {  // null when it has been looked for
+    One* Add(const LinkIdentity& file) {  // null when the file has been looked for already
         const auto [one, isNew] = m_all.try_emplace(KeyOf(file), One{file, {}});
         if (isNew) m_unchecked.push_back(&one->second);
         return isNew ? &one->second : nullptr;
     }
-    // Code that is older than its VI only takes memory. Libraries that haven't changed needn't be read again.
+    // Drops code that is older than its VI, and reads changed libraries again.
     void RecheckPrefetchedStamps(LoadState& load) {
         for (One* const one : std::exchange(m_unchecked, {})) {
             uint32_t date;
-            if (!one->code.fileSize) continue;  // nothing was found
+            if (!one->code.fileSize) continue;  // no code was found
             if (!GetAndCheckSrcModDate(one->file, one->code, &date))
                 DSDisposeHandleVar(&one->code.bytes);
             else if (!one->code.bytes)
@@ -70,7 +70,8 @@ public:
     }
 
 private:
-    using Key = std::pair<std::string, uint64_t>;  // the path, and the context: code may depend on its symbols
+    // The path and the context: the code may depend on the context's symbols.
+    using Key = std::pair<std::string, uint64_t>;
     static Key KeyOf(const LinkIdentity& file) {
         return {RealPath(file).ToString(PathRefFormatCommandLine()), file.GetContext()};
     }
@@ -97,7 +98,7 @@ public:
     Prefetcher(const Prefetcher&) = delete;
     Prefetcher& operator=(const Prefetcher&) = delete;
 
-    // The answer is about the file itself: what it uses comes as far as that is possible.
+    // Reads a file's code ahead, and that of the files that it uses. The answer is only about the file itself.
     MgErr Prefetch(const LinkIdentity& file) {
         const MgErr err = PrefetchDependency(file);
         PrefetchWaiting();
@@ -119,7 +120,7 @@ private:
     MgErr PrefetchDependency(const LinkIdentity& file) {
         if (!FIsAPath(file.GetPath())) return kErrNone;
         const uint32_t type = PathStringTypeFromExtension(PathRef(file.GetPath()).ElementName());
-        const uint32_t kind = type ? FileKindFromType(type) : uint32_t{kVIFile};  // VIs may be called anything
+        const uint32_t kind = type ? FileKindFromType(type) : uint32_t{kVIFile};  // files of VIs may have any extension
         const MgErr err = IsLibraryFileKind(kind) ? PrefetchLibraryDependencies(file, kind)
                           : IsVIFileKind(kind)    ? PrefetchVI(file)
                                                   : kErrNone;
@@ -132,7 +133,7 @@ private:
         if (!one) return kErrNone;
         UHandle& bytes = one->code.bytes;
         if (const MgErr err = OpenVIObjAsHandle(vi, nullptr, &one->code)) {
-            one->isTaken = err != kErrNoObjectCode;  // the database may only be busy: the VI asks again
+            one->isTaken = err != kErrNoObjectCode;  // the database may only be busy: the VI's load asks again
             return err;
         }
         uint32_t file = 0;
@@ -140,7 +141,7 @@ private:
             DSDisposeHandleVar(&bytes);
             return err;
         }
-        bytes = nullptr;  // the file's, until it gives them back
+        bytes = nullptr;  // the bytes belong to the file until it gives them back
         if (const MgErr err = FindResFile(file)->TakeMemImage(&bytes)) {
             RCloseFile(file);
             return err;
@@ -163,12 +164,12 @@ private:
         MemInputBuf in(*links, static_cast<size_t>(DSGetHandleSize(links)));
         QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
         std::vector<LinkTarget> targets;
-        ReadVILinkInfo(reader, vi, &targets);  // those before an error count
+        ReadVILinkInfo(reader, vi, &targets);  // the targets before an error count, too
         for (const LinkTarget& target : targets)
             if (IsVIFileKind(target.targetKind) || IsLibraryFileKind(target.targetKind))
                 m_waiting.push_back(target.identity);
     }
-    // They have no code elsewhere, but use other VIs.
+    // Instances have their code in the VI's own file, but use other VIs.
     void PrefetchDependenciesOfInstances(const LinkIdentity& vi, LoadInstrumentSource& source) {
         constexpr uint32_t kInstance = FourCC("VINS");
         InstanceVITable instances;
@@ -218,7 +219,7 @@ bool IsOn() {
 void PrefetchAllVIImagesForLoad(const LinkIdentity& vi, LoadInstrumentSource* source, LoadState& load) {
     if (!IsOn()) return;
     TryMgErr([&] {
-        if (PrefetchedObjects::Of(load).Find(vi)) return;  // with what it uses
+        if (PrefetchedObjects::Of(load).Find(vi)) return;  // the VI and its callees have been read already
         Prefetcher prefetcher(load);
         if (source)
             prefetcher.PrefetchUsedBy(vi, *source);

@@ -1,6 +1,6 @@
-// Compiled code that is kept apart from its VIs is read for a whole program in one go, before the VIs are loaded one by
-// one: each finds its own in memory then. Only with the setting "RTEHasObjCacheAccess". No load fails because of it:
-// what has not been read ahead is looked for when it is needed. For the thread that loads.
+// Reads the compiled code that is kept apart from VIs for a whole program in one go, before its VIs are loaded one by
+// one: each then finds its code in memory. Only with the setting "RTEHasObjCacheAccess". No load fails because of it:
+// code that has not been read ahead is looked for when it is needed. For the thread that loads.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -10,12 +10,12 @@ class LoadInstrumentSource;
 class LoadState;
 struct CompiledObject;
 
-// What the VI uses, and that in turn. The source is the VI's, if there is one already.
+// Reads the code of a VI, and of everything that it uses. source: the VI's, if there is one already.
 void PrefetchAllVIImagesForLoad(const LinkIdentity& vi, LoadInstrumentSource* source, LoadState& load);
 void PrefetchLibraryImagesForLoad(const LinkIdentity& library, LoadState& load);
 void PrefetchAllProjectLinkRefRefees(const LinkObj& project, LoadState& load);
-void PrefetchGIRefsForLoad(const LinkObj& library, LoadState& load);  // of one that makes controls
+void PrefetchGIRefsForLoad(const LinkObj& library, LoadState& load);  // for a library that makes controls
 
-// The code of the VI, which is the caller's now; without bytes where there is none. False when the load hasn't looked
-// for it, or somebody has taken it.
+// Gives the VI's code to the caller; without bytes when it has none. False when the load hasn't looked for it, or the
+// code was taken before.
 bool TakePrefetchedVI(const LinkIdentity& vi, CompiledObject* out);

@@ -7,10 +7,10 @@ enum SaveLoadErr : uint32_t {
     kSLDamaged = 1,
     kSLPastEnd = 2,
     kSLNoMemory = 3,
-    kSLUnexpected = 4,    // a character that cannot stand there
-    kSLWrongContent = 5,  // another kind or size of value than what was asked for
+    kSLUnexpected = 4,    // a character in a wrong place
+    kSLWrongContent = 5,  // a value of another kind or size than the caller has asked for
     kSLNoObject = 6,      // an element without a class
-    kSLNotFound = 7,      // an unknown element, which has been skipped, or an attribute that is not there
+    kSLNotFound = 7,      // an unknown element, which has been skipped, or a missing attribute
     kSLBadArg = 8,
     kSLWrongNesting = 9,
     kSLVersion = 11,

@@ -1,4 +1,4 @@
-// VIs that are saved without their code say so in a tag.
+// The tag by which VIs tell that they are saved without their code.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -6,6 +6,7 @@ class LoadInstrumentSource;
 class TagDataTable;
 class VirtualInstrument;
 
-bool GetSourceOnlyTag(const TagDataTable* tags, bool* present);  // without it what sourceOnlyEnvironment says
-// 122 for tags of a newer version. A VI without tags gets none.
+// Without the tag the setting sourceOnlyEnvironment counts.
+bool GetSourceOnlyTag(const TagDataTable* tags, bool* present);
+// Loads the VI's tags. 122: a newer version has saved them. Does nothing for a file without tags.
 MgErr LoadVITagsIntoVI(VirtualInstrument& vi, LoadInstrumentSource& source);

@@ -38,7 +38,7 @@ const SLTag* SLTagList::FindByName(const char* name) const {
     return tag->id == kEndTag && m_parent ? m_parent->FindByName(name) : tag;
 }
 
-// What a manager's error is to a reader, and the reverse. Several results of readers say the same to a manager.
+// Translates errors of managers to results of readers, and back. Several results of readers have the same error.
 MgErr SaveLoadErrToMgErr(SaveLoadErr err) {
     static constexpr MgErr kErrors[] = {0, 42, 4, 2, 42, 42, 42, 42, 1, 42, 42, 1615};
     return err < sizeof kErrors / sizeof *kErrors ? kErrors[err] : 42;

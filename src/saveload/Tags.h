@@ -1,5 +1,5 @@
-// The names of what stands in a stream of heap objects: elements, their attributes and their classes. Binary streams
-// have the numbers, streams of text the names.
+// The names of elements, their attributes and their classes in streams of heap objects. Binary streams have the
+// numbers, streams of text the names.
 #pragma once
 #include "mgcore/MgTypes.h"
 #include "saveload/SaveLoadErr.h"
@@ -8,7 +8,7 @@ struct SLTag {
     int32_t id;
     const char* name;
 };
-// Ends every table, and is the answer when there is none.
+// The last entry of every table, and the answer for an unknown tag.
 constexpr int32_t kEndTag = -1;
 inline constexpr SLTag kEndOfTags = {kEndTag, nullptr};
 
@@ -28,7 +28,7 @@ enum StructureTagId : int32_t {
     kRootObjectTag = -7,
 };
 extern const SLTag kAttributeTags[], kStructureTags[];
-const SLTag* AttributeTag(int32_t id);  // or the table's end, here and below
+const SLTag* AttributeTag(int32_t id);  // these functions answer the table's last entry for an unknown tag
 const SLTag* StructureTag(int32_t id);
 const SLTag* FindTag(const SLTag* table, int32_t id);
 const SLTag* FindTag(const SLTag* table, const char* name);
@@ -45,7 +45,7 @@ protected:
 
 class SLTagList final : public ISLTagSet {
 public:
-    // What the table lacks is looked for in the parent.
+    // Tags that are not in the table are looked for in the parent.
     explicit SLTagList(const SLTag* table, const ISLTagSet* parent = nullptr) : m_table(table), m_parent(parent) {}
     const SLTag* FindById(int32_t id) const override;
     const SLTag* FindByName(const char* name) const override;
@@ -55,7 +55,7 @@ private:
     const ISLTagSet* const m_parent;
 };
 
-// The attributes of one element. Of two with the same name the first counts.
+// The attributes of one element. The first of several with the same name counts.
 class IAttributeList {
 public:
     virtual SaveLoadErr FindValueTag(int32_t attribute, const SLTag* table, const SLTag** out) const = 0;

@@ -26,14 +26,14 @@
 namespace {
 
 class VIFile {
-    VIResourceFile m_own;  // opened for the sake of error, which comes after it
+    VIResourceFile m_own;  // declared before error, whose initialiser opens it
     const uint32_t m_others = 0;
 
 public:
     explicit VIFile(Path path) : error(m_own.Open(path)) {}
     explicit VIFile(uint32_t file) : m_others(file), error(kErrNone) {}
 
-    // Null and no error for a resource that is not there.
+    // *data is null, without an error, for a missing resource.
     MgErr Get(const char (&type)[5], UHandle* data) const {
         *data = nullptr;
         const MgErr err = RGet(Number(), FourCC(type), 0, data);
@@ -85,7 +85,7 @@ MgErr GetPath(const VIFile& file, const char (&type)[5], Path* path) {
 
 }  // namespace
 
-// Of a packed library, or of the application that runs.
+// Opens a VI's file in a packed library, or in the image of the running application.
 static MgErr OpenInImage(const PathRef& path, uint32_t* file) {
     if (QXLibpPathInQXLibp(path)) return QXLibpOpenItemResFile(path, 0, file, nullptr);
     PathRef inner;
@@ -210,7 +210,7 @@ MgErr ReadVIRevision(Path path, uint32_t* revision) {
     return form == kForm ? file.GetWord("HIST", 8, revision) : MgErr{kErrGeneric};
 }
 
-// Archives know it of all that they hold. 15: nobody does.
+// Reads the version of a VI in an archive, which knows it for all its items. 15: the archive doesn't know it.
 static MgErr ReadVersionInArchive(Path path, uint32_t* version) {
     const AutoPath holder(PathRef(path).Parent());
     const std::string name = path->ElementName();

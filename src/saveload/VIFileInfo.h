@@ -1,5 +1,5 @@
-// What a file tells of the VI in it, without loading it. Paths may lead into archives. What a file does not have is
-// empty.
+// Reads facts about a VI from its file, without loading the VI. Paths may lead into archives. A missing resource gives
+// an empty answer.
 #pragma once
 #include "qxrt/Paths.h"
 #include "qxrt/Rectangles.h"
@@ -7,15 +7,16 @@
 class QualifiedName;
 class TagDataTable;
 
-// The resource file of a VI: its own, or in memory when the VI lies in an archive. It is closed as an archive is.
+// Opens the resource file of a VI: its own, or one in memory when the VI lies in an archive. Close it like an archive.
 MgErr OpenVIResFile(Path path, uint32_t* file);
-MgErr ReadVIOwners(uint32_t file, QualifiedName* names);  // the libraries that the VI belongs to; none is no error
+// The libraries to which the VI belongs; having none is no error.
+MgErr ReadVIOwners(uint32_t file, QualifiedName* names);
 
-// The text of the library with the VI's function blocks, as libraries have it in files of their own. Null and no error
-// when there is none, as mostly. The handle is the caller's.
+// Reads the text of the library with the VI's function blocks, in the form of library files. Null without an error for
+// most VIs, which have none. The handle is the caller's.
 MgErr ReadVIHiddenLibrary(Path path, UHandle* text);
 
-struct VIDocumentation {  // each may be null; handles are replaced
+struct VIDocumentation {  // each member may be null; handles are replaced
     PStr title = nullptr;
     LStrHandle* description = nullptr;
     Path* helpPath = nullptr;
@@ -24,12 +25,13 @@ struct VIDocumentation {  // each may be null; handles are replaced
     bool* helpFlag = nullptr;
 };
 MgErr ReadVIDocumentation(Path path, const VIDocumentation& out);
-MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // of one that is open
-MgErr ReadVIMenuPath(Path path, Path* menu);      // of the menus that it shows while it runs; may be relative to the VI
-MgErr ReadVITags(Path path, TagDataTable* tags);  // the values with names that programs keep with it
-MgErr ReadVIIcon(Path path, int32_t* image);      // the caller's; 0 for none
-MgErr ReadVIRevision(Path path, uint32_t* revision);                            // 42 for a history of another form
-MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions
-MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);                     // with its libraries
+MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // file: an open resource file
+MgErr ReadVIMenuPath(Path path, Path* menu);          // the file of the VI's run-time menu; may be relative to the VI
+MgErr ReadVITags(Path path, TagDataTable* tags);      // the named values that programs keep with the VI
+MgErr ReadVIIcon(Path path, int32_t* image);          // the image is the caller's; 0 for none
+MgErr ReadVIRevision(Path path, uint32_t* revision);  // 42 for a history in another form
+MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // text: the version as people know it
+// Includes the names of the VI's libraries.
+MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);
 MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature1)[16]);
-MgErr ReadSavedPanelValue(Path path, Rect* bounds);  // the rectangle that its panel had
+MgErr ReadSavedPanelValue(Path path, Rect* bounds);  // the rectangle of the panel when it was saved

@@ -31,6 +31,6 @@ VirtualInstrument* ExtractAndLoadVIFromHandle(MgErr* err, const LinkIdentity& id
     OwnLoadSource source;
     *err = OpenResFileFromHandleCopy(image, &file);
     if (!*err) *err = LoadInstrumentSource::Create(&source.its, identity, file, true, true);
-    // Nobody finds the bytes again when somebody needs the panel.
+    // The panel is loaded at once: later the bytes are gone.
     return *err ? nullptr : LoadVIByIdentity(identity, flags | kLoadNeedsPanel, err, nullptr, &source.its);
 }

@@ -32,8 +32,8 @@
 
 namespace {
 
-std::map<uint32_t, PathRef> gInstallations;  // by version; not-a-path for none
-PathRef gDatabaseOfUser;                     // not-a-path until somebody asks
+std::map<uint32_t, PathRef> gInstallations;  // the folders by version; not-a-path for none
+PathRef gDatabaseOfUser;                     // not-a-path until it is first needed
 
 constexpr const char* kDatabaseName = "objFileDB.vidb";
 
@@ -57,7 +57,7 @@ MgErr ErrorOf(int result) {
     return kErrGeneric;
 }
 
-// Prepared once, and bound anew for each question.
+// A database query that is prepared once, and gets new values for each question.
 class Question {
 public:
     Question(sqlite3* database, const char* text) : m_result(sqlite3_prepare_v2(database, text, -1, &m_it, nullptr)) {}
@@ -89,7 +89,7 @@ private:
     const int m_result;
 };
 
-// What compiled code of the context's programs is marked with.
+// The mark of the compiled code for programs of a context.
 std::string CodeIDOf(uint64_t context) {
     const QXTarget* const target = FindTargetOf(context);
     const uint32_t code = target && target->IsRealTime() ? target->GetPlatform().GetCode() : 0;
@@ -97,20 +97,21 @@ std::string CodeIDOf(uint64_t context) {
     for (size_t i = 0; code && i < text.size(); i++) text[i] = static_cast<char>(code >> (24 - 8 * i));
     return text;
 }
-// Where applications are built, code that was compiled for something else may serve.
+// Whether code for other targets will do, as for contexts in which applications are built.
 bool TakesAnyCode(uint64_t context) {
     return (GetContextFlags(context) & kBuildContext) && GetSetting("EnableRovOredozaLoadCodeOptimization");
 }
 
-// Whose code or text it is, and for which programs.
+// The item whose code or text is wanted, and the programs for which the code has to fit.
 struct Wanted {
     uint64_t context;
-    bool isText = false;  // of a library's file
+    bool isText = false;  // the text of a library's file, not code
     std::string codeID = CodeIDOf(context);
     uint32_t flags = PrefetchKeyFlags(context);
 };
 
-// What the symbols are worth where the VI loads, each followed by a comma; those that nobody defines are empty.
+// Lists the values that symbols have in the VI's context, each followed by a comma. Undefined symbols have empty
+// values.
 MgErr ValuesOf(std::string_view symbols, uint64_t context, std::string* values) {
     while (!symbols.empty()) {
         const size_t end = std::min(symbols.find(','), symbols.size());
@@ -156,7 +157,7 @@ public:
         for (const auto* const one : {&m_vi, &m_object, &m_anyObject, &m_text, &m_container}) (*one)->End();
         return err;
     }
-    // While it holds the lock, questions don't ask for it each time, and nobody writes.
+    // Takes or releases the lock of the database. Under it questions need no locks of their own, and nobody writes.
     void HoldLock(bool holds) {
         const bool isHeld = !sqlite3_get_autocommit(m_it);
         if (holds != isHeld) sqlite3_exec(m_it, holds ? "BEGIN" : "END", nullptr, nullptr, nullptr);
@@ -207,7 +208,7 @@ private:
         out->fileSize = static_cast<uint64_t>(m_text->GetNumber(4));
         return TakeRow(*m_text, out);
     }
-    // The bytes, their checksum, and where the container stands.
+    // Reads a row's bytes after checking them, and the date and size of the container.
     MgErr TakeRow(const Question& row, CompiledObject* out) {
         const std::string_view bytes = row.GetBytes(0);
         const auto* const start = reinterpret_cast<const Bytef*>(bytes.data());
@@ -238,7 +239,7 @@ PathRef UserFolder() {
     if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, user)) ThrowMgErr(err, "no folder of the user");
     return PathRef(user.Get());
 }
-// Beside the folder of the program, in the one that the setting names, or in that of the user.
+// The user's database: beside the program's folder, in the folder that the setting names, or in the user's own.
 const PathRef& DatabaseOfUser() {
     if (gDatabaseOfUser.IsAPath()) return gDatabaseOfUser;
     const AutoPath set(PathRef(PathRef::kNotAPath)), program(PathRef(PathRef::kNotAPath));
@@ -252,7 +253,7 @@ const PathRef& DatabaseOfUser() {
     return gDatabaseOfUser = folder.Append(kDatabaseName);
 }
 
-// Where the VIs lie that were installed with their code. A text file beside the user's database says it.
+// The folder of VIs that were installed with their code. A text file beside the user's database names it.
 const PathRef& Installation(uint32_t version) {
     const auto [at, isNew] = gInstallations.try_emplace(version, PathRef::kNotAPath);
     PathRef& folder = at->second;
@@ -260,7 +261,7 @@ const PathRef& Installation(uint32_t version) {
     if (!isNew || ReadWholeFile(AutoPath(FolderOfVersion(UserFolder(), version).Append("qxDistPath.txt")), bytes.Var()))
         return folder;
     std::string text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
-    if (!text.empty()) text.pop_back();  // the end of the line
+    if (!text.empty()) text.pop_back();  // removes the end of the line
     const MgErr err = TryMgErr([&] { folder = PathRef(text, PathRefFormatDisplay()); });
     if (err) DbgMsg(kDWarn) << "qxDistPath.txt names no folder: " << text.c_str();
     return folder;
@@ -270,7 +271,7 @@ MgErr OpenDatabase(const PathRef& path, Database** out) {
     const std::string file = path.ToString(PathRefFormatUnix());
     std::unique_ptr<Database>& its = Databases()[file];
     if (!its) {
-        if (!path.Parent().IsFolder()) return kErrNoObjectCode;  // nobody has compiled anything yet
+        if (!path.Parent().IsFolder()) return kErrNoObjectCode;  // nothing has been compiled yet
         auto opened = std::make_unique<Database>();
         if (const MgErr err = opened->Open(file)) return err;
         its = std::move(opened);
@@ -304,7 +305,7 @@ MgErr FindNow(const PathRef& file, const Wanted& wanted, CompiledObject* out) {
                                                          : MgErr{kErrNoObjectCode};
     return err == kErrNoObjectCode ? FindIn(DatabaseOfUser(), file, wanted, out) : err;
 }
-// By the version that has saved the VI, and nobody since.
+// Finds code that was compiled by the version that has saved the VI, if the VI hasn't been saved since.
 MgErr FindOfOtherVersion(const PathRef& vi, const Wanted& wanted, CompiledObject* out) {
     uint32_t version = 0;
     const AutoPath path(vi);
@@ -317,7 +318,8 @@ MgErr Find(const PathRef& file, const PathRef* database, const Wanted& wanted, C
     return database ? FindIn(*database, Below(database->Parent(), file), wanted, out) : FindNow(file, wanted, out);
 }
 
-// The two that are asked for every VI. What isn't there, or can't be opened, is read without a lock.
+// Locks or unlocks the two databases that are asked for every VI. A missing database, or one that can't be opened, is
+// read without a lock.
 void HoldLocks(bool holds) {
     const auto hold = [holds](const PathRef& database) {
         Database* its = nullptr;
@@ -329,7 +331,7 @@ void HoldLocks(bool holds) {
     });
 }
 
-// Dates of files come in steps of some seconds on some systems.
+// Compares dates with some tolerance, since some systems store them in steps of seconds.
 bool StampsMatch(uint32_t dateA, uint64_t sizeA, uint32_t dateB, uint64_t sizeB) {
     constexpr uint32_t kMostApart = 16;
     return sizeA == sizeB && (dateA > dateB ? dateA - dateB : dateB - dateA) <= kMostApart;
@@ -415,7 +417,7 @@ MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* s
     if (!TakePrefetchedVI(identity, &found)) OpenVIObjAsHandle(identity, nullptr, &found);
     AutoDSHandle<> bytes(found.bytes);
     uint32_t date = 0;
-    if (!bytes || !GetAndCheckSrcModDate(identity, found, &date)) return kErrNone;  // a cache fails nothing
+    if (!bytes || !GetAndCheckSrcModDate(identity, found, &date)) return kErrNone;  // a cache never makes a load fail
     if (ROpenFileNoCache(bytes.Get(), 1, file, nullptr, nullptr)) return kErrNone;
     bytes.Release();
     *sourceDate = date;

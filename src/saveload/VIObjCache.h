@@ -15,23 +15,24 @@ class PathRef;
 
 struct CompiledObject {
     UHandle bytes = nullptr;  // a resource file, or the text of a library; the caller's
-    uint32_t modDate = 0;     // of the VI's or the library's file, when it was compiled
+    uint32_t modDate = 0;     // the date of the VI's or the library's file when it was compiled
     uint64_t fileSize = 0;
-    uint32_t containerModDate = 0;  // of the archive around it; 0 without one
+    uint32_t containerModDate = 0;  // the date of the archive around the file; 0 without one
     uint64_t containerSize = 0;
 };
-// 1580: there is none; 7: it is damaged. database: null for that of the user, or of the installation.
+// Find the code of a VI, or the text of a library. 1580: there is none; 7: it is damaged. database: null for the
+// user's, or the installation's.
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out);
 MgErr OpenXMLFileAsHandle(const LinkIdentity& library, const PathRef* database, CompiledObject* out);
-// Whether the code is that of the VI as its file is now, and the date of that; or of the archive around it. isLocked:
-// whether its owner may not write to it.
+// Whether the code fits the VI's file as it is now. Also gives the date of that file, or of the archive around it.
+// *isLocked: whether the file is locked against changes.
 bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date,
                            int32_t* isLocked = nullptr);
-uint32_t PrefetchKeyFlags(uint64_t context);  // which code fits programs there, of that for their platform
+uint32_t PrefetchKeyFlags(uint64_t context);  // flags that tell which code for the platform fits the context's programs
 
-// Around many questions to the databases of the user and of the installation. Unless the setting
-// "sourceOnlyTransactionFrequency" is 1, they stay locked until they close.
+// Put these around many questions to the databases of the user and of the installation. These stay locked until they
+// close, unless the setting "sourceOnlyTransactionFrequency" is 1.
 void BeginCacheTransaction();
 void EndCacheTransaction();
 void CloseDBAt(const PathRef& database);
-void CloseVIObjCache();  // the databases; they open again when somebody asks
+void CloseVIObjCache();  // closes the databases; the next question opens them again

@@ -1,5 +1,5 @@
-// The resource file that a VI is read from: its own file, or the archive it lies in. A VI may carry its code and what
-// goes with it in a group of resources that is compressed as a whole; they are found before those of the file itself.
+// The resource file from which a VI is read: its own file, or the archive around it. A VI may have its code and related
+// resources in a group that is compressed as a whole; these are found before the resources of the file itself.
 #pragma once
 #include "qxrt/Paths.h"
 
@@ -10,15 +10,16 @@ public:
     VIResourceFile(const VIResourceFile&) = delete;
     VIResourceFile& operator=(const VIResourceFile&) = delete;
 
-    void DisableEmbedded() { m_usesEmbedded = false; }  // before it has a file: the group stays folded
-    // Takes an open file, whatever it answers. savedVersion 0: what the file says.
+    // Leaves the group compressed; call it before the file is opened.
+    void DisableEmbedded() { m_usesEmbedded = false; }
+    // Takes an open file, also when it fails. savedVersion 0: the version in the file.
     MgErr Attach(uint32_t file, uint32_t savedVersion = 0);
-    MgErr Open(Path path);           // of an archive its main VI
-    MgErr OpenVersioned(Path path);  // the very file
-    MgErr Close();                   // the first error
-    void Detach();                   // lets go of everything, which stays open
+    MgErr Open(Path path);           // in an archive opens its main VI
+    MgErr OpenVersioned(Path path);  // opens the archive itself
+    MgErr Close();                   // answers the first error
+    void Detach();                   // releases all files, which stay open
 
-    uint32_t GetRefnum() const { return m_chain ? m_chain : m_file; }  // what resources are read by
+    uint32_t GetRefnum() const { return m_chain ? m_chain : m_file; }  // the number by which resources are read
     uint32_t GetFileRefnum() const { return m_file; }
     bool IsOpen() const { return GetRefnum(); }
 

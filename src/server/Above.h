@@ -1,4 +1,4 @@
-// What references and their requests ask of the floors above.
+// The questions of references and their requests to the layers above them.
 #pragma once
 #include <string>
 #include <vector>
@@ -15,49 +15,52 @@ struct AppCall;
 struct MethodRequest;
 struct PropEntry;
 
-void GetLanguageCode(uint32_t language, PStr code);  // as in "zh-cn"
-// While changes on disk are delayed, items of projects stay as they are. These nest.
+void GetLanguageCode(uint32_t language, PStr code);  // writes the code of a language, such as "zh-cn"
+// Delays what changes on disk do to items of projects. Delays nest.
 void DelayMonitorNotifications(bool delay);
 bool MonitorNotificationsDelayed();
 
-int32_t FPPHandOverConnection(IWebConnection* connection);  // of a viewer of panels; 0: it is taken. Any thread
-void FPReleaseAdoptedConns();                               // all of them, before the web server goes
+// Takes the connection of a viewer of panels; 0: it is taken. Any thread.
+int32_t FPPHandOverConnection(IWebConnection* connection);
+void FPReleaseAdoptedConns();  // call it before the web server goes
 
-// Who sees a panel on another machine. For the UI thread.
+// A person who sees a panel on another machine. For the UI thread.
 struct ViewerInfo {
     std::string address, user;
     uint16_t connectionState;
     uint32_t control;        // ControlState of protocols/FPObserver.h
-    int64_t since, changed;  // seconds since 1904: when he came, and when he got or lost control
-    int64_t ends;            // his control; INT64_MIN: never
+    int64_t since, changed;  // seconds since 1904: when the viewer came, and last got or lost control
+    int64_t ends;            // when the viewer's control ends; INT64_MIN: never
     bool hasControl;
 };
 std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi);
-MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);  // 1: there is none
-void TogglePanelControl(VirtualInstrument& vi, bool regain);  // it is kept here, or goes to who waits
-// A program has changed an object of its panel.
+// 1: there is no such viewer.
+MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);
+void TogglePanelControl(VirtualInstrument& vi, bool regain);  // keeps the control here, or gives it to the next viewer
+// Tells the viewers of a panel that a program has changed an object there.
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
-// A program has opened the panel of a VI by a reference, or closed it: whoever operates the program's panel sees it,
-// too.
+// Shows the panel of a VI, which a program has opened or closed by a reference, also to the viewer who operates the
+// program's panel.
 void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);
 
-// Debuggers on other machines know the VIs that programs open. 55: who opens it waits until they do, if he can; the
-// reference is closed when he no longer wants it.
+// Tells debuggers on other machines of a VI that a program has opened. 55: the program has to wait until they know the
+// VI; when it no longer wants that, the reference is closed.
 MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, uint32_t refnum, AsyncRef** pending);
-void TellDebuggerOfClones(uint64_t context);  // there may be others; on the UI thread
+void TellDebuggerOfClones(uint64_t context);  // call it when the context may have new clones; on the UI thread
 
-// Projects and libraries: their references, and the methods of the application that are about them.
-uint32_t GetCurrentProjectRefnum(AppRefCore& application);  // 0 for none, as the next
+// References to projects and libraries, and the application's methods for them.
+uint32_t GetCurrentProjectRefnum(AppRefCore& application);  // 0 for none, as GetProjectRefnumOfContext
 uint32_t GetProjectRefnumOfContext(AppRefCore& application, uint64_t context);
-uint32_t GetTargetRefnumOfContext(AppRefCore& application, uint64_t context);  // to the item of its machine
+// A reference to the item of the context's machine.
+uint32_t GetTargetRefnumOfContext(AppRefCore& application, uint64_t context);
 MgErr OpenLibraryRefnum(AppRefCore& application, const LinkObj& library, uint32_t* refnum);
-// Those that are open, or the libraries that are open without one.
+// The open projects, or the libraries that are open without a project.
 std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries);
 using AppMethod = MgErr (*)(const AppCall& call);
-AppMethod FindProjectMethod(uint32_t id);  // null for others
+AppMethod FindProjectMethod(uint32_t id);  // null for other methods
 
-// Pictures of panels for web pages, as server/WebServerModule.h has them. Any thread.
+// Pictures of panels for web pages; server/WebServerModule.h describes them. Any thread.
 void* SnapshotAcquire(const char* viName, const uint32_t* format, const uint32_t* depth, const uint32_t* jpegQuality,
                       const uint32_t* pngCompression, const uint32_t* wholePanel, uint32_t reserved);
 uint32_t SnapshotGetData(void* snapshot, const void** bytes);

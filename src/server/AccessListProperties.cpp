@@ -31,7 +31,7 @@ void SaveAccessList(ConfigManager* settings, const char* name, const std::vector
     const std::string key = name;
     MgErr err = kErrNone;
     if (std::ranges::any_of(texts, [](const std::string& text) { return text.find(':') != std::string::npos; }))
-        err = kErrNotSupported;  // the file would have two entries for it
+        err = kErrNotSupported;  // otherwise the settings file would have two entries for it
     else
         err = texts == usual ? settings->Remove(kTexts, key, false) : settings->Write(kTexts, key, &texts, false);
     if (err) DbgMsg(kDWarn) << "An access list could not be saved as " << name << ": " << err;

@@ -1,5 +1,5 @@
-// Access lists that programs read and write as properties of the application. What they write holds from then on, also
-// when the engine starts again.
+// Access lists that programs read and write as properties of the application. A new list counts at once, and also when
+// the engine starts again.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,11 +9,11 @@
 class ConfigManager;
 struct PropertyAccess;
 
-// Who may come in, or which VIs are served.
+// Lists of the machines that may come in, or of the VIs that are served.
 enum class AccessListKind { kMachines, kVIs };
 
-// 1 when an entry says nothing, or there is something else than a list; otherwise the texts are what has been written.
+// Reads the list that a program writes. 1 for an invalid entry, or when the value is no list.
 MgErr TakeAccessList(const PropertyAccess& at, AccessListKind kind, std::vector<std::string>* texts);
-// Nothing is written for the usual one. settings may be null.
+// Saves a list in the settings, unless it is the usual one. settings may be null.
 void SaveAccessList(ConfigManager* settings, const char* name, const std::vector<std::string>& texts,
                     const std::vector<std::string>& usual);

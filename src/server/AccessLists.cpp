@@ -18,7 +18,7 @@ bool IsLetter(char c) {
     return (c >= 'a' && c <= 'z') || c == '-' || c == '_';
 }
 
-// Labels between dots, the last of which is no number.
+// Whether the name has labels between dots, the last of which is no number.
 bool IsHostName(const std::string& name) {
     bool isEmpty = true, hasLetter = false;
     for (const char c : name) {
@@ -29,11 +29,11 @@ bool IsHostName(const std::string& name) {
     return !isEmpty && hasLetter;
 }
 
-// Up to four numbers; a star stands for the rest.
+// Reads an address of up to four numbers; a star stands for the remaining ones.
 bool ReadAddress(const std::string& text, TCPAccessEntry* entry) {
     const char *at = text.data(), *const end = at + text.size();
     uint32_t numbers = 0, address = 0, mask = 0;
-    for (;; at++) {  // over the dot
+    for (;; at++) {  // at++ skips the dot
         if (numbers && at + 1 == end && *at == '*') break;
         uint8_t number;
         const auto read = std::from_chars(at, end, number);
@@ -77,12 +77,14 @@ bool HasAddress(const std::string& name, uint32_t address) {
     return std::find(all.begin(), all.end(), address) != all.end();
 }
 
-// Its name stands for all addresses of this machine: many have 127.0.1.1 for it in /etc/hosts, or nothing.
+// Whether this machine's name stands for the address. It means all addresses of the machine: many have 127.0.1.1 for
+// the name in /etc/hosts, or nothing.
 bool IsOwnAddress(const std::string& name, uint32_t address) {
     return StdStringCaseEqual(name, NCOwnName()) && HasAddress("", address);
 }
 
-// What the name server of the address calls it counts only when the name leads back: anybody can run such a server.
+// The name of an address. The name that its name server gives counts only when it leads back to the address: anybody
+// can run such a server.
 std::string NameOfAddress(uint32_t address) {
     uint8_t text[256];
     if (NCIPToStr2(address, text, 0) || !text[0] || IsDigit(static_cast<char>(text[1]))) return {};
@@ -95,7 +97,7 @@ std::string NameOfAddress(uint32_t address) {
 
 enum class Match { kNo, kYes, kUnknown };
 
-// The last entry that applies. names: whether those may be looked up; otherwise needsNames tells that they must be.
+// The last entry that applies. names: whether names may be looked up; if not, needsNames tells that they have to be.
 const TCPAccessEntry* FindEntry(const std::vector<TCPAccessEntry>& list, uint32_t address, bool strict, bool names,
                                 bool* needsNames) {
     std::optional<std::string> peer;
@@ -108,7 +110,7 @@ const TCPAccessEntry* FindEntry(const std::vector<TCPAccessEntry>& list, uint32_
         }
         if (!peer) peer = NameOfAddress(address);
         if (peer->empty()) return Match::kUnknown;
-        const std::string domain = one.text.substr(1);  // with its dot
+        const std::string domain = one.text.substr(1);  // includes the dot
         return peer->size() > domain.size() && peer->ends_with(domain) ? Match::kYes : Match::kNo;
     };
     for (size_t i = list.size(); i--;) {
@@ -141,7 +143,8 @@ bool IsAllowed(const TCPAccessList& list, uint32_t address, bool strict, bool na
     };
     if (!list) return false;
     if (allows(address)) return true;
-    if (right == kAccessControls) return false;  // each of this machine's addresses has what its own entry says
+    // Control needs an entry for the very address by which this machine came in.
+    if (right == kAccessControls) return false;
     uint32_t own = 0;
     if (*needsNames || NCStrToIPs(nullptr, &own) || !own) return false;
     if (address == kLoopbackAddress) return allows(own);

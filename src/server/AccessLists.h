@@ -18,7 +18,7 @@ struct TCPAccessEntry {
     enum Kind : uint32_t { kInvalid = 1, kAnyHost, kAddress, kHostName, kAddressPattern, kDomain };
     uint32_t kindFlags = kInvalid;
     uint32_t mask = 0, address = 0;
-    std::string text;  // in lower case, without its sign; for an invalid entry all of it
+    std::string text;  // in lower case, without the sign; for an invalid entry the whole text
 };
 struct VIAccessEntry {
     enum Kind : uint32_t { kInvalid = 1, kAnyVI, kName, kPath };
@@ -34,23 +34,24 @@ VIAccessEntry ParseVIAccessEntry(const std::string& text, int32_t usualNumber = 
 TCPAccessList BuildTCPAccessList(const std::vector<std::string>& texts);
 VIAccessList BuildVIAccessList(const std::vector<std::string>& texts, int32_t usualNumber = 0);
 
-// The entry that decides; null for none. strict: what cannot be understood, or resolved, forbids. Names are looked up,
-// so this may wait: not on a thread that others need.
+// The entry that decides; null for none. strict: an entry that can't be understood or resolved forbids. Names are
+// looked up, so this may wait: don't call it on a thread that others need.
 const TCPAccessEntry* TCPAccessLookup(const TCPAccessList& list, uint32_t address, bool strict);
 const VIAccessEntry* VIAccessLookup(const VIAccessList& list, const std::string& name, Path path);
 
-bool TCPAccessAllowed(const TCPAccessList& list, uint32_t address, bool strict);  // this machine has two addresses
+// An entry for either address of this machine counts for both.
+bool TCPAccessAllowed(const TCPAccessList& list, uint32_t address, bool strict);
 bool TCPAccessMayControl(const TCPAccessList& list, uint32_t address, bool strict);
 bool HostAllowed(const TCPAccessList& list, const std::string& host);
 bool VIAccessAllowed(const VIAccessList& list, const std::string& name, Path path);
 int32_t VIAccessNumber(const VIAccessList& list, const std::string& name, Path path);  // 0 when no entry applies
 
-// TCPAccessAllowed, or TCPAccessMayControl for the other right, on a thread of its own when names have to be looked up,
-// else at once. Too many at a time: refused.
+// Checks the right to come in, or another right, and calls answer. Names are looked up on a thread of its own; without
+// names the answer comes at once. Too many checks at a time are refused.
 using AccessAnswer = void (*)(bool allowed, uint64_t refcon);
 void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon,
                     uint32_t right = kAccessAllows);
-// The same for a server's new connection, and then the name of the machine: its address for one without a name, null
-// when that fails, too, and for one that isn't allowed.
+// Checks a server's new connection, and also finds the name of its machine: the address for a machine without a name,
+// null when that fails, too, and for a machine that isn't allowed.
 using PeerAnswer = void (*)(bool allowed, ConstPStr name, uint64_t refcon);
 void CheckTCPPeer(const TCPAccessList& list, uint32_t address, bool strict, PeerAnswer answer, uint64_t refcon);

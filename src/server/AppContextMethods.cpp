@@ -1,4 +1,4 @@
-// Contexts that programs make, and the machine that theirs runs on.
+// Methods for contexts that programs make, and for the machine on which a program's own context runs.
 #include "archives/PseudoPaths.h"
 #include "context/AddOns.h"
 #include "context/ContextParts.h"
@@ -53,7 +53,7 @@ MgErr NewApplicationContext(const AppCall& call) {
     return err;
 }
 
-// The context goes when the VI has left memory.
+// Opens a VI in a new context, which goes when the VI has left memory.
 MgErr OpenVIInNewContext(const AppCall& call) {
     constexpr uint32_t kForVI = kPrivateContext | kApplyChanges_ReaderContext | kBuildContext | kAutoReleaseWhenEmpty;
     call.given.Give(1, 0);
@@ -124,7 +124,7 @@ MgErr ExchangeAddOnsRoot(const AppCall& call) {
     return call.given.GivePath(2, before);
 }
 
-// Its settings as texts.
+// Reads or writes a setting of the machine as text.
 MgErr AccessItsSetting(const AppCall& call) {
     const bool gets = call.request.id == 2083 || call.request.id == 2109;
     const bool staysInMemory = call.request.id == 2110 && !call.given.Bool(3);
@@ -140,7 +140,7 @@ MgErr AccessItsSetting(const AppCall& call) {
     return err ? err : call.given.Give(2, value);
 }
 
-// Switches of the engine, which hold until it ends.
+// Reads or writes a switch of the engine, which holds until the engine ends.
 MgErr GetSwitch(const AppCall& call) {
     const Setting found = FindSwitch(call.given.Text(1));
     if (found.index < 0) return kErrBadArg;
@@ -155,7 +155,7 @@ MgErr SetSwitch(const AppCall& call) {
     return kErrNone;
 }
 
-// Whether the installed engines load older programs as they are.
+// Sets whether the installed engines load older programs as they are.
 MgErr SetLoadsOlder(const AppCall& call) {
     return RTMSetBackwardCompatibleLoadEnabled(call.given.Bool(1));
 }
@@ -166,7 +166,7 @@ MgErr GetLoadsOlder(const AppCall& call) {
     return err;
 }
 
-// Values that programs keep with a context.
+// Named values that programs keep with a context.
 MgErr SetTag(const AppCall& call) {
     const QXContext* const context = QXContext::Find(call.application.context);
     if (!context) return kErrNoContext;
@@ -188,7 +188,7 @@ MgErr GetOrDeleteTag(const AppCall& call) {
     const bool deletes = call.request.id == kDelete;
     const TagDataTable::Tag* const tag = tags ? tags->Find(name) : nullptr;
     const QxVariant none;
-    if (call.given.Has(2))  // it stays when its value can't be given
+    if (call.given.Has(2))  // the value stays when it can't be given
         if (const MgErr err = QxVariant::CopyInto(tag ? tag->value.get() : &none, call.given.VariantHolder(2)))
             return err;
     call.given.Give(0, tag != nullptr);
@@ -204,7 +204,7 @@ MgErr ClearTags(const AppCall& call) {
     return kErrNone;
 }
 
-// Whether a VI with the second connector pane can be called where the first is expected, or else why not.
+// Tells whether a VI with the second connector pane can be called where the first is expected, and if not, why.
 MgErr CompareConnectorPanes(const AppCall& call) {
     const QxVariant *const expected = call.given.Variant(3), *const target = call.given.Variant(4);
     if (!expected || !target || !expected->Type() || !target->Type() || !expected->Type()->IsFunction() ||
@@ -215,7 +215,8 @@ MgErr CompareConnectorPanes(const AppCall& call) {
     return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};
 }
 
-// Traces. Tools name a context as the traces do, or a VI in it, behind the name of its context or of any.
+// Finds the context for a trace. Tools give its name as the traces do, or the name of a VI in it, behind the name of
+// the context or of any.
 uint64_t FindTracedContext(const std::string& name) {
     const auto findVI = [](const QXContext& context, std::string_view vi) {
         for (TestSetIterator all(context.GetNumber()); const VirtualInstrument* const one = all.Next();)

@@ -1,4 +1,4 @@
-// What programs ask the application of VIs that lie in files, without loading them.
+// Methods that tell about VIs in files, without loading them.
 #include <algorithm>
 
 #include "QXManager/Images.h"
@@ -36,7 +36,7 @@ static MgErr GiveText(const AppCall& call, int32_t index, Text& text) {
     return call.given.Give(index, words);
 }
 
-// The file that the program means, also by a symbolic path.
+// The file that the program means; its path may be symbolic.
 static AutoPath FileOf(const AppCall& call) {
     const Path path = call.given.GetPath(1);
     return path ? AutoPath(ResolvePseudoPath(*path, call.application.context)) : AutoPath();
@@ -51,7 +51,7 @@ static MgErr GetFileVersion(const AppCall& call) {
     return GiveText(call, 0, text);
 }
 
-// Its description, or the title of its window.
+// The description of the VI, or the title of its window.
 static MgErr GetFileText(const AppCall& call) {
     constexpr uint32_t kTitle = 2054;
     if (!call.given.Has(2)) return kErrNone;
@@ -105,7 +105,7 @@ static MgErr GetFileOwners(const AppCall& call) {
     return err ? err : call.given.Give(2, text);
 }
 
-// Of projects and libraries.
+// The version of a project or a library.
 static MgErr GetDocumentVersion(const AppCall& call) {
     const Path path = call.given.GetPath(1);
     if (!path) return kErrBadArg;
@@ -159,7 +159,7 @@ static MgErr IsFileLoadable(const AppCall& call) {
     call.given.Give(2, !LocateVISource(&identity, kAnyVIFile, load.Get(), &source.its));
     return kErrNone;
 }
-// Numbers that editors make of its name. Who asks hears first that the file isn't for this release.
+// Numbers that only editors make of a VI's name. The caller is told first when the file is for a newer release.
 static MgErr GetNameValue(const AppCall& call) {
     const AutoPath path = FileOf(call);
     uint32_t version = 0;
@@ -172,8 +172,8 @@ static MgErr GetNameValue(const AppCall& call) {
     return kErrNewerFile;
 }
 
-// Whether the code that is kept apart from a VI is that of its file; and the code. Of a library its text, as it was
-// when its members were compiled.
+// Whether the compiled code that is kept apart from a VI belongs to its file; also gives that code. For a library it
+// gives the library's text, as it was when its members were compiled.
 static MgErr CheckCompiledFile(const AppCall& call) {
     constexpr uint32_t kFlags = 26;
     constexpr uint8_t kNeedsCompile = 0x20;

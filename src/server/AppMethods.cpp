@@ -44,7 +44,7 @@ MgErr DataNotSupported(const Call&) {
     return kErrTypeNotSupported;
 }
 
-// The application, and others that run in this engine.
+// For the application, and for others that run in this engine.
 
 MgErr BringToFront(const Call&) {
     if (const WindHandle window = WActiveDocWind(0)) WBringToFront(window);
@@ -62,7 +62,7 @@ MgErr OpenByName(const Call& call) {
     return refnum ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 
-// VIs and other documents.
+// For VIs and other documents.
 
 MgErr GiveVIRef(const Call& call, MgErr err, const OpenRequest& open) {
     call.given.Give(0, err || !open.ref ? 0 : static_cast<int32_t>(open.ref->refnum));
@@ -85,7 +85,7 @@ MgErr OpenVIByName(const Call& call) {
     if (MgErr err = name.SetFromString(call.given.Text(1).c_str())) return err;
     OpenRequest open;
     MgErr err = call.application.OpenVIRefByName(name, open);
-    // One that another context has is loaded from the same file.
+    // A VI that is in memory in another context is loaded from the same file.
     for (const QXContext* const one : std::vector<QXContext*>(QXContext::All())) {
         if (err != kErrVINotInMemory) break;
         const LinkIdentity identity = LinkIdentity::Intern(name, one->GetNumber(), nullptr);
@@ -115,7 +115,7 @@ MgErr GetRecent(const Call& call) {
     const MgErr err = list.GetDisplayNames(false, &names);
     return err ? err : GiveTexts(call.given.Value(2), names);
 }
-// Of resources of a class, as those who know them list them; or what one of the names stands for.
+// The names of resources of a class, as the drivers for that class list them; or the resource for one of the names.
 MgErr ListIONames(const Call& call) {
     const bool isOfOne = call.request.id == 2092;
     const uint32_t server = isOfOne ? 4 : 3;
@@ -140,7 +140,7 @@ MgErr OpenRecent(const Call& call) {
     return kErrNone;
 }
 
-// Values with names, for all programs of the process.
+// Named values for all programs of the process.
 
 std::map<std::string, QxVariant>& NamedValues() {
     static auto& values = *new std::map<std::string, QxVariant>;
@@ -163,7 +163,7 @@ MgErr DeleteNamedValue(const Call& call) {
     return NamedValues().erase(call.given.Text(1)) ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 
-// Types, texts and the clipboard.
+// For types, texts and the clipboard.
 
 MgErr IsSameObject(const Call& call) {
     const auto a = uint32_t(call.given.Number(1)), b = uint32_t(call.given.Number(2));
@@ -171,7 +171,7 @@ MgErr IsSameObject(const Call& call) {
     return kErrNone;
 }
 MgErr CompareVariantTypes(const Call& call) {
-    const auto typeOf = [&call](int32_t index) {  // of an empty one, too
+    const auto typeOf = [&call](int32_t index) {  // an empty variant has a type, too
         const QxVariant* const its = call.given.Variant(index);
         return its && its->Type() ? its->Type() : GetVoidTDR();
     };
@@ -227,7 +227,7 @@ struct Method {
     uint16_t id;
     MgErr (*run)(const Call& call);
 };
-// In their order. What stands nowhere here is for editors.
+// The methods by number. Methods that are in no table are for editors.
 constexpr Method kMethods[] = {
     {2014, BringToFront},        {2019, DoNothing},          {2022, RunInternalCommand}, {2030, GetPanelLoad},
     {2033, OpenRemotePanel},     {2034, GetPanelLoad},       {2039, DoNothing},          {2046, IsSameObject},

@@ -63,7 +63,7 @@ std::string VersionText(uint32_t version) {
     return text;
 }
 
-// Projects that are open.
+// Open projects.
 
 MgErr ItsProject(const Access& at) {
     constexpr uint32_t kCurrent = 129;
@@ -95,7 +95,7 @@ MgErr ProjectSwitch(const Access& at) {
     return kErrNone;
 }
 
-// Folders of projects don't follow the disk as long as somebody delays them; these nest.
+// Whether changes on disk are kept from folders of projects. Delays nest.
 MgErr DiskIsDelayed(const Access& at) {
     if (at.IsRead()) return at.Give(MonitorNotificationsDelayed());
     DelayMonitorNotifications(at.TakeBool());
@@ -122,7 +122,8 @@ MgErr UserName(const Access& at) {
 MgErr Version(const Access& at) {
     constexpr uint32_t kText = 2, kNumber = 55, kFormatText = 222;
     const uint32_t id = at.entry.id;
-    if (id == kText && MGApp()) return at.Give(std::string(MGApp()->GetVersionString()));  // with its build
+    // The version also names the build.
+    if (id == kText && MGApp()) return at.Give(std::string(MGApp()->GetVersionString()));
     const uint32_t version = id == kText || id == kNumber ? kEngineVersion : kRunningVersion;
     return id == kText || id == kFormatText ? at.Give(VersionText(version)) : at.Give(version);
 }
@@ -136,7 +137,7 @@ MgErr Arguments(const Access& at) {
     return GiveTexts(at.Value(), {words, words + count});
 }
 
-// From whose menu the user opened something last.
+// The VI from whose menu somebody last opened something.
 MgErr MenuLauncher(const Access& at) {
     const MenuLaunchVI launcher = GetMenuLaunchVI();
     if (at.entry.id == 29) return at.Give(launcher.name);
@@ -144,7 +145,7 @@ MgErr MenuLauncher(const Access& at) {
     at.Give(refnum);
     return refnum ? MgErr{kErrNone} : MgErr{kErrGeneric};
 }
-// Programs that must not stop for them hide alerts with one button, or with two.
+// Hides alerts with one button, or with two, for programs that must not stop for them.
 MgErr HidesAlerts(const Access& at) {
     constexpr uint32_t kWithOneButton = 54;
     ManagerSettings& settings = gManagerSettings;
@@ -153,7 +154,7 @@ MgErr HidesAlerts(const Access& at) {
     its = static_cast<uint32_t>(at.TakeNumber());
     return kErrNone;
 }
-// Where dialogs for files begin.
+// The folder in which dialogs for files begin.
 MgErr DialogFolder(const Access& at) {
     if (at.IsRead()) return at.GivePath(AutoPath(GetDefaultDialogDirectory()));
     return at.HasPath() ? SetDefaultDialogDirectory(PathRef(*static_cast<const Path*>(at.entry.data)))
@@ -186,7 +187,7 @@ MgErr Monitors(const Access& at) {
     return kErrNone;
 }
 
-// Its context, and what is in that.
+// The application's context, and its contents.
 
 MgErr ContextName(const Access& at) {
     const QXContext* const context = at.Context();
@@ -198,7 +199,7 @@ MgErr ContextFlagsOf(const Access& at) {
 MgErr ContextIsPrivate(const Access& at) {
     return at.Give(bool(GetContextFlags(at.application.context) & kPrivateContext));
 }
-// Only a context in which programs may be cloned has it.
+// An option that only exists for contexts in which programs may be cloned.
 MgErr CloneOption(const Access& at) {
     constexpr uint32_t kMayClone = 0x800000, kOption = 0x200;
     const QXContext* const context = at.Context();
@@ -206,7 +207,7 @@ MgErr CloneOption(const Access& at) {
     const MgErr err = at.Give(has && context->Parts().stateBits & kOption);
     return has ? err : MgErr{kErrBadArg};
 }
-// Where its settings stand, when it has any of its own.
+// The file with the context's settings, when the context has settings of its own.
 MgErr SettingsFile(const Access& at) {
     const QXContext* const context = at.Context();
     if (!context || !context->Parts().settings) return kErrNoSetting;
@@ -264,7 +265,7 @@ MgErr Libraries(const Access& at) {
     return GiveTexts(at.Value(), names);
 }
 
-// The machine that it runs on.
+// The machine on which the context runs.
 
 MgErr MachineText(const Access& at) {
     const QXTarget* const target = FindTargetOf(at.application.context);
@@ -293,7 +294,7 @@ MgErr Machine(const Access& at) {
     return refnum ? at.Give(refnum) : MgErr{kErrNotSupported};
 }
 
-// Its processors.
+// The machine's processors.
 MgErr Processors(const Access& at) {
     enum Id : uint32_t { kPackages = 208, kCores, kThreads, kCacheSizes, kLineSizes, kCaches };
     uint32_t total = 0, packages = 0, cores = 0, threads = 0;
@@ -313,7 +314,7 @@ MgErr Processors(const Access& at) {
     return kErrNone;
 }
 
-// Images that are in use, and those that there is room for.
+// The number of images in use, or of the places for images.
 MgErr Images(const Access& at) {
     constexpr uint32_t kInUse = 272;
     return at.Give(static_cast<uint32_t>(at.entry.id == kInUse ? ICountImagesInUse() : IGetImageTableSize()));
@@ -327,14 +328,14 @@ MgErr PrintsInColor(const Access& at) {
     SetColorPrinting(GetPrintMgrSettings(), &on);
     return kErrNone;
 }
-MgErr PrinterName(const Access& at) {  // the command that prints knows it
+MgErr PrinterName(const Access& at) {  // only the command that prints knows the printer
     return at.Give(std::string("unknown"));
 }
 MgErr PrinterKind(const Access& at) {
     return at.IsRead() ? at.Give(GetPrinterKind()) : SetPrinterKind(static_cast<uint32_t>(at.TakeNumber()));
 }
 
-// Whether other machines reach it, and what they may do.
+// The access of other machines, and their rights.
 
 MgErr ServerIsOn(const Access& at) {
     const uint64_t context = at.application.context;
@@ -369,7 +370,7 @@ MgErr ServerLists(const Access& at) {
     std::vector<std::string> list;
     const AccessListKind kind = id == kVIs ? AccessListKind::kVIs : AccessListKind::kMachines;
     if (const MgErr err = TakeAccessList(at, kind, &list)) return err;
-    if (list == config.*member) return kErrNone;  // clients stay
+    if (list == config.*member) return kErrNone;  // clients stay connected
     const char* const name = id == kMachines ? "server.tcp.access"
                              : id == kVIs    ? "server.vi.access"
                                              : "DebugServerAccess";
@@ -396,12 +397,12 @@ MgErr Web(const Access& at) {
     return AccessWebProperty(at);
 }
 
-// What never changes.
+// Values that never change.
 
 MgErr True(const Access& at) {
     return at.Give(true);
 }
-MgErr False(const Access& at) {  // or nothing there
+MgErr False(const Access& at) {  // or an empty array
     return at.entry.type.IsArray() ? GiveTexts(at.Value(), {}) : at.Give(false);
 }
 MgErr StaysAsItIs(const Access&) {
@@ -412,7 +413,7 @@ MgErr Constant(const Access& at) {
     return at.Give(at.entry.id == kTwo ? 2u : 0u);
 }
 
-// In which editors are to save panels.
+// The format in which editors are to save panels.
 MgErr PanelFormat(const Access& at) {
     static constexpr const char* kFormats[] = {"XML", "Binary", "VerboseTT", "Binary2", "Binary3"};
     constexpr uint32_t kUsual = 4;
@@ -440,11 +441,11 @@ MgErr Language(const Access& at) {
     return at.Give(PStrToStdString(code));
 }
 
-MgErr NotServed(const Access&) {  // only editors have it
+MgErr NotServed(const Access&) {  // only editors have the property
     return kErrNotServed;
 }
 
-enum AppPropType : int16_t {  // those of single ones, as PropType
+enum AppPropType : int16_t {  // types that only one property has, beside PropType
     kAppKindType = 167,
     kMachineKindType = 169,
     kSystemKindType = 170,

@@ -56,7 +56,7 @@ public:
     int32_t AttachWindow(uint64_t word1, uint64_t word2, unsigned long* window) override {
         return Ask([&](auto& provider) {
             const int32_t result = CreateAssimilatedWindow(&provider, word1, word2, window);
-            if (!m_provider) RemoveAssimilatedWindows(&provider);  // it has ended meanwhile
+            if (!m_provider) RemoveAssimilatedWindows(&provider);  // the provider has ended meanwhile
             return result;
         });
     }
@@ -74,7 +74,7 @@ public:
         });
     }
 
-    // Null when it has ended. It may do so in each call that it gets.
+    // The provider; null when it has ended. It may end in each call that it gets.
     Held<IAssimilatedWindowProvider> Provider() const { return Held<IAssimilatedWindowProvider>(m_provider); }
     void End() {
         IAssimilatedWindowProvider* const provider = std::exchange(m_provider, nullptr);
@@ -87,7 +87,7 @@ private:
     ~QXAppServices() {
         if (m_provider) DbgMsg(kDWarnInternal) << "Failed to properly uninitialize I_QXAppServices!";
     }
-    // On the UI thread. An HRESULT-like answer.
+    // Calls the provider on the UI thread. Answers a result like an HRESULT.
     template <class Request>
     int32_t Ask(const Request& request) {
         int32_t result = kFailed;
@@ -98,11 +98,11 @@ private:
         });
         return result;
     }
-    IAssimilatedWindowProvider* m_provider;  // held; changes on the UI thread alone
+    IAssimilatedWindowProvider* m_provider;  // counted; changes on the UI thread only
     std::atomic<uint32_t> m_count{1};
 };
 
-std::map<uint64_t, Held<QXAppServices>>& Services() {  // by context; UI thread
+std::map<uint64_t, Held<QXAppServices>>& Services() {  // the services by context; for the UI thread
     static auto& services = *new std::map<uint64_t, Held<QXAppServices>>;
     return services;
 }
@@ -111,7 +111,7 @@ Held<IAssimilatedWindowProvider> ProviderFor(const VirtualInstrument* vi) {
     return found == Services().end() ? Held<IAssimilatedWindowProvider>() : found->second->Provider();
 }
 
-// What a provider is told of a VI.
+// The facts about a VI for a provider.
 struct HostedVI {
     explicit HostedVI(const VirtualInstrument& vi) {
         const Path its = vi.Identity().GetPath();

@@ -1,5 +1,4 @@
-// What tools ask of the application: about types, pictures, menus and VIs, and VIs that they register for classes of
-// objects.
+// Methods for tools: about types, pictures, menus and VIs, and for VIs that tools register for classes of objects.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -30,10 +29,10 @@
 
 namespace {
 
-// VIs for the objects of a class, by names.
+// VIs that are registered for the objects of a class, by name.
 
 struct RegisteredVIs {
-    std::vector<std::pair<std::string, uint32_t>> refs;  // open
+    std::vector<std::pair<std::string, uint32_t>> refs;  // names, with open references
 
     auto Find(const std::string& name) {
         return std::ranges::find(refs, name, [](const auto& one) { return one.first; });
@@ -43,7 +42,7 @@ std::map<int32_t, RegisteredVIs>& VIsOfClasses() {
     static auto& all = *new std::map<int32_t, RegisteredVIs>;
     return all;
 }
-int32_t FindClassId(const std::string& name) {  // 0: there is none
+int32_t FindClassId(const std::string& name) {  // 0 for an unknown class
     constexpr int32_t kLast = 138, kFirstOfDiagrams = 16384, kLastOfDiagrams = 16553;
     for (int32_t id = 1; id <= kLastOfDiagrams; id = id == kLast ? kFirstOfDiagrams : id + 1) {
         const char* const its = QXObjClassName(id);
@@ -64,7 +63,7 @@ MgErr FindRegisteredVI(const AppCall& call) {
     return kErrNone;
 }
 
-// A VI that takes an object of the class, and hands what it is told from one call to the next.
+// Whether the VI takes an object of the class, and passes the caller's data on from one call to the next.
 bool CanVisitObjects(const VirtualInstrument& vi, int32_t classId) {
     const TDImpPtr& pane = vi.Settings().conPaneType;
     if (!pane || !pane.IsFunction()) return false;
@@ -100,7 +99,7 @@ MgErr RegisterVI(const AppCall& call) {
     if (found == its.refs.end()) found = its.refs.insert(found, {name, 0});
     const uint32_t before = std::exchange(found->second, open.ref->refnum);
     if (call.given.Has(4))
-        call.given.Give(4, static_cast<int32_t>(before));  // who asked for it has it now
+        call.given.Give(4, static_cast<int32_t>(before));  // the caller owns the former reference now
     else if (before)
         VIRefRelease(before);
     call.given.Give(0, true);
@@ -134,7 +133,7 @@ MgErr UnregisterName(const AppCall& call) {
     return kErrNone;
 }
 
-// Types.
+// Methods for types.
 
 MgErr CompareFlatTypes(const AppCall& call) {
     constexpr int32_t kOneIsMissing = 0x100;
@@ -151,8 +150,7 @@ MgErr CompareFlatTypes(const AppCall& call) {
     call.given.Give(0, result);
     return kErrNone;
 }
-// A saved value and its type string, to the form of version 4 or back. Either is converted alone when that is all that
-// is wired.
+// Converts a saved value and its type string to the form of version 4, or back. Either can be converted alone.
 MgErr ConvertTypeString(const AppCall& call) {
     UHandle *const type = call.given.Numbers(2, sizeof(int16_t)), *const newType =
                                                                       call.given.Numbers(4, sizeof(int16_t));
@@ -169,7 +167,7 @@ MgErr GetTypeWidth(const AppCall& call) {
     return kErrNone;
 }
 
-// Pictures.
+// Methods for pictures.
 
 MgErr EncodeImage(const AppCall& call) {
     enum Format : int32_t { kPNG, kMovie, kOther };
@@ -183,7 +181,7 @@ MgErr EncodeImage(const AppCall& call) {
     const auto& its = *static_cast<const ImageData*>(image.data);
     const int32_t width = its.right - its.left, height = its.bottom - its.top;
     const auto count = [](UHandle handle) { return handle ? *reinterpret_cast<const int32_t*>(*handle) : 0; };
-    // Programs make these records, too.
+    // The record may come from a program, and be wrong.
     const int64_t rowBytes =
         its.depth >= 24 ? int64_t{its.depth} / 8 * width : (int64_t{its.depth} * width + 15) / 16 * 2;
     constexpr int32_t kDepths[] = {1, 4, 8, 24};
@@ -196,7 +194,7 @@ MgErr EncodeImage(const AppCall& call) {
                                      int16_t(its.depth), pixels, colors, uint32_t(count(its.colors)));
 }
 
-// Menus: as if the user had chosen it in the window in front.
+// Chooses a menu item, as if it had been chosen in the window in front.
 
 MgErr SelectMenuItem(const AppCall& call) {
     const std::string tag = call.given.Text(1);
@@ -217,7 +215,7 @@ MgErr SelectMenuItem(const AppCall& call) {
     return PostEventToQueue(selection, false);
 }
 
-// VIs.
+// Methods for VIs.
 
 MgErr DoesVICall(const AppCall& call) {
     const auto find = [&](uint32_t index) {
@@ -237,7 +235,8 @@ MgErr DoesVICall(const AppCall& call) {
     return kErrNone;
 }
 
-// What was made from a malleable VI for some types: its name is that of the VI, an identifier and six letters more.
+// The VI that was made from a malleable VI for certain types: its name is that of the malleable VI, an identifier and
+// six letters more.
 MgErr FindInstanceVI(const AppCall& call) {
     constexpr size_t kExtension = 3, kEnd = 6, kIdBytes = 16;
     constexpr uint32_t kInstanceCall = FourCC("VIIV");
@@ -273,9 +272,9 @@ MgErr FindInstanceVI(const AppCall& call) {
     return call.given.GivePath(0, found);
 }
 
-// Others.
+// Other methods.
 
-MgErr ExchangeNumbers(const AppCall& call) {  // two, which tools for displays share
+MgErr ExchangeNumbers(const AppCall& call) {  // two numbers that tools for displays share
     static int32_t numbers[2] = {1, 1};
     for (uint32_t i = 0; i < 2; i++) {
         call.given.Give(2 * i + 2, numbers[i]);
@@ -291,10 +290,10 @@ MgErr ReleaseClassCookies(const AppCall& call) {
 MgErr FlushArchives(const AppCall&) {
     return FlushArchiveCache();
 }
-MgErr ShowStatus(const AppCall& call) {  // where there is a window for it
+MgErr ShowStatus(const AppCall& call) {  // this engine has no window for it
     return call.given.Text(1).empty() ? MgErr{kErrBadArg} : kErrNone;
 }
-MgErr GiveSelectionImage(const AppCall&) {  // of a panel that is being edited: there is none
+MgErr GiveSelectionImage(const AppCall&) {  // gives nothing: only panels that are being edited have a selection
     return kErrNone;
 }
 

@@ -79,7 +79,7 @@ MgErr AccessWebProperty(const PropertyAccess& at) {
     }
 }
 
-// The time from which on the caller wants to know, then the present one, and what there is.
+// Takes the time from which on the caller wants to know the load; gives the present time and the load since then.
 MgErr GetPanelLoad(const AppCall& call) {
     enum : int32_t { kSince = 1, kNow, kLoad };
     constexpr uint32_t kOfServer = 2030;

@@ -1,4 +1,4 @@
-// The application's properties that tell of its web server, and of those who see its panels.
+// The application's properties for its web server, and for the viewers of its panels.
 #pragma once
 #include "mgcore/MgTypes.h"
 

@@ -26,9 +26,9 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 
-// What properties and methods have in common.
+// For both properties and methods.
 
-// Other machines may do what the settings of the context allow, and nothing that is only for programs here.
+// Refuses requests of other machines that the settings of the context don't allow, or that are only for programs here.
 static MgErr CheckRemote(const ServerRequest& request, bool allowed, const char* what) {
     if (request.options & kLocalRequest || allowed) return kErrNone;
     DbgMsg(kDPrintf) << "A remote app tried " << what << " (which is forbidden!!)";
@@ -64,7 +64,7 @@ void ClearAnswers(PropEntry* entries, int32_t count) {
             entries[i].type.ResetToDefaultData(entries[i].data);
 }
 
-// What a request needs of the VI. 1035: VIs of this kind don't have it.
+// Loads the parts of the VI that a request needs. 1035: VIs of this kind don't have the property or method.
 static MgErr PrepareVI(VIRef& ref, uint32_t flags, std::string* errorText) {
     constexpr struct {
         VITypes kind;
@@ -135,7 +135,8 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
     return RunInTurn(*this, IsSerialAppMethod(request.id), request, run);
 }
 
-// Other machines may ask where they may ask the application; what opens or runs programs, the objects refuse them.
+// Other machines have the right to ask about projects when they may ask the application. Requests that open or run
+// programs are refused by the objects themselves.
 static MgErr CheckAsForApplication(const ThisApp& application, const ServerRequest& request) {
     const bool isAllowed =
         request.options & kLocalRequest || GetContextConfig(application.context)->appPropertiesEnabled;
@@ -148,7 +149,7 @@ static bool IsForCallee(uint32_t refnum) {
 MgErr ThisApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
     return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](VectorRequest& its) {
         return AccessInTurn(its, [&](PropEntry& entry, std::string*) {
-            const Held<ProjRef> ref = ResolveProjRef(refnum);  // the one before may have closed it
+            const Held<ProjRef> ref = ResolveProjRef(refnum);  // the property before may have closed the reference
             const MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObject};
             const RefsForCallee alike(ref && ref->isForCallee);
             return err ? err : TryMgErr([&] { return ref->AccessProperty(its, entry); });
@@ -199,7 +200,7 @@ MgErr ThisApp::VIRefTypeCast(VIRef& ref, CastRequest& request) {
     bool fits = TypeCastCompatible(request.target, request.mode & kComparesInput ? input : own);
     if (fits && request.mode & kInputIsBelow && !(request.mode & kComparesInput))
         fits = TypeCastCompatible(input, request.target);
-    // A type that says what terminals the VI has.
+    // The target type may say what terminals the VI has.
     constexpr uint32_t kAsForCalls = 0xA1000028;
     const TDImpPtr& terminals = RefnumEltTD(request.target);
     if (fits && terminals.IsFunction()) fits = !terminals.CmpTD(vi->Settings().conPaneType, kAsForCalls);

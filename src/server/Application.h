@@ -1,6 +1,6 @@
-// This application, as it is known by one of its contexts. Whoever asks anything of it, of its VIs or of the objects on
-// their panels comes through here: it says what may be done, and prepares the VI. What each property and method does is
-// told by those who know the things.
+// This application, as one of its contexts knows it. All requests to it, to its VIs and to the objects on their panels
+// come through here: ThisApp decides whether they are allowed, and prepares the VI. Other files do the work of the
+// properties and methods.
 #pragma once
 #include "server/References.h"
 
@@ -37,12 +37,13 @@ public:
     void Dump(const char* title) const override;
 };
 
-void ClearAnswers(PropEntry* entries, int32_t count);  // of a request that failed: nobody sees half an answer
-bool IsValueProperty(const PropEntry& entry);          // of what programs work with: references in it are theirs
+void ClearAnswers(PropEntry* entries, int32_t count);  // call it when a request has failed: nobody sees half an answer
+// True: the value belongs to the program, and so do references in it.
+bool IsValueProperty(const PropEntry& entry);
 
-// Whether other machines may have the VI.
+// Whether the settings allow other machines to use the VI.
 bool IsExportedVI(uint64_t context, const std::string& name, Path path);
 
-// Whether a reference of one type may be taken for one of the other: they are the same, or the target's class is an
-// ancestor of the source's.
+// Whether a reference of the source type can be taken for one of the target type: the classes are the same, or the
+// target's class is an ancestor of the source's.
 bool TypeCastCompatible(const TDImpPtr& target, const TDImpPtr& source);

@@ -1,5 +1,5 @@
-// What the configuration utility and the assistants for instruments ask of the engine. It has no dialogs of its own for
-// them.
+// Answers requests of the configuration utility and of the assistants for instruments. This engine has no dialogs of
+// its own for them.
 #include "context/ContextService.h"
 #include "context/QXTarget.h"
 #include "mgcore/DebugStream.h"

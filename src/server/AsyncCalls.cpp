@@ -19,15 +19,16 @@
 
 namespace {
 
-// Who waits for the end of some call. These are copies, because a program may be aborted while it waits; what it
-// registers then takes it off the list. Who has been woken stays there until he has asked again.
+// A program that waits for the end of some call. These are copies, because the program may be aborted while it waits;
+// its clean-up procedure then takes it off the list. A program that has been woken stays on the list until it has asked
+// again.
 struct Waiting {
     MagicCookie occurrence, handler;
     uint32_t refnum;
     bool isWoken;
 };
 struct WaitingList {
-    std::mutex mutex;  // no other lock is taken while one has it
+    std::mutex mutex;  // taken last: no other lock is taken under it
     std::vector<Waiting> all;
 
     void WakeOneOf(uint32_t refnum) {
@@ -83,7 +84,7 @@ void AsyncCallPool::Close() {
     for (const auto& ended : std::exchange(m_ended, {})) m_entry->Release(ended.first);
     m_entry->Close();
     m_entry.reset();
-    Collectors().WakeAllOf(m_refnum);  // to learn that there is nothing any more
+    Collectors().WakeAllOf(m_refnum);  // they learn that there are no results any more
 }
 
 MgErr AsyncCallPool::TakeCaller(ProxyCaller** caller) {
@@ -94,7 +95,7 @@ void AsyncCallPool::GiveBack(ProxyCaller* caller) {
 }
 
 MgErr AsyncCallPool::Start(ProxyCaller* caller) try {
-    const std::lock_guard lock(m_mutex);  // an abort finds it at work, or it doesn't start
+    const std::lock_guard lock(m_mutex);  // an abort either finds the call on the list, or the call doesn't start
     if (m_isAborting) return kErrCallAborted;
     m_running.push_back(caller);
     const MgErr err = caller->Start(Ended, this);
@@ -104,7 +105,8 @@ MgErr AsyncCallPool::Start(ProxyCaller* caller) try {
     return kErrNoMemory;
 }
 
-// What the call has left open is closed on the UI thread, and only then does its caller go back.
+// Called when a call has ended. Everything that it has left open is closed on the UI thread, and only then does its
+// caller go back into the pool.
 void AsyncCallPool::Ended(ProxyCaller* caller, MgErr err, void* argument) {
     AsyncCallPool& pool = *static_cast<AsyncCallPool*>(argument);
     const uint32_t refnum = pool.m_refnum;
@@ -152,7 +154,7 @@ void AsyncCallPool::AbortAll() {
     const std::lock_guard lock(m_mutex);
     m_isAborting = m_isAborted;
 }
-// One may be about to start, which nobody could stop any more.
+// Marks the pool first: a call may be about to start, which nobody could stop any more.
 void AsyncCallPool::AbortForGood() {
     {
         const std::lock_guard lock(m_mutex);
@@ -189,7 +191,7 @@ MgErr AsyncCallPool::Collect(ProxyCaller** caller) {
     return kErrCallFailed;
 }
 
-// For programs.
+// Functions for programs.
 
 MgErr VIRefPrepNativeAsyncCall(uint32_t refnum, DataSpace** call) {
     *call = nullptr;
@@ -254,13 +256,13 @@ MgErr ACBRTryJoin(uint32_t refnum, DataSpace** call, JoinWaiter* waiter, QE* ele
     if (ref && !ref->IsOpen())
         if (const Held<AsyncCallPool> closing = VIRefs::PoolOf(*ref); closing && closing->IsAborting())
             return kErrCallAborted;
-    // What is collected counts as a call until it comes back.
+    // A call whose results are being collected counts until its caller comes back.
     if (const MgErr err = VIRefs::BeginCall(refnum, nullptr, &pool))
         return err == kErrReservation ? MgErr{kErrNoVIRef} : err;
     ProxyCaller* caller;
     MgErr err = pool->Collect(&caller);
     if (err == kErrInProgress) {
-        // One may have ended before this one was on the list.
+        // A call may have ended before this program was on the list.
         err = Wait(*waiter, refnum, element);
         if (err == kErrInProgress && pool->HasResults()) Collectors().WakeOneOf(refnum);
         if (err != kErrInProgress) StopWaiting(*waiter, element);

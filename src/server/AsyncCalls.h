@@ -15,20 +15,20 @@
 
 class AsyncCallPool final : public Counted {
 public:
-    // On the UI thread; where it also ends, by Close, when no call is under way.
+    // Makes a pool on the UI thread. The pool also ends there, by Close, when no call is under way.
     static Held<AsyncCallPool> Make(MgErr* err, VirtualInstrument* vi, uint32_t refnum, bool collects);
     void Close();
 
     MgErr TakeCaller(ProxyCaller** caller);  // may wait for the UI thread, which makes more
     void GiveBack(ProxyCaller* caller);
     MgErr Start(ProxyCaller* caller);  // the reference counts the call until it has ended
-    void AbortAll();                   // on the UI thread, as the next three
-    void AbortForGood();               // nor does any start later
-    MgErr Grow(int32_t callers);       // so many calls can be under way without anybody waiting for memory
+    void AbortAll();                   // on the UI thread, as AbortForGood, Grow and CountCallers
+    void AbortForGood();               // also prevents later calls
+    MgErr Grow(int32_t callers);       // makes room for so many calls, so that none waits for memory
     int32_t CountCallers() const;
 
     const bool collects;
-    // The call that has ended first: 0; 55: none has; 1024: it had an error, and its results are gone.
+    // Takes the call that has ended first. 55: none has ended; 1024: it had an error, and its results are gone.
     MgErr Collect(ProxyCaller** caller);
     bool HasResults();
     bool IsAborting();
@@ -39,8 +39,8 @@ private:
 
     const uint32_t m_refnum;
     std::unique_ptr<VIEntryPoint> m_entry;
-    std::mutex m_mutex;  // guards what follows; that of references comes after it
+    std::mutex m_mutex;  // guards the members below; is taken before the mutex of the references
     std::vector<ProxyCaller*> m_running;
     std::deque<std::pair<ProxyCaller*, MgErr>> m_ended;
-    bool m_isAborting = false, m_isAborted = false;  // the second one for good
+    bool m_isAborting = false, m_isAborted = false;  // m_isAborted: no call can start any more
 };

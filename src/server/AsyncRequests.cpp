@@ -1,4 +1,4 @@
-// Requests that end later, and which of them live.
+// The requests that end later, and a list of those that exist.
 #include <algorithm>
 #include <mutex>
 #include <set>
@@ -66,7 +66,7 @@ Held<AsyncRef> AsyncRef::Find(const AsyncRef* request) {
     Tracker& tracker = TheTracker();
     const std::lock_guard lock(tracker.mutex);
     const auto found = tracker.live.find(request);
-    // One whose last holder has let go waits for this lock in its destructor.
+    // A request whose last holder has let go waits for this lock in its destructor.
     return found != tracker.live.end() && request->AddRefIfHeld()
                ? Held<AsyncRef>::Adopt(const_cast<AsyncRef*>(request))
                : Held<AsyncRef>();

@@ -17,7 +17,7 @@ MgErr ProxyCallerAsyncRef::Start() {
     if (ref) VIRefs::CountCall(*ref);
     error = kErrNone;
     errorText.clear();
-    AddRef();  // for the end
+    AddRef();  // released when the call ends
     const MgErr err = ref ? m_caller->Start(Ended, this) : MgErr{kErrNoVIRef};
     if (!err) return kErrNone;
     if (ref) VIRefs::EndCall(refnum);
@@ -36,7 +36,7 @@ void ProxyCallerAsyncRef::Ended(ProxyCaller*, MgErr err, void* argument) {
                      __ATOMIC_RELEASE);
     if (const Callback call = its->callback) call(its.get(), its->userData);
     __atomic_store_n(&its->m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);
-    VIRefs::EndCall(its->refnum);  // which may let the caller go
+    VIRefs::EndCall(its->refnum);  // this may free the caller
 }
 
 void ProxyCallerAsyncRef::UserCancel() {

@@ -1,4 +1,4 @@
-// One call of a VI through a reference that is reserved for calls, which nobody waits for.
+// A call of a VI through a reference that is reserved for calls, for which no thread waits.
 #pragma once
 #include "server/References.h"
 
@@ -10,11 +10,11 @@ public:
         : AsyncRef(itsOwner), refnum(viRefnum), m_caller(caller) {}
     const uint32_t refnum;
 
-    // First somebody takes the caller, to give it values. 1000: a call is still under way in it.
+    // Takes the caller, to give it values before the start. 1000: a call is still under way in it.
     MgErr Take();
     void GiveBack();
-    // Then it is started; when that fails, it is given back. The callback finds the stage that the call has ended with,
-    // and its results; it may release the reference.
+    // Starts the call; gives the caller back when that fails. The callback finds the stage with which the call has
+    // ended, and its results; it may release the reference.
     MgErr Start();
     Stage GetStage() const { return Stage(__atomic_load_n(&m_stage, __ATOMIC_ACQUIRE)); }
     void UserCancel() override;  // on the UI thread; the callback still comes

@@ -44,7 +44,7 @@ int32_t FindConnectorParamByLabel(const TDImpPtr& pane, const std::string& label
     return -1;
 }
 
-// -1 for a terminal of the other direction, too.
+// The parameter's terminal; -1 also for a terminal of the other direction.
 static int32_t TerminalOf(const VICallParam& param, const TDImpPtr& pane) {
     if (param.index < 0)
         return FindConnectorParamByName(pane, param.name,
@@ -108,7 +108,7 @@ MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params) {
     const bool isDialog = options & (kCallAsDialog | kCallIsModal);
     if (isDialog)
         if (const MgErr err = LoadPanelHeap(*vi)) return err;
-    // As its window is saved, it stays.
+    // The window's style, which is saved with the VI, is put back after the call.
     const uint16_t style = vi->windowKind;
     std::optional<AutoSuspendAllNonModalInput> suspended;
     if (isDialog) {
@@ -198,7 +198,7 @@ MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, b
     return invoke(kRun, entries, 3, pending);
 }
 
-// Values that are kept.
+// Parameters that are kept for later calls.
 
 namespace {
 

@@ -8,11 +8,12 @@
 #include "server/References.h"
 #include "vi/VICallParams.h"
 
-// On the UI thread, whose events go on.
-MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves it for the call
-MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              // which is reserved for calls
+// These call a VI on the UI thread, which goes on serving events.
+MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves the reference for the call
+// The reference is reserved for calls already.
+MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);
 
-// Somebody has the caller of a reference that is reserved for calls: gives it values, calls, and reads the results. On
+// Takes the caller of a reference that is reserved for calls, to give it values, to call, and to read the results. On
 // any thread.
 class VIRefCall {
 public:
@@ -20,29 +21,30 @@ public:
     ~VIRefCall();
     VIRefCall(const VIRefCall&) = delete;
     VIRefCall& operator=(const VIRefCall&) = delete;
-    ProxyCaller* Caller() const { return m_caller; }  // null: somebody else has it
+    ProxyCaller* Caller() const { return m_caller; }  // null: another call has it
 
 private:
     const Held<VIRef> m_ref;
     ProxyCaller* m_caller;
 };
 
-// Starts it, and tells when it has ended. The results are in the reference's caller then.
+// Starts a call, whose end is told to the callback. The results are in the reference's caller then.
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
 
-// Runs it by itself, with these values on its panel. They are inputs, given by name. waits: the request, which pending
-// takes, ends with the run; closes: and so does the reference. 1: a value is given by its index.
+// Runs the VI by itself, with these values on its panel. They are inputs, given by name. waits: *pending becomes a
+// request that ends with the run. closes: the reference is closed at that time, too. 1: a value is given by its index.
 MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending);
 
-// Ends a call that somebody else has begun through the reference; its end tells 1039. On the UI thread.
+// Aborts a call that was begun elsewhere through the reference; the call ends with 1039. On the UI thread.
 void AbortVIRefCall(VIRef& ref);
 
-// The terminal of a name; -1 for none. Those of the other direction don't count.
+// Finds the terminal with a name; -1 for none. Terminals of the other direction don't count.
 enum class TerminalDirection { kAny, kInput, kOutput };
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction);
-int32_t FindConnectorParamByLabel(const TDImpPtr& pane, const std::string& label, bool isLoose);  // blanks before it
+// isLoose: ignores blanks before the label.
+int32_t FindConnectorParamByLabel(const TDImpPtr& pane, const std::string& label, bool isLoose);
 
-// Values that are kept for later calls, whose types may change meanwhile: see UDClass/Above.h.
+// Parameters that are kept for later calls. Their types may change meanwhile: see UDClass/Above.h.
 class RegisteredVICallParams {
 public:
     RegisteredVICallParams() = default;
@@ -50,7 +52,7 @@ public:
     RegisteredVICallParams(const RegisteredVICallParams&) = delete;
     RegisteredVICallParams& operator=(const RegisteredVICallParams&) = delete;
     VICallParams* Get() const { return m_params; }
-    void Assign(VICallParams* params);  // owned from now on; null for none
+    void Assign(VICallParams* params);  // takes the parameters over; null for none
 private:
     friend MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument);
     VICallParams* m_params = nullptr;

@@ -21,7 +21,7 @@
 
 namespace {
 
-// How a type may differ from that of a control, and still be the same.
+// The allowed differences between a type and that of a control.
 constexpr uint32_t kAsForCalls = 0xA1000028;
 
 std::string NameOf(const TDImpPtr& type) {
@@ -32,10 +32,10 @@ bool HasName(const TDImpPtr& type, const std::string& name) {
     const ConstPStr own = type.GetName();
     return own[0] == name.size() && !std::memcmp(own + 1, name.data(), name.size());
 }
-// Where the controls of the last VI that somebody asked for have their names. It may be out of date: whoever uses it
-// looks whether the name is there, and else goes through all controls.
+// The index of each control by its name, for the VI that was last asked for. It may be out of date: so the control at
+// that index is checked, and if it has another name, all controls are searched.
 struct {
-    const VirtualInstrument* vi = nullptr;  // only compared
+    const VirtualInstrument* vi = nullptr;  // only for comparisons
     std::unordered_map<std::string, int32_t> places;
 } gNames;
 
@@ -74,7 +74,7 @@ MgErr NamedControl::Find(DSHeader* program, const std::string& name, std::string
         int32_t place = -1;
         for (int32_t i = 0; i < count; i++) {
             if (Find(program, i)) continue;
-            gNames.places.emplace(NameOf(m_type), i);  // the first one of that name
+            gNames.places.emplace(NameOf(m_type), i);  // the first control with a name counts
             if (place < 0 && HasName(m_type, name)) place = i;
         }
         isFound = place >= 0 && !Find(program, place);
@@ -132,11 +132,11 @@ MgErr NamedControl::WriteVariant(const QxVariant& from) const {
     return err ? err : Write(value.data);
 }
 
-// The methods.
+// Methods for values.
 
 namespace {
 
-// What they begin with: the control that parameter 1 names.
+// Finds the control that parameter 1 of these methods names.
 MgErr FindNamed(const VIRef& ref, MethodRequest& request, NamedControl* control, const TDImpPtr& expected = {}) {
     const DataSpace* const target = ref.Target();
     if (!target) return kErrBadArg;
@@ -151,7 +151,7 @@ MgErr GiveVariant(const VIRef& ref, MethodRequest& request, bool isDefault) {
     return err ? err : control.ReadVariant(answer, isDefault);
 }
 
-// Of controls, or of indicators: a name and a value for each, in the order of the panel.
+// Gives a name and a value for each control, or for each indicator, in the order of the panel.
 template <class Give>
 MgErr GiveAll(const VIRef& ref, MethodRequest& request, Give give) {
     const MethodParameters given(request);
@@ -181,7 +181,7 @@ MgErr GiveAll(const VIRef& ref, MethodRequest& request, Give give) {
     return kErrNone;
 }
 
-// Into what the name stands for: an element of the cluster; of an array that of its elements.
+// Goes from a value to the part with the name: an element of a cluster, or the first element of an array.
 MgErr EnterNamed(const std::string& name, QXDataPtr* value) {
     if (value->type.IsArray()) {
         const QXDataPtr first = value->ArrayElementPtr();
@@ -292,7 +292,7 @@ MgErr GetValueByPath(VIRef& ref, MethodRequest& request) {
     if (!err) err = control.Read(value.data);
     QXDataPtr found = value;
     for (int64_t i = 1; i < steps && !err; i++) err = EnterNamed(nameAt(i), &found);
-    if (!err && found.type.IsArray()) EnterNamed({}, &found);  // an array stands for its first element
+    if (!err && found.type.IsArray()) EnterNamed({}, &found);  // an array stands for its first element here
     if (err) return err;
     if (ContainsPlaceholderData(found.type, found.data)) return kErrClassOfValueMissing;
     return found.type.IsVariant() ? QxVariant::CopyInto(*static_cast<QxVariant**>(found.data), answer)

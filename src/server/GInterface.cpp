@@ -16,7 +16,8 @@ MgErr VIRefCache::Reserve(uint32_t* refnum) {
     *refnum = 0;
     m_reserved.reserve(m_reserved.size() + 1);
     m_free.reserve(kKept);
-    while (!m_free.empty() && !ResolveVIRef(m_free.back())) m_free.pop_back();  // another VI had the address
+    // Drops references to an earlier VI with the same address.
+    while (!m_free.empty() && !ResolveVIRef(m_free.back())) m_free.pop_back();
     if (!m_free.empty()) {
         *refnum = m_free.back();
         m_free.pop_back();

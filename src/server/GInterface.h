@@ -1,5 +1,5 @@
-// The VIs of a library that makes controls, as the engine calls them. References to them stay open between calls: as
-// long as somebody has the interface, a call costs no opening and closing. For the UI thread.
+// The VIs of a library that makes controls, for calls by the engine. References to them stay open as long as the
+// interface is in use, so that a call costs no opening and closing. For the UI thread.
 #pragma once
 #include <map>
 #include <memory>
@@ -11,25 +11,25 @@ class VirtualInstrument;
 class XCtlInterfaceLinkObj;
 struct VICallParams;
 
-// References to one VI. Each is for one caller at a time.
+// Open references to one VI. Each is for one caller at a time.
 class VIRefCache {
 public:
     explicit VIRefCache(VirtualInstrument& itsVI) : vi(itsVI) {}
     ~VIRefCache();
     VIRefCache(const VIRefCache&) = delete;
     VIRefCache& operator=(const VIRefCache&) = delete;
-    VirtualInstrument& vi;  // which may have gone
+    VirtualInstrument& vi;  // may have gone
     MgErr Reserve(uint32_t* refnum);
-    bool Release(uint32_t refnum);  // false: it isn't one of them
+    bool Release(uint32_t refnum);  // false for a reference to another VI
 
 private:
-    static constexpr size_t kKept = 2;  // more are closed when nobody uses them
+    static constexpr size_t kKept = 2;  // further references are closed when they are not in use
     std::vector<uint32_t> m_free, m_reserved;
 };
 
 class GInterface {
 public:
-    // That of the library, which is one for all that have it at the same time. Throws when memory runs out.
+    // The interface of a library, which all its users share. Throws when memory runs out.
     static std::shared_ptr<GInterface> Of(XCtlInterfaceLinkObj& library);
     explicit GInterface(XCtlInterfaceLinkObj& library) : m_library(library) {}
     ~GInterface();
@@ -40,9 +40,9 @@ public:
     bool HasComponent(int32_t ability) const;
     // 7: the library has no such VI.
     MgErr ReserveVIRef(int32_t ability, uint32_t* refnum);
-    MgErr ReleaseVIRef(uint32_t refnum);  // 1 for one that isn't reserved
+    MgErr ReleaseVIRef(uint32_t refnum);  // 1 for a reference that isn't reserved
     MgErr CallAbility(int32_t ability, const VICallParams& params);
-    MgErr CallVI(VirtualInstrument& vi, const VICallParams& params);  // any of the library
+    MgErr CallVI(VirtualInstrument& vi, const VICallParams& params);  // the VI may be any of the library
 
 private:
     XCtlInterfaceLinkObj& m_library;

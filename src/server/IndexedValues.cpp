@@ -1,4 +1,4 @@
-// The values of many controls at once, by the controls' numbers, from the threads of programs.
+// Reads and writes the values of many controls at once, by the controls' numbers, on the threads of programs.
 #include <algorithm>
 #include <cstring>
 
@@ -19,7 +19,7 @@
 
 namespace {
 
-// The program whose controls they are, which stays as long as this object.
+// The program with the controls, which stays as long as this object.
 class IndexedControls {
 public:
     IndexedControls(DSHeader* caller, uint32_t refnum, const ElementRange& indexes, LStrHandle* errorText)
@@ -40,7 +40,7 @@ public:
     IndexedControls(const IndexedControls&) = delete;
     IndexedControls& operator=(const IndexedControls&) = delete;
 
-    // All are tried. The first error stays, with a text that names the element.
+    // Calls the action for each control, also after errors. Keeps the first error, with a text that names the element.
     template <class Action>
     MgErr ForEach(int32_t count, Action action) {
         if (!m_program) return error ? error : MgErr{kErrBadArg};
@@ -61,7 +61,7 @@ private:
             std::memcpy(&index, ElementOf(m_indexes, i), sizeof index);
             NamedControl control;
             MgErr err = control.Find(m_program, index);
-            // References are good in their own application only, and a variant can have any.
+            // References are only valid in their own application, and a variant can contain some.
             if (!err && m_isElsewhere && (control.Type().IsVariant() || TypeHoldsObjRefs(control.Type())))
                 err = kErrOfAnotherApplication;
             if (!err) err = action(control, i);

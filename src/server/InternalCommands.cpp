@@ -46,7 +46,7 @@ struct Call {
     }
 };
 
-// As if the developer had pressed Control, Shift and D, and then this one.
+// Does as if a developer had pressed Control, Shift and D, and then this key.
 void PressDebugKey(char key) {
     constexpr uint32_t kModifiers = 42;
     const struct Forced {
@@ -96,7 +96,7 @@ MgErr GetMirror(const Call& call) {
     return mirror ? call.Give(LStrHandleToStdString(mirror->Text())) : MgErr{kErrNoMemory};
 }
 
-// Settings that are on or off, by their names.
+// Changes a setting that is on or off, by its name.
 MgErr SetOption(const Call& call) {
     const std::string text = call.Text();
     const size_t equals = text.find('=');
@@ -122,10 +122,10 @@ MgErr Help(const Call& call);
     R"(\n        the parser is very naive, so please be careful to match the syntax exactly\)" \
     "\n"
 
-// Programs show the help as it is, with "\n" as two characters.
+// The texts have "\n" as two characters, since programs show them as they are.
 constexpr struct {
     const char* name;
-    MgErr (*run)(const Call& call);  // null: there is nothing that it could work on
+    MgErr (*run)(const Call& call);  // null: this engine has nothing for the command to work on
     const char* help;
 } kCommands[] = {
     {"Clear Mem Counters",

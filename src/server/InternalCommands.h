@@ -6,6 +6,6 @@
 
 class QxVariant;
 
-// Both variants may be null; an answer is made where it needs one. context: of the caller. 53 for an unknown name, and
-// for commands that this engine has nothing to do for.
+// Runs a command. Both variants may be null; *output is made where the answer needs one. context: the caller's. 53 for
+// an unknown command, and for commands for which this engine has nothing to do.
 MgErr ExecuteNamedAction(const char* name, const QxVariant* params, QxVariant** output, uint64_t context);

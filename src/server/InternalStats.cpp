@@ -47,9 +47,9 @@ constexpr const char* kGroupNames[] = {
 
 struct Subject {
     VirtualInstrument& vi;
-    const VIProgram* program;  // null when it has none
-    const DataSpace* space;    // the same
-    bool mayWalk;              // its values: nobody changes them
+    const VIProgram* program;  // null for a VI without a program
+    const DataSpace* space;    // null for a VI without a program
+    bool mayWalk;              // nobody changes the values, so they can be visited
     ProgramMemory stats = {};
 };
 int64_t Address(const void* p) {
@@ -97,7 +97,7 @@ void GiveMember(JSONGenerator& out, const char* key, int64_t value) {
     out.String(key);
     out.Integer(value);
 }
-uint32_t CodeWord(const Subject& its, size_t offset) {  // of the block's head, or behind it
+uint32_t CodeWord(const Subject& its, size_t offset) {  // a word of the code block, counted from its start
     uint32_t word = 0;
     if (its.program && its.program->block) std::memcpy(&word, its.program->block->Start() + offset, sizeof word);
     return word;
@@ -111,7 +111,7 @@ constexpr Give kNotSupported = [](const Subject&, JSONGenerator& out) { out.Stri
 template <auto number>
 constexpr Give Number = [](const Subject& its, JSONGenerator& out) { out.Integer(int64_t(number(its))); };
 
-// In the order in which they are given.
+// The members of the text, in this order.
 constexpr struct {
     const char* key;
     uint32_t group;
@@ -151,7 +151,7 @@ constexpr struct {
          out.CloseMap();
      }},
     {"code_end", kCode,
-     [](const Subject& its, JSONGenerator& out) {  // a record whose names follow
+     [](const Subject& its, JSONGenerator& out) {  // a record of 32 bytes, and the names that follow it
          const CodeBlock* const block = its.program ? its.program->block.get() : nullptr;
          const bool hasNames = block && block->CountNames();
          out.OpenMap();
@@ -201,7 +201,7 @@ constexpr struct {
     {"ds_tmi_to_uid_map", kObjects, kNotSupported},
 };
 
-// Functions.
+// Functions that a request can name.
 
 bool IsKind(const JSONNode* node, JSONNode::Kind kind) {
     return node && node->kind == kind;
@@ -277,7 +277,7 @@ void CallFunction(VirtualInstrument& vi, const JSONTree& tree, const JSONNode& r
     out.CloseMap();
 }
 
-// For modules that look for what takes the memory.
+// Writes the statistics for modules that look for large users of memory, and gives the path of the file.
 int64_t GivePathOfNewStats(uint64_t, uint64_t, uint64_t text) {
     const std::string path = WriteDSStatsFile();
     return text ? LStrFromPtr(reinterpret_cast<LStrHandle*>(text), int32_t(path.size()), path.data()) : kErrBadArg;

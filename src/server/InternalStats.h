@@ -1,5 +1,5 @@
-// What is inside a VI in memory, as JSON text: where its code and its values lie, and how large they are. The request,
-// JSON too, says which groups are wanted, and may name a function to be carried out. On the UI thread.
+// Describes the inside of a VI in memory as JSON text: where its code and its values lie, and how large they are. The
+// request, JSON too, names the wanted groups, and may name a function to be carried out. On the UI thread.
 #pragma once
 #include <functional>
 #include <string>
@@ -13,9 +13,10 @@ std::string VIPrintInternalStats(VirtualInstrument& vi, const std::string& reque
 
 struct InternalFunctionResult {
     int32_t error = 0;
-    std::string text;  // why it failed
+    std::string text;  // the reason of the error
 };
-// parameters: an object. Writes the members of its result.
+// A function that a request can name. parameters: an object. It writes the members of its result.
 using InternalFunction = std::function<InternalFunctionResult(VirtualInstrument& vi, const JSONTree& tree,
                                                               const JSONNode& parameters, JSONGenerator& result)>;
-void RegisterInternalFunction(const std::string& name, InternalFunction function);  // takes the place of the former one
+// Replaces an earlier function with the name.
+void RegisterInternalFunction(const std::string& name, InternalFunction function);

@@ -1,5 +1,5 @@
-// The user says which terminals of an interface's method belong together: a program of the installation asks him, which
-// changes the method through its reference.
+// Asks people which terminals of an interface's method belong together. The dialog is a program of the installation,
+// which changes the method through its reference.
 #include "abilities/Ability.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "context/QXContext.h"

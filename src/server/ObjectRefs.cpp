@@ -36,7 +36,7 @@ int32_t QXObjRef::GetClassId() const {
     return m_classId;
 }
 
-// What a VI has of them is in this order.
+// The order of a VI's references to objects.
 static auto KeyOf(const ObjRefs::Key& key) {
     return std::tie(key.uid, key.subKind, key.index, key.flags, key.access);
 }
@@ -47,10 +47,11 @@ Held<QXObjRef> ObjRefs::FindOrMake(VirtualInstrument* vi, const Key& wanted, int
         return KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) < KeyOf(key);
     };
     const auto find = [&](std::vector<QXObjRef*>& objects) {
-        const auto after = objects.empty() || isBefore(objects.back(), wanted);  // they mostly come in order
+        const auto after = objects.empty() || isBefore(objects.back(), wanted);  // they are mostly made in order
         return after ? objects.end() : std::lower_bound(objects.begin(), objects.end(), wanted, isBefore);
     };
-    const bool isShared = wanted.flags & QXObjRef::kKeptByVI;  // others belong to who asked for them
+    // Other references belong to the program that has asked for them.
+    const bool isShared = wanted.flags & QXObjRef::kKeptByVI;
     const auto isWanted = [&](const QXObjRef* ref) {
         return isShared &&
                KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) == KeyOf(wanted);
@@ -114,7 +115,8 @@ bool HasReferencesToControls(const VirtualInstrument& vi) {
 MgErr ObjRefs::Release(QXObjRef& ref) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
-    if (ref.m_flags & QXObjRef::kIsClosing || !its.FindLocked(ref.refnum)) return kErrNoObject;  // another thread did
+    // Another thread has closed it.
+    if (ref.m_flags & QXObjRef::kIsClosing || !its.FindLocked(ref.refnum)) return kErrNoObject;
     __atomic_or_fetch(&ref.m_flags, uint32_t{QXObjRef::kIsClosing}, __ATOMIC_ACQ_REL);
     const VirtualInstrument* const vi = ref.GetVI();
     const auto found = its.vis.find(vi);
@@ -131,7 +133,8 @@ MgErr ThisApp::ReleaseObjRefCore(QXObjRef& ref) {
     return ObjRefs::Release(ref);
 }
 
-// A class that a library defines is that of its controls alone: "Knobs.lib:Knob.qxxc:Knob".
+// Whether the type names the class of the object. A class that a library defines is only that of its own controls:
+// "Knobs.lib:Knob.qxxc:Knob".
 static bool IsOfNamedClass(const TDImpPtr& type, const BasicObject* object) {
     const TDOMIdRead<TDQXObjOMIdImp> id(GetOMIdPtr(type));
     if (!id || !id->ClassName().Size()) return true;
@@ -150,7 +153,7 @@ MgErr ObjRefs::TakeStrictType(const TDImpPtr& type, const BasicObject* object, u
     return kErrNone;
 }
 
-// To a class that the object has, or to one of which the values are known, too.
+// Casts a reference to a class of the object, which may also tell the type of its value.
 MgErr ThisApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
     enum Mode : uint32_t { kInputIsAbove = 0x1, kComparesInput = 0x2, kMakesNewRef = 0x4 };
     request.refnum = 0;
@@ -202,7 +205,7 @@ MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef*, uint32_t* refnum) {
     return ref ? kErrNone : MgErr{kErrNoVIRef};
 }
 
-// For programs.
+// Functions for programs.
 
 MgErr QXObjUIDGetImplicitControlRef(VirtualInstrument* vi, uint32_t uid, uint32_t classId, int32_t index, int32_t kind,
                                     uint32_t* refnum) {

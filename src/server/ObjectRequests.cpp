@@ -1,5 +1,5 @@
-// Properties and methods of the objects of panels, from the reference to the object itself. Each request goes the way
-// that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
+// Properties and methods of the objects of panels, from the reference to the object itself. Each request goes down from
+// the panel's root, as a click does: so owners lay out their changed parts, and programs hear of new values.
 #include "context/ContextConfig.h"
 #include "controls/PlugInDDO.h"
 #include "execsys/DataSpace.h"
@@ -26,7 +26,7 @@
 
 namespace {
 
-// They do their work even when nobody wants an answer.
+// True for properties that do their work even when the program wants no answer.
 bool RunsWithoutData(const PropEntry& entry) {
     const auto does = [](uint32_t id) { return id == 0x6337408 || id == 0x7DBC6401 || id == 0x2710940B; };
     if (!(entry.flags & PropEntry::kHasPath)) return does(entry.id);
@@ -36,7 +36,7 @@ bool RunsWithoutData(const PropEntry& entry) {
 }
 constexpr uint32_t kValue = 0x6332012, kDefaultValue = 0x6332013, kSignalValue = 0x6332024;
 
-// Their values have types of their own, which no class tells.
+// True for properties whose types no class tells: their values have types of their own.
 bool IsAlwaysKnown(const PropEntry& entry) {
     const bool hasPath = entry.flags & PropEntry::kHasPath;
     const uint32_t id = entry.id;
@@ -61,13 +61,13 @@ uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
     if (extension && extension->root == object) {
         InitDoitRec(context.First(), object, FourCC("FPSC"), kObjectItself, 0);
     } else if (!extension || !extension->root || !ObjBuildDoitPath(object)) {
-        // It has no place among what can be clicked.
+        // The object has no place in the tree for clicks.
         return action == kPropertyAction ? object->Property(*record.property) : object->Method(*record.method);
     }
     return extension->root->Doit(context.First(), action, record);
 }
 
-// Null when nobody tells.
+// Null when nothing tells the type.
 TDImpPtr TypeOfProperty(const PropEntry& entry, const BasicObject* object) {
     const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
     const uint32_t id = path && path->count > 0 ? path->ids[path->count - 1] : entry.id;
@@ -83,7 +83,7 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
     int32_t classId = ref.GetClassId();
     if (!IsAlwaysKnown(entry)) {
         uint64_t flags = QXObjPropEltFlags(classId, entry);
-        if (flags == UINT64_MAX) {  // the reference was opened as one to any control, say
+        if (flags == UINT64_MAX) {  // the reference was opened for a more general class
             classId = GetQXObjClass(object, ref.GetObjSubKind());
             flags = QXObjPropEltFlags(classId, entry);
         }
@@ -112,7 +112,7 @@ bool IsValueProperty(const PropEntry& entry) {
     return id == kDefaultValue || id == kSignalValue || IsAlwaysKnown(last);
 }
 
-// The rest of a request when its program waits for a property that the library of a control answers.
+// The rest of a request, while its program waits for a property that the library of a control answers.
 namespace {
 
 class RestOfVector final : public AsyncRef {
@@ -125,7 +125,7 @@ public:
           m_error(request.error),
           m_text(request.errorText) {
         errorIndex = request.errorIndex;
-        AddRef();  // for who waits
+        AddRef();  // for the program that waits
         WaitFor(answer, AnswerHasCome);
     }
     const char* GetClassName() const override { return "RestOfVector"; }
@@ -176,7 +176,8 @@ private:
         its->m_answer = nullptr;
         its->End(ended->error, ended->errorIndex, ended->errorText);
     }
-    void End(MgErr err, int32_t index, const std::string& text) {  // of the rest
+    // Called when the remaining properties have been done.
+    void End(MgErr err, int32_t index, const std::string& text) {
         if (err && !m_error) {
             errorIndex = m_first + 1 + index;
             m_error = err;
@@ -187,9 +188,9 @@ private:
 
     const Held<QXObjRef> m_ref;
     const VectorRequest m_request;
-    const int32_t m_first;  // that waits
+    const int32_t m_first;  // the index of the property for which the program waits
     AsyncRef* m_answer = nullptr;
-    MgErr m_error;  // the first one
+    MgErr m_error;  // the first error
     std::string m_text;
 };
 
@@ -225,7 +226,7 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
         bool isAsked = false;
         MgErr err = AskLibrary(ref, request, done, &isAsked);
         if (err == kErrInProgress) {
-            tellViewers();  // the rest follows
+            tellViewers();  // the rest is told later
             return err;
         }
         if (!isAsked) err = AccessProperty(ref, request.options, entry);
@@ -241,8 +242,7 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     return goesOn ? kErrNone : request.error;
 }
 
-// Two methods read and write a property that the first parameter names, as a list of ids.
-// The value is a variant.
+// Reads or writes a property that the first parameter names, as a list of ids. The value is a variant.
 static MgErr AccessByIds(QXObjRef& ref, bool reads, const MethodRequest& request) {
     const UHandle* const ids = MethodParameters(request).Numbers(1, sizeof(uint32_t));
     if (request.count < 3 || !ids || !request.parameters[2].data) return kErrBadArg;
@@ -296,12 +296,12 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         classId = GetQXObjClass(object, ref.GetObjSubKind());
         row = QXObjClassMethodInfo(classId, request.id);
     }
-    // The library of a plug-in control knows methods that no class has.
+    // The library of a plug-in control may have methods that no class has.
     if (!row && ObjClassId(object) != PlugInDDO::kClass) return kErrNoObjectProperty;
     if (!(request.options & kLocalRequest) && row && row->flags & kPropNotRemote) return kErrForbidden;
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
-    if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel
-    ShowNewestValue(object);                                     // panels that are closed aren't told of new ones
+    if (const MgErr err = FindObject(ref, &object)) return err;  // code that heard of a value may have closed the panel
+    ShowNewestValue(object);                                     // closed panels aren't told of new values
     if (const MgErr err = FindObject(ref, &object)) return err;
     MethodCall call;
     call.id = request.id;

@@ -1,4 +1,4 @@
-// Programs find the objects of a panel by what these are called.
+// Finds the objects of a panel by their names, for programs.
 #include "context/ContextConfig.h"
 #include "controls/Array.h"
 #include "controls/TabControl.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-// What lies in an object, the frontmost first.
+// The objects within an object, the frontmost first.
 std::vector<BasicObject*> ContentOf(BasicObject* object) {
     std::vector<BasicObject*> found;
     object = WithoutTypeDef(object);
@@ -34,14 +34,14 @@ BasicObject* FindNamed(const std::vector<BasicObject*>& among, const std::string
     if (name.empty()) return nullptr;
     for (BasicObject* const object : among)
         if (object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
-    // What lies on the pages of a tab control is the panel's.
+    // Objects on the pages of a tab control count as the panel's.
     for (BasicObject* const object : among)
         if (ObjIsKindOf(object, kTabControlClass))
             if (BasicObject* const found = FindNamed(ContentOf(object), name)) return found;
     return nullptr;
 }
 
-// 1026 and 1055: where to look has gone.
+// Finds the object in which the search begins. 1026 and 1055: it has gone.
 MgErr FindStart(const FindObjRequest& request, BasicObject** start) {
     if (!request.vi) {
         *start = request.object->GetObject();
@@ -80,7 +80,7 @@ MgErr ThisApp::GetObjRef(FindObjRequest& request) {
         return kErrForbidden;
     if (!request.type) return kErrCannotCast;
     if (request.kind > FindObjRequest::kByResource) return kErrBadArg;
-    if (request.kind == FindObjRequest::kByResource) return kErrNoPart;  // the engine's file has none
+    if (request.kind == FindObjRequest::kByResource) return kErrNoPart;  // the engine's own file has no such objects
     BasicObject *start = nullptr, *found = nullptr;
     if (MgErr err = FindStart(request, &start)) return err;
     if (MgErr err = Find(request, start, &found)) return err;
@@ -95,6 +95,6 @@ MgErr ThisApp::GetObjRef(FindObjRequest& request) {
     VirtualInstrument* const vi = HeapGetVI(found->heap);
     const Held<QXObjRef> made =
         vi && found->uid ? ObjRefs::FindOrMake(vi, {found->uid, 0, -1, flags, access}, wanted) : Held<QXObjRef>();
-    request.refnum = made ? made->refnum : 0;  // which who asks for it releases
+    request.refnum = made ? made->refnum : 0;  // the program that asks for it releases it
     return made ? kErrNone : MgErr{kErrNoMemory};
 }

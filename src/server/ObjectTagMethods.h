@@ -1,4 +1,4 @@
-// Methods that every object of a panel has, by its UID: they keep named values with it.
+// Methods that every object of a panel has, by its UID: they keep named values with the object.
 #pragma once
 #include "server/Application.h"
 

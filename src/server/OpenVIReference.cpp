@@ -1,4 +1,4 @@
-// Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
+// Opens references to VIs: to a VI in memory, by its name, or by its path, from which it is loaded.
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
@@ -40,7 +40,7 @@ MgErr CheckOptions(const VirtualInstrument& vi, uint32_t options) {
     return options & kOpenForCalls && !vi.IsReentrant() ? MgErr{kErrNotReentrant} : MgErr{kErrNone};
 }
 
-// What the libraries of a VI keep from who opens the reference.
+// The rights that the libraries of a VI withhold from the opener of a reference.
 uint32_t AccessFlagsFor(const OpenRequest& request, const VirtualInstrument& vi) {
     if (request.open & kOpenStatic) return 0;
     if (IsVIAccessDenied(request.opener, vi)) return VIRef::kIsRefused;
@@ -54,7 +54,8 @@ uint32_t AccessFlagsFor(const OpenRequest& request, const VirtualInstrument& vi)
     return 0;
 }
 
-// The terminals that a type says the VI has; null when it says nothing of them. 1031: it is a reference to others.
+// Finds the terminals that a reference's type tells; null for a type without terminals. 1031: the type is for
+// references to other things.
 MgErr TerminalsOf(const TDImpPtr& type, const VirtualInstrument& vi, TDImpPtr* terminals) {
     *terminals = type.IsFunction() ? type : TDImpPtr();
     if (!type || type.IsFunction()) return kErrNone;
@@ -66,7 +67,7 @@ MgErr TerminalsOf(const TDImpPtr& type, const VirtualInstrument& vi, TDImpPtr* t
     return kErrNone;
 }
 
-// Decides whether the reference is strict: then it is reserved for calls at once.
+// Decides whether the reference is strict; a strict one is reserved for calls at once.
 MgErr CheckType(OpenRequest& request, const VirtualInstrument& vi, bool* isStrict) {
     *isStrict = false;
     TDImpPtr terminals;
@@ -83,7 +84,7 @@ MgErr CheckType(OpenRequest& request, const VirtualInstrument& vi, bool* isStric
     return kErrNone;
 }
 
-// A name that is several, or ends early, would be one for the list and another for the file system.
+// True for names with a slash or a zero: the access list and the file system would read them differently.
 bool HasOddNames(const PathRef& path) {
     for (int32_t i = 0; i < static_cast<int32_t>(path.Depth()); i++)
         if (path.ItemAt(i).find_first_of(std::string_view("/\0", 2)) != std::string::npos) return true;
@@ -95,7 +96,7 @@ MgErr CheckExported(uint64_t context, const std::string& name, Path path, const 
     if (FIsAPath(path) && HasOddNames(PathRef(path))) return kErrForbidden;
     return IsExportedVI(context, name, path) ? MgErr{kErrNone} : MgErr{kErrForbidden};
 }
-// They may have the VI, but perhaps not call it.
+// Other machines may have the right to see the VI, but not to call it.
 MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
     const bool allowed = request.options & kLocalRequest || request.open & kOpenTrusted ||
                          GetContextConfig(ContextOfVI(&vi))->viCallsEnabled;
@@ -175,26 +176,27 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
     return PathRef(application.Get()).Append(PathRef(path));
 }
 
-// whyNot: gets what is wrong with the VI, where more is known than the error.
+// *whyNot: the reason why the VI can't run, where more is known than the error.
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std::string* whyNot) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
     if (identity.IsNull()) return kErrNoMemory;
-    // Before it is loaded, too: loading can do much.
+    // Checked before the VI is loaded, too: loading can do much.
     MgErr err = CheckExported(context, PathRef(path).ElementName(), path, request);
     if (err) return err;
     bool wasInMemory = false;
-    // The program gets the error: the user is asked and told only when it wants that.
+    // The program gets the error. Dialogs only show when it asks for them.
     uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
-    // Of a template each one who opens it gets a copy of his own.
+    // Each reference to a template gets a copy of its own.
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory, nullptr, whyNot);
     if (!vi) return err ? err : MgErr{kErrNotFound};
-    if (HidesOtherFile(vi->Identity(), PathRef(path))) {  // found by the name that it asked for, or its file says
+    // The VI was found by its name, or by the name in its file, but has another path.
+    if (HidesOtherFile(vi->Identity(), PathRef(path))) {
         if (!wasInMemory) CloseVI(*vi);
         return kErrNameIsTaken;
     }
     {
-        const VIHold hold(*vi);  // a reference that is refused lets go of the VI
+        const VIHold hold(*vi);  // otherwise a refused reference would free the VI
         err = OpenInMemory(*vi, request);
         if (!err) return TellDebuggerOfOpenedVI(*vi, request.ref->refnum, request.pending);
         if (err == kErrNotExecutable) *whyNot = ExplainWhyVINotRunnable(*vi);

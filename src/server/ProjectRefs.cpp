@@ -43,7 +43,7 @@ Held<ProjRef> ResolveProjRef(uint32_t refnum) {
     return ref && ref->HasObject() ? ref : Held<ProjRef>();
 }
 
-// The number goes at once; what it stands for belongs to the UI thread.
+// Releases the number at once. Its object belongs to the UI thread, and goes there.
 MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
     RefTables& its = TheRefs();
     Held<ServerRef> last;
@@ -62,7 +62,7 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
     if (IsUIThreadContext())
         close(reinterpret_cast<uintptr_t>(ref), 0, 0, 0);
     else if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(ref), 0, 0, 0))
-        ref->Release();  // without memory its item stays in use
+        ref->Release();  // when memory runs out, the item stays in use
     return kErrNone;
 }
 

@@ -1,4 +1,5 @@
-// A property of a VI or of the application that a program reads or writes, whatever type it gives for the value.
+// The access of a program to a property of a VI or of the application, for any type that the program gives for the
+// value.
 #pragma once
 #include <initializer_list>
 #include <string>
@@ -7,8 +8,8 @@
 #include "mgcore/PathRef.h"
 #include "tdcore/SharedTDs.h"
 
-struct PropertyAccess {  // the functions that give answer 1 for a type that can't take the value
-    PropEntry& entry;    // with data
+struct PropertyAccess {  // the Give functions answer 1 for a type that can't take the value
+    PropEntry& entry;    // has data
 
     bool IsRead() const { return entry.flags & PropEntry::kRead; }
     QXDataPtr Value(const TDImpPtr& usual = {}) const { return {entry.type ? entry.type : usual, entry.data}; }
@@ -27,7 +28,7 @@ struct PropertyAccess {  // the functions that give answer 1 for a type that can
     MgErr GivePath(Path path) const {
         return HasPath() ? PathRef(path).CopyToPath(static_cast<Path*>(entry.data)) : MgErr{kErrBadArg};
     }
-    // A rectangle or a point, by its numbers.
+    // Gives a rectangle or a point, as its numbers.
     MgErr Give(std::initializer_list<int32_t> numbers) const {
         if (!entry.type || entry.type.IsArray() || entry.type.NumElts() < numbers.size()) return kErrBadArg;
         int32_t i = 0;
@@ -35,7 +36,7 @@ struct PropertyAccess {  // the functions that give answer 1 for a type that can
         return kErrNone;
     }
 
-    int32_t Part(int32_t index) const {  // of one that is written
+    int32_t Part(int32_t index) const {  // an element of a written rectangle or point
         const bool isThere = entry.type && !entry.type.IsArray() && index < int32_t(entry.type.NumElts());
         return isThere ? Value().Element(index).GetInt32() : 0;
     }

@@ -70,8 +70,8 @@ MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObject};
 }
 
-// What an error has kept from being read is empty, instead of what the node has read before. The failed property counts
-// from 1; 0: none was asked.
+// Empties the values that an error has kept from being read, which the node has from an earlier run. failed: the number
+// of the failed property, from 1 on; 0: no property was read.
 void ClearUnread(const PropertyNode& node, MgErr err, int32_t failed) {
     if (!err || (failed > 0 && node.goesOn)) return;
     const int32_t first = std::clamp(failed - 1, 0, node.count);
@@ -155,7 +155,7 @@ uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* 
         uint32_t openedVI;
     };
     pending->userData = new SleepingNode{record, &call, take, openedVI};
-    pending->callback = [](AsyncRef* request, void* userData) {  // on the UI thread, too
+    pending->callback = [](AsyncRef* request, void* userData) {  // called on the UI thread, too
         const std::unique_ptr<SleepingNode> its(static_cast<SleepingNode*>(userData));
         const auto ended = Held<AsyncRef>::Adopt(request);
         if (its->take && PostedProcRecIsValid(its->record)) its->take(*request, *its->call);

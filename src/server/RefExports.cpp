@@ -1,4 +1,4 @@
-// What programs do with references besides calling VIs: closing, comparing.
+// Functions by which programs close and compare references.
 #include <algorithm>
 #include <cstring>
 #include <optional>
@@ -30,8 +30,8 @@ MgErr QXAppRefRelease(uint32_t refnum) {
     return application ? application->ReleaseAppRef(refnum) : MgErr{kErrBadArg};
 }
 
-// What a program leaves open is closed by the exported functions themselves: compiled code may register and withdraw
-// them, too.
+// References that a program leaves open are closed by the exported functions themselves: compiled code may register and
+// withdraw these, too.
 using ReleaseProc = MgErr(uint32_t refnum);
 static CleanupProc ClosingProc(ReleaseProc* release) {
     return reinterpret_cast<CleanupProc>(reinterpret_cast<void (*)()>(release));
@@ -76,7 +76,7 @@ MgErr QXObjRefArrayRelease(UHandle refnums) {
 MgErr CloseTargetRefs(UHandle refnums) {
     return ReleaseAll(refnums, CloseTargetRef);
 }
-// What nobody needs any more then closes at once: VIs may call each other.
+// Unused VIs are closed together after the last reference, since they may call each other.
 MgErr VIRefArrayRelease(UHandle vis) {
     std::optional<AutoCloseOperation> operation;
     if (IsUIThreadContext()) operation.emplace();
@@ -131,7 +131,7 @@ MgErr KillQXObjAsyncRef(AsyncRef* request) {
         cancel(address, 0, 0, 0);
         return kErrNone;
     }
-    const MgErr err = PostUserProcEvent(cancel, address, 0, 0, 0);  // there it may be ending just now
+    const MgErr err = PostUserProcEvent(cancel, address, 0, 0, 0);  // the request may be just ending on the UI thread
     if (err) live->Release();
     return err;
 }
@@ -172,7 +172,7 @@ MgErr ReleaseServerRef(uint32_t refnum) {
     return PostUserProcEvent(close, refnum, 0, 0, 0);
 }
 
-// References in the values of a program.
+// Functions for references in the values of a program.
 
 int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value) {
     const RefnumVisitor closeWithProgram = [](uint32_t* refnum, const TDImpPtr& type, void*) -> MgErr {
@@ -187,7 +187,7 @@ int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void*
     return 0;
 }
 
-// References that are part of a program.
+// Functions for references that are part of a program.
 
 static bool CallsEachOther(const VirtualInstrument* caller, const VirtualInstrument* target) {
     caller = caller->GetMasterVI();

@@ -64,12 +64,13 @@ MgErr OpenVI(const OpenVINode& node, OpenRequest& request) {
             return kErrBadArg;
     }
 }
-// A refnum that the node has before its request ends is good only when that succeeds.
+// Takes back the refnum that the node got before its request ended, when the request has failed.
 template <class Node>
 void DropRefOnError(AsyncRef& ended, NodeCallBlock& call) {
     if (ended.error) reinterpret_cast<Node&>(call).refnum = 0;
 }
-// Of a VI on another machine. When the connection has been lost, nobody there could say what this is about.
+// Ends the opening of a VI on another machine. When the connection has been lost, the error has no text that names the
+// VI: it is made here.
 void EndOpening(AsyncRef& ended, NodeCallBlock& call) {
     const auto& node = reinterpret_cast<const OpenVINode&>(call);
     DropRefOnError<OpenVINode>(ended, call);
@@ -94,13 +95,13 @@ uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     if (thrown) err = thrown;
     const uint32_t refnum = request.ref ? request.ref->refnum : 0;
     if (err == kErrInProgress && pending) {
-        node.refnum = refnum;  // good when it has ended
+        node.refnum = refnum;  // valid when the request has ended
         return SleepUntilEnd(record, node.call, pending, EndOpening, refnum);
     }
     if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = refnum;
     else
-        VIRefRelease(refnum);  // nobody will
+        VIRefRelease(refnum);  // no program is left to release it
     return 0;
 }
 
@@ -169,7 +170,7 @@ uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
     if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = request.refnum;
     else
-        QXObjRefRelease(request.refnum);  // nobody will
+        QXObjRefRelease(request.refnum);  // no program is left to release it
     return 0;
 }
 

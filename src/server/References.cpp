@@ -21,7 +21,7 @@
 #include "vi/VI.h"
 
 RefTables& TheRefs() {
-    static RefTables& refs = *new RefTables;  // programs may still run while the process ends
+    static RefTables& refs = *new RefTables;  // never destroyed: programs may still run while the process ends
     return refs;
 }
 
@@ -72,7 +72,7 @@ uint32_t NewServerRefNumber(ServerRef& record) {
 }
 bool FreeServerRefNumber(uint32_t refnum) {
     RefTables& its = TheRefs();
-    Held<ServerRef> gone;  // without the lock
+    Held<ServerRef> gone;  // released after the lock
     const RefLock lock(its.mutex);
     gone = its.ForgetNumberLocked(refnum);
     return bool(gone);
@@ -95,7 +95,7 @@ Held<AppRefCore> ResolveQXAppRef(uint32_t refnum) {
     const QXContext* const main = GetMainContext();
     return main ? ApplicationOf(main->GetNumber()) : Held<AppRefCore>();
 }
-// Applications, VIs, objects, machines and projects: no two of them have the same number.
+// The numbers of applications, VIs, objects, machines and projects are all different.
 static const RefnumTest gTest({kRefnumQXObj}, [](int64_t, int64_t refnum, int64_t) -> int64_t {
     if (!refnum) return 0;
     RefTables& its = TheRefs();
@@ -143,7 +143,7 @@ void ForgetApplication(uint64_t context) {
     ForgetAppServices(context);
     if (QXContext::All().empty()) ForgetNamedValues();
     RefTables& its = TheRefs();
-    std::vector<Held<ServerRef>> projects;  // whose items learn, without the lock, that nobody refers to them
+    std::vector<Held<ServerRef>> projects;  // released after the lock: their items learn that no reference is left
     {
         const RefLock lock(its.mutex);
         projects = its.TakeProjectRefsLocked(context);
@@ -179,7 +179,7 @@ uint32_t CountApplicationRefs(uint64_t context) {
     return found == its.applications.end() ? 0 : static_cast<uint32_t>(found->second.refnums.size());
 }
 
-// What is left of a VI that goes: numbers that stand for nothing any more.
+// Leaves numbers without a VI when the VI goes.
 void ForgetRefsOfVI(const VirtualInstrument* vi) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);

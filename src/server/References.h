@@ -28,14 +28,14 @@ class VirtualInstrument;
 struct CallSetup;
 struct PropEntry;
 
-// Counted, beginning with the one reference of who made it.
+// A record with a count of its references. It begins with the reference of its maker.
 class Counted {
 public:
     void AddRef() const { __atomic_add_fetch(&m_count, 1, __ATOMIC_RELAXED); }
     void Release() const {
         if (!__atomic_sub_fetch(&m_count, 1, __ATOMIC_ACQ_REL)) delete this;
     }
-    bool AddRefIfHeld() const {  // false: it is going already
+    bool AddRefIfHeld() const {  // false: the record is being destroyed
         uint32_t count = __atomic_load_n(&m_count, __ATOMIC_RELAXED);
         while (count &&
                !__atomic_compare_exchange_n(&m_count, &count, count + 1, true, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)) {
@@ -60,7 +60,7 @@ public:
     explicit Held(T* record) : m_record(record) {
         if (m_record) m_record->AddRef();
     }
-    static Held Adopt(T* record) {  // with the reference that the caller has
+    static Held Adopt(T* record) {  // takes over the caller's reference
         Held held;
         held.m_record = record;
         return held;
@@ -83,7 +83,7 @@ private:
     T* m_record = nullptr;
 };
 
-// What stands behind a number. No two kinds have the same one.
+// The record behind a number. Numbers of all kinds are different.
 class ServerRef : public Counted {
 public:
     enum class Kind : uint8_t { kApplication, kVI, kObject, kTarget, kProject };
@@ -94,26 +94,27 @@ protected:
 };
 
 enum RequestOptions : uint32_t {
-    kLocalRequest = 0x200,  // otherwise the settings say what is allowed
+    kLocalRequest = 0x200,  // comes from this application; for others the settings say what is allowed
     kGoOnAfterErrors = 0x1000,
 };
 struct ServerRequest {
     uint32_t options = kLocalRequest;
-    uint64_t caller = 0;                         // the context that asks
-    const VirtualInstrument* program = nullptr;  // whose node asks; it may have gone before a request that waits runs
-    int32_t classId = 0;  // by which the program knows what it asks, of typedesc/ObjectClasses.h; 0: it doesn't say
+    uint64_t caller = 0;  // the context that makes the request
+    // The VI whose node makes the request; may have gone before a waiting request runs.
+    const VirtualInstrument* program = nullptr;
+    int32_t classId = 0;  // the class, of typedesc/ObjectClasses.h, as the program knows it; 0: unknown
     std::string errorText;
-    AsyncRef** pending = nullptr;  // takes the request when it answers 55; null: it is not to go on by itself
+    AsyncRef** pending = nullptr;  // gets the request when the answer is 55; null: the request can't go on by itself
 };
 struct VectorRequest : ServerRequest {  // for properties, in their order
     PropEntry* entries = nullptr;
     int32_t count = 0;
-    MgErr error = kErrNone;  // the first one, and the entry that it came with, from 1
+    MgErr error = kErrNone;  // the first error, and the number of its entry, from 1
     int32_t errorIndex = 0;
 };
 struct MethodRequest : ServerRequest {
     uint32_t id = 0;
-    PropEntry* parameters = nullptr;  // the first one is the answer
+    PropEntry* parameters = nullptr;  // the first one is for the answer
     int32_t count = 0;
 };
 
@@ -121,31 +122,32 @@ enum OpenOptions : uint32_t {
     kOpenNoAutoFlag = 0x1,
     kOpenAnyVI = 0x2,
     kOpenKeepInMemory = 0x4,
-    kOpenForCalls = 0x8,      // reserves it; for reentrant VIs
-    kOpenShowDialogs = 0x10,  // of loading
+    kOpenForCalls = 0x8,      // reserves the reference; for reentrant VIs
+    kOpenShowDialogs = 0x10,  // while the VI is loaded
     kOpenNoProgress = 0x20,
-    kOpenSharedClones = 0x40,     // with the next two: calls run in the clones that all callers share
-    kOpenCallAndForget = 0x80,    // calls run in the background,
-    kOpenCallAndCollect = 0x100,  // and with this one somebody gets their results later
+    // With kOpenCallAndForget or kOpenCallAndCollect: calls run in clones that all callers share.
+    kOpenSharedClones = 0x40,
+    kOpenCallAndForget = 0x80,    // calls run in the background, and their results are forgotten
+    kOpenCallAndCollect = 0x100,  // calls run in the background, and their results are collected later
     kOpenRunsInBackground = kOpenCallAndForget | kOpenCallAndCollect,
     kOpenDispatches = 0x80000,
-    kOpenNotStrict = 0x100000,  // although a type is given
-    kOpenTrusted = 0x200000,    // the settings don't count
-    kOpenOwnRef = 0x400000,     // by which the VI knows itself
+    kOpenNotStrict = 0x100000,  // not strict, although a type is given
+    kOpenTrusted = 0x200000,    // allowed whatever the settings say
+    kOpenOwnRef = 0x400000,     // the reference by which the VI knows itself
     kOpenReserve = 0x800000,
     kOpenAllowsPurge = 0x1000000,  // doesn't keep the VI in memory
     kOpenInternal = 0x2000000,
-    kOpenLoadsPanel = 0x4000000,  // with the reservation
+    kOpenLoadsPanel = 0x4000000,  // loads the panel with the reservation
     kOpenAnyKind = 0x8000000,
     kOpenNoDialogsAtAll = 0x20000000,
-    kOpenStatic = 0x40000000,  // part of a program
-    kOpenDirect = 0x80000000,  // calls enter the VI's memory, without a caller of its own
+    kOpenStatic = 0x40000000,  // the reference is part of a program
+    kOpenDirect = 0x80000000,  // calls enter the VI's memory, without a caller of the reference's own
 };
 class VIRef;
 struct OpenRequest : ServerRequest {
-    TDImpPtr type;  // the reference is strict when it says what terminals the VI has
+    TDImpPtr type;  // a type with terminals makes the reference strict
     uint32_t open = 0;
-    uint32_t application = 0;  // as the caller knows it: there may be several behind one connection
+    uint32_t application = 0;  // the application's number for the caller: there may be several behind one connection
     VirtualInstrument* opener = nullptr;
     Held<VIRef> ref;
 };
@@ -155,17 +157,17 @@ struct CastRequest : ServerRequest {
     uint32_t refnum = 0;  // the answer
 };
 class QXObjRef;
-struct FindObjRequest : ServerRequest {  // for an object on the panel of a VI, or within another object
+struct FindObjRequest : ServerRequest {  // asks for an object on the panel of a VI, or within another object
     enum Kind : uint32_t { kByName = 0, kByNames = 1, kByOrder = 2, kByResource = 3 } kind = kByName;
     VIRef* vi = nullptr;
     QXObjRef* object = nullptr;
-    std::vector<std::string> names;  // of the containers around it, and its own
+    std::vector<std::string> names;  // the names of the containers around the object, and its own
     uint32_t order = 0;
-    TDImpPtr type;        // the class that it has to have
+    TDImpPtr type;        // the expected class
     uint32_t refnum = 0;  // the answer
 };
 
-// An application: this one, by one of its contexts, or one on another machine. Those that this engine does not serve
+// An application: this one, by one of its contexts, or one on another machine. Requests that this engine doesn't serve
 // answer 1043.
 class AppRefCore : public ServerRef {
 public:
@@ -180,9 +182,9 @@ public:
     virtual MgErr AppDoMethod(uint32_t refnum, MethodRequest& request) = 0;
     virtual MgErr GetObjRef(FindObjRequest&) { return kErrNotServed; }
     virtual MgErr ReleaseAppRef(uint32_t refnum) = 0;
-    virtual MgErr ReleaseVIRef(VIRef& ref) = 0;            // for good; on the UI thread
-    virtual void NoteAppRefsGone() = 0;                    // programs have none any more
-    virtual MgErr ReleaseObjRef(class QXObjRef& ref) = 0;  // unless its VI keeps it
+    virtual MgErr ReleaseVIRef(VIRef& ref) = 0;            // ends the reference for good; on the UI thread
+    virtual void NoteAppRefsGone() = 0;                    // called when programs have no reference to it any more
+    virtual MgErr ReleaseObjRef(class QXObjRef& ref) = 0;  // does nothing for a reference that the VI keeps
     virtual MgErr ReleaseObjRefCore(QXObjRef& ref) = 0;
     virtual MgErr ReleaseProjRef(uint32_t, bool) { return kErrNotServed; }
     virtual MgErr ReleaseTargetRef(uint32_t, bool) { return kErrNotServed; }
@@ -209,16 +211,16 @@ public:
     enum Flags : uint32_t {
         kIsRestricted = 0x1,
         kCallsOwnMemory = 0x8000,
-        kIsClosing = 0x10000,  // the number isn't good for anything any more
+        kIsClosing = 0x10000,  // the number isn't valid any more
         kIsStrict = 0x20000,
-        kLocalFlags = 0x20040000,  // of every reference to a VI of this application
+        kLocalFlags = 0x20040000,  // every reference to a VI of this application has them
         kLoadedPanel = 0x80000,
         kIsOwnRef = 0x100000,
-        kHoldsFlags3 = 0x200000,  // these two: as long as one reference has it, the VI has a flag
+        kHoldsFlags3 = 0x200000,  // as long as one reference has this flag, or the next one, the VI has a flag, too
         kHoldsFlags6 = 0x400000,
         kRaisedExecState = 0x1000000,
         kIsBeingReleased = 0x2000000,
-        kClosesWithRun = 0x4000000,  // which may outlive who has started it
+        kClosesWithRun = 0x4000000,  // closed with the run, which may go on longer than the program that has started it
         kKeptByEngine = 0x8000000,
         kStartedRun = 0x10000000,
         kIsRefused = 0x80000000,
@@ -229,20 +231,23 @@ public:
     uint32_t refnum = 0;
     const uint32_t serverClass;
 
-    VirtualInstrument* VI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }  // null when it has gone
-    VirtualInstrument* TargetVI() const;  // the clone that is reserved for it, or the VI
-    DataSpace* Target() const;            // where its calls run; the VI's own memory until it is reserved
+    VirtualInstrument* VI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }  // null when the VI has gone
+    VirtualInstrument* TargetVI() const;  // the clone that is reserved for the reference, or the VI
+    // The memory in which its calls run; the VI's own until the reference is reserved.
+    DataSpace* Target() const;
     uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_ACQUIRE); }
     void SetFlags(uint32_t flags) { __atomic_or_fetch(&m_flags, flags, __ATOMIC_ACQ_REL); }
     void ClearFlags(uint32_t flags) { __atomic_and_fetch(&m_flags, ~flags, __ATOMIC_ACQ_REL); }
     bool IsOpen() const { return VI() && !(GetFlags() & kIsClosing); }
     uint32_t Options() const { return m_options; }
     Reservation GetReservation() const { return Reservation(__atomic_load_n(&m_reservation, __ATOMIC_ACQUIRE)); }
-    // Refuses with 1027 while calls through it are under way, and editing always. Others: the VI can't be called now.
+    // 1027: calls through the reference are under way; also for any reservation for editing. Other errors: the VI can't
+    // be called now.
     MgErr SetReservation(Reservation wanted);
-    ProxyCaller* Caller() const;  // while it is reserved, unless its calls are direct; on the UI thread, as the next
+    // Null unless it is reserved for calls with a caller; on the UI thread, as CallOfCaller.
+    ProxyCaller* Caller() const;
     ProxyCallerAsyncRef* CallOfCaller() const;
-    // Of a call on another machine; VIRefFinishNativeCall answers it.
+    // The error of a call on another machine, which VIRefFinishNativeCall answers.
     void SetCallError(MgErr err) { __atomic_store_n(&m_callError, err, __ATOMIC_RELEASE); }
     MgErr TakeCallError() { return __atomic_exchange_n(&m_callError, kErrNone, __ATOMIC_ACQ_REL); }
 
@@ -258,16 +263,16 @@ private:
     uint32_t m_reservation = kNotReserved;
     int32_t m_callCount = 0;
     MgErr m_callError = kErrNone;
-    CallSetup* m_calls = nullptr;  // while it is reserved for calls
+    CallSetup* m_calls = nullptr;  // exists while the reference is reserved for calls
 };
 
-// An object of a panel, or a part of one that is no object: a plot, a cursor.
+// An object of a panel, or a part that is no object itself: a plot, a cursor.
 class QXObjRef : public ServerRef {
 public:
     enum Flags : uint32_t {
         kIsClosing = 0x10000,
         kIsStrict = 0x20000,
-        kInherited = 0x20040000,  // from the reference that it was found through
+        kInherited = 0x20040000,  // passed on by the reference through which it was found
         kKeptByVI = 0x80000,      // released with the last reference of its VI
         kImplicit = 0x200C0000,
     };
@@ -276,11 +281,11 @@ public:
 
     virtual VirtualInstrument* GetVI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }
     virtual ObjectHeap* GetHeap() const;     // null while the panel isn't loaded
-    virtual BasicObject* GetObject() const;  // null when it has gone
+    virtual BasicObject* GetObject() const;  // null when the object has gone
     uint32_t GetObjUID() const { return m_uid; }
     int32_t GetObjIndex() const { return m_index; }      // -1: the object itself
-    int32_t GetObjSubKind() const { return m_subKind; }  // as GetQXObjClass takes it
-    int32_t GetClassId() const;                          // by which it was found
+    int32_t GetObjSubKind() const { return m_subKind; }  // a kind for GetQXObjClass
+    int32_t GetClassId() const;                          // the class by which the object was found
     uint32_t GetRefFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_ACQUIRE); }
     uint32_t GetRefAccess() const { return m_access; }
 
@@ -291,21 +296,21 @@ protected:
 private:
     VirtualInstrument* m_vi;
     const uint32_t m_uid;
-    mutable int32_t m_classId;  // 0: not asked for yet
+    mutable int32_t m_classId;  // 0: not determined yet
     uint32_t m_flags = 0, m_access = 0;
     int32_t m_index = -1, m_subKind = 0;
 };
 
-// Something that ends later.
+// A request that ends later.
 class AsyncRef : public Counted {
 public:
     using Callback = void (*)(AsyncRef* request, void* userData);
     const Held<AppRefCore> owner;  // may be null
     void* userData = nullptr;
-    Callback callback = nullptr;  // null: nobody waits
+    Callback callback = nullptr;  // null: nobody waits for the end
     MgErr error = kErrNone;
     std::string errorText;
-    int32_t errorIndex = 0;  // of properties the one that it came with, from 1
+    int32_t errorIndex = 0;  // the number of the property with the error, from 1
     const uint32_t startMs;
 
     virtual void UserCancel() { callback = nullptr; }
@@ -314,7 +319,7 @@ public:
     virtual void Dump(const char* title) const;
     virtual VirtualInstrument* GetOwnerVI() const { return nullptr; }
 
-    static Held<AsyncRef> Find(const AsyncRef* request);  // of any pointer: null unless it lives
+    static Held<AsyncRef> Find(const AsyncRef* request);  // takes any pointer; null unless the request exists
 
 protected:
     explicit AsyncRef(AppRefCore* itsOwner);
@@ -329,43 +334,44 @@ protected:
     using AsyncRef::AsyncRef;
 };
 
-// Null for 0 and for what is no such reference. Closing ones are found, too.
+// Find the record of a number. Null for 0 and for numbers of other kinds. References that are closing are found, too.
 Held<AppRefCore> ResolveQXAppRef(uint32_t refnum);  // -1 is this application
 Held<VIRef> ResolveVIRef(uint32_t refnum);
 Held<QXObjRef> ResolveQXObjRef(uint32_t refnum);
 Held<AppRefCore> ApplicationOf(uint64_t context);      // null when the context has gone
-uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
-// Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
+uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 when the context has gone
+// Makes another number for the application, which a program releases. 0 when the application takes no references any
+// more, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
 
-// For things on other machines. A number holds its record; 0 without memory. A VI there has a stand-in here, which its
-// owner disposes of after the reference.
+// Numbers for records of things on other machines. A number holds its record; 0 when memory runs out. A VI there has a
+// stand-in here, which its owner disposes of after the reference.
 uint32_t NewServerRefNumber(ServerRef& record);
-bool FreeServerRefNumber(uint32_t refnum);  // false: there was none any more
+bool FreeServerRefNumber(uint32_t refnum);  // false: the number was free already
 Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options);
 void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 
-// Whatever it stands for. Any thread; 1 for none.
+// Releases a reference of any kind. Any thread; 1 for an unknown number.
 MgErr ReleaseServerRef(uint32_t refnum);
-int64_t CountVIReferences(const VirtualInstrument& vi);  // which keep it in memory
+int64_t CountVIReferences(const VirtualInstrument& vi);  // counts only references that keep the VI in memory
 
-// A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
-// application.
+// Completes a relative path. It begins in the folder of the calling VI; for null, or a VI that was never saved, in that
+// of the application.
 PathRef FullPathFor(Path path, const VirtualInstrument* caller);
-// To a VI in memory; on the UI thread, with the answer in the request.
+// Opens a reference to a VI in memory; on the UI thread. The request gets the reference.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
-// A VI takes the place of another, as when its file is loaded anew: references to the old one lead to it from now on,
-// also reserved ones. Strict ones don't, and those through which a call is under way. For the UI thread.
+// Leads references to a VI that takes the place of another, as when its file is loaded anew, also reserved ones. Strict
+// references stay, and those through which a call is under way. For the UI thread.
 void UpdateVIRef(uint32_t refnum, VirtualInstrument* vi);
-void UpdateVIRefList(VirtualInstrument& vi);  // those that it has find its memory anew
+void UpdateVIRefList(VirtualInstrument& vi);  // leads the VI's references to its new memory
 void MergeVIRefs(VirtualInstrument& to, const VirtualInstrument& from);
-// Calls that would run in the old memory of the VI run in its own; through how many references.
+// Moves calls from the old memory of the VI to its present one. Answers through how many references.
 int32_t VIRefRetargetDataSpace(const VirtualInstrument& vi, DataSpace* old);
 
-MgErr VIRefCheckLoadOptions(const VIRef& ref);  // 1388: dialogs may show while it loads a VI
+MgErr VIRefCheckLoadOptions(const VIRef& ref);  // 1388: the reference lets dialogs show while it loads a VI
 bool AnyVIRefsOrRequests();
 
-// Of references to it: see typedesc/ObjectClasses.h.
+// The class of references to the VI: see typedesc/ObjectClasses.h.
 uint32_t GetVIServerClass(const VirtualInstrument& vi);
-bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory
+bool VIHasReferences(const VirtualInstrument& vi);  // only references that keep the VI in memory

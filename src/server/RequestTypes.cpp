@@ -1,5 +1,5 @@
-// The types that properties and methods of VIs, of projects and of the application have, for who has no program that
-// tells them. Their numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
+// The types of properties and methods of VIs, of projects and of the application, for callers without a program that
+// tells them. The numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
@@ -18,7 +18,7 @@ struct PropertyType {
     int16_t type;
 };
 // clang-format off
-constexpr PropertyType kOfProjects[] = {  // and of their items and libraries
+constexpr PropertyType kOfProjects[] = {  // also for their items and libraries
     {0x27109401, 0x27109401, 15}, {0x27109402, 0x27109402, 17}, {0x27109403, 0x27109403, 45},
     {0x2710940A, 0x2710940A, 17}, {0x2710940B, 0x2710940B, 3}, {0x2710940C, 0x2710940C, 152},
     {0x2710940D, 0x2710940D, 34}, {0x2710940E, 0x2710940E, 15}, {0x27109410, 0x27109410, 16},
@@ -41,7 +41,7 @@ constexpr PropertyType kOfProjects[] = {  // and of their items and libraries
     {0x4D10E825, 0x4D10E825, 15},
 };
 
-// Parameters: the place, > for what the method gives and < for what it takes, and the type. Place 0 is the answer.
+// The parameters as text: the place, > for a result and < for an argument, and the type. Place 0 is the answer.
 struct MethodTypes {
     uint32_t id;
     const char* parameters;

@@ -18,10 +18,10 @@ namespace {
 class SerialRef : public AsyncRef {
 public:
     using AsyncRef::AsyncRef;
-    virtual MgErr Run() = 0;  // the error is the request's, and its text is errorText
+    virtual MgErr Run() = 0;  // answers the error of the request, whose text goes into errorText
     void UserCancel() override {
         m_isCancelled = true;
-        if (std::exchange(callback, nullptr)) Release();  // for who waited
+        if (std::exchange(callback, nullptr)) Release();  // for the program that waited
     }
     bool IsCancelled() const { return m_isCancelled; }
 
@@ -33,7 +33,7 @@ class WaitingRequest final : public SerialRef {
 public:
     WaitingRequest(AppRefCore* application, const Request& request, const std::function<MgErr(Request&)>& run)
         : SerialRef(application), m_request(request), m_run(run) {
-        m_request.pending = nullptr;  // nobody waits for what it begins
+        m_request.pending = nullptr;  // nobody waits for requests that it begins
         m_request.errorText.clear();
     }
     const char* GetClassName() const override { return "SerializedRequest"; }
@@ -42,7 +42,7 @@ public:
         errorText = m_request.errorText;
         if constexpr (std::is_same_v<Request, VectorRequest>) {
             errorIndex = m_request.errorIndex;
-            if (!err) return m_request.error;  // it went on after the first one
+            if (!err) return m_request.error;  // the request went on after its first error
         }
         return err;
     }
@@ -52,12 +52,13 @@ private:
     const std::function<MgErr(Request&)> m_run;
 };
 
-std::atomic<int32_t> gDepth;          // of serial requests that are under way; other threads only look
-const ProxyCaller* gCallBeforeFirst;  // for which the UI thread waited already when the first of them began
+std::atomic<int32_t> gDepth;          // the number of serial requests under way; other threads only read it
+const ProxyCaller* gCallBeforeFirst;  // the call for which the UI thread waited already when the first of them began
 
-// Programs that others started meanwhile, and the top of the callers of those. Either may have gone: for comparisons.
+// Programs that others have started meanwhile, with the program at the top of the starter's callers. Either may have
+// gone: these pointers are only for comparisons.
 struct StartedPrograms {
-    std::mutex mutex;  // no other lock is taken while one has it
+    std::mutex mutex;  // taken last: no other lock is taken under it
     std::map<const DSHeader*, const DSHeader*> starters;
 };
 StartedPrograms& Started() {
@@ -105,10 +106,10 @@ void RunWaiting() {
 template <class Request>
 MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std::function<MgErr(Request&)>& run) {
     if (!isSerial) return run(request);
-    // Who can't wait has to be answered now.
+    // A caller that can't wait has to be answered now.
     if (gDepth && request.pending && !(request.options & kAskedFromInside)) {
         auto waiting = Held<SerialRef>::Adopt(new WaitingRequest<Request>(&application, request, run));
-        waiting->AddRef();  // for who waits
+        waiting->AddRef();  // for the program that waits
         *request.pending = waiting.get();
         Waiting().push_back(std::move(waiting));
         return kErrInProgress;
@@ -154,7 +155,7 @@ bool IsCalledByRequest(const DSHeader* program) {
     const DSHeader* top = TopOfCallers(program);
     StartedPrograms& its = Started();
     const std::lock_guard lock(its.mutex);
-    // One may have started another, and that one the first again.
+    // The count ends the search when programs have started each other.
     for (size_t left = its.starters.size(); !IsCalledOnUIThread(top); left--) {
         const auto found = its.starters.find(top);
         if (!left || found == its.starters.end()) return false;
@@ -167,7 +168,7 @@ MgErr NoteStart(const DSHeader* program, const DSHeader* starter) {
     return TryMgErr([&] {
         StartedPrograms& its = Started();
         const std::lock_guard lock(its.mutex);
-        if (gDepth) its.starters[program] = TopOfCallers(starter);  // else nobody would forget it
+        if (gDepth) its.starters[program] = TopOfCallers(starter);  // otherwise the entry would stay for ever
         return kErrNone;
     });
 }

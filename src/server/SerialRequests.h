@@ -1,7 +1,7 @@
-// Requests that must not run inside of each other, because they load or open things and programs go on meanwhile. One
-// that comes while another is under way waits until that has ended; who asked gets 55 and hears of the end. A program
-// that the other one has called, and waits for, is answered at once, and so are those that it starts: it may wait for
-// them. For the UI thread.
+// Requests that must not run inside of each other, because they load or open things while programs go on. A request
+// that comes while another is under way waits until that has ended; its caller gets 55 and hears of the end. The
+// request under way may wait for a program that it has called, or for one that this program has started: such programs
+// are answered at once. For the UI thread.
 #pragma once
 #include <functional>
 
@@ -9,17 +9,18 @@
 
 struct DSHeader;
 
-// Runs the request now, or queues it when it is serial and comes inside of another one. Then it runs with what the
-// request had; what it is about has to be looked up again by numbers. One that was cancelled doesn't run any more.
+// Runs the request now, or queues it when it is serial and comes inside of another one. Then it runs later with the
+// same parameters; run has to look up its objects again by their numbers. A request that was cancelled doesn't run any
+// more.
 MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
                 const std::function<MgErr(MethodRequest& request)>& run);
 MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
                 const std::function<MgErr(VectorRequest& request)>& run);
 size_t CountWaitingRequests();
 
-constexpr uint32_t kAskedFromInside = 0x2000;  // one more of RequestOptions: a request under way waits for who asks
+constexpr uint32_t kAskedFromInside = 0x2000;  // added to RequestOptions: a request under way waits for the caller
 bool IsCalledByRequest(const DSHeader* program);
-// One program is about to start another one, which doesn't count as called by it. Any thread.
+// Call it when a program is about to start another one, which doesn't count as called by it. Any thread.
 MgErr NoteStart(const DSHeader* program, const DSHeader* starter);
 
-void ReportLeftRequests();  // of any kind; at the end, when none should live. Any thread
+void ReportLeftRequests();  // reports requests of any kind that still exist at the end. Any thread

@@ -1,4 +1,4 @@
-// What programs are told besides an error's number.
+// Texts that explain errors to programs.
 #pragma once
 #include <initializer_list>
 #include <string>
@@ -8,7 +8,7 @@
 
 class VirtualInstrument;
 
-enum ServerText : int32_t {  // of the application's texts
+enum ServerText : int32_t {  // indices of the application's texts
     kTextPathNotOpened = 3,
     kTextNoPanel = 4,
     kTextNoFile = 6,
@@ -18,7 +18,8 @@ enum ServerText : int32_t {  // of the application's texts
     kTextAborted = 13,
     kTextNewerFile = 14,
 };
-// In a paragraph of its own. what: the name or the path that it is about, and what else the text has places for.
+// Adds a text as a paragraph of its own. what: the name or path of its subject, and other parts for which the text has
+// places.
 void AddServerText(std::string* text, ServerText which, std::initializer_list<std::string_view> what);
 std::string TextOfPath(Path path);
-std::string PlaceOfVI(const VirtualInstrument& vi);  // its path; the name of one without
+std::string PlaceOfVI(const VirtualInstrument& vi);  // the path of the VI; its name when it has no path

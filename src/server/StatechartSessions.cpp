@@ -50,14 +50,15 @@ public:
     const LinkIdentity vi;
     const std::string instance;
     const MagicCookie occurrence = AllocOccur();
-    std::atomic<bool> endsWithVI{false};  // the execution system will tell
+    std::atomic<bool> endsWithVI{false};  // the execution system tells the session of the end
 
     MgErr Send(StatechartNews news, uint32_t id = 0, uint32_t code = 0, uint32_t* wait = nullptr) const {
         const StatechartSend send = gSend;
         return send ? send(vi, instance, news, id, code, wait) : MgErr{kErrNotServed};
     }
 
-    // The first news after a host has connected tells it everything, and the chart waits until it has seen that.
+    // Sends news to the host. The first news after a host has connected tells it everything, and the chart waits until
+    // the host has seen that.
     void Tell(StatechartNews news, uint32_t id, uint32_t code, uint32_t* wait) {
         const State state = GetState();
         if (state == kSynchronised) Send(news, id, code, wait);
@@ -103,7 +104,7 @@ private:
         const std::lock_guard hold(m_mutex);
         return m_state;
     }
-    mutable std::mutex m_mutex;  // guards what follows; nothing is sent under it
+    mutable std::mutex m_mutex;  // guards the members below; nothing is sent under it
     State m_state = kDisconnected;
     std::vector<StatechartScope> m_open;
     QxVariant* m_data = nullptr;
@@ -133,7 +134,7 @@ public:
         return made;
     }
     void Remove(const Session* session) {
-        SessionRef kept;  // it ends without the lock
+        SessionRef kept;  // destroyed after the lock
         const std::lock_guard hold(m_mutex);
         const auto found = std::find_if(m_sessions.begin(), m_sessions.end(),
                                         [session](const auto& one) { return one.second.get() == session; });
@@ -153,7 +154,7 @@ private:
     std::map<std::pair<LinkIdentity, std::string>, SessionRef> m_sessions;
 };
 
-// That of the calling chart. Throws.
+// The session of the calling chart. Throws.
 SessionRef SessionOf(const uint32_t* vi, const void* instance) {
     const Held<VIRef> ref = ResolveVIRef(*vi);
     const VirtualInstrument* const caller = ref ? ref->VI() : nullptr;

@@ -14,15 +14,16 @@ struct StatechartScope {  // a state or a region that has been entered
 };
 
 enum StatechartOp : uint32_t { kStatechartFire = 99, kStatechartConnect = 100, kStatechartDisconnect = 101 };
-void HandleStatechartRTOp(const LinkIdentity& vi, const std::string& instance, uint32_t op);  // of the host
+// An operation that the host asks for.
+void HandleStatechartRTOp(const LinkIdentity& vi, const std::string& instance, uint32_t op);
 void ReconnectStatechartSessions(uint64_t context);
-void DisconnectAllStatechartSessions();  // who waits goes on
-// Copies; either may be null. 1: there is no such session.
+void DisconnectAllStatechartSessions();  // charts that wait go on
+// Copies the state of a session; open and data may be null. 1: there is no such session.
 MgErr GetStatechartDebugState(const LinkIdentity& vi, const std::string& instance, std::vector<StatechartScope>* open,
                               QxVariant** data);
 
-// How a host is told; 1043 while nothing here talks to one. Without the data it reads the state itself.
+// Tells a host of news; 1043 while no host is connected. With all but kData the host reads the state itself.
 enum class StatechartNews { kAttached, kSynchronise, kReconnected, kScope, kData };
 using StatechartSend = MgErr (*)(const LinkIdentity& vi, const std::string& instance, StatechartNews news, uint32_t id,
                                  uint32_t code, uint32_t* wait);
-void SetStatechartSend(StatechartSend send);  // null: none
+void SetStatechartSend(StatechartSend send);  // null: there is no connection

@@ -35,7 +35,7 @@ MgErr CloseTargetRef(uint32_t refnum) {
 }
 MgErr ThisApp::ReleaseTargetRef(uint32_t refnum, bool) {
     RefTables& its = TheRefs();
-    Held<ServerRef> last;  // goes when the lock is free again
+    Held<ServerRef> last;  // destroyed after the lock
     const RefLock lock(its.mutex);
     const auto known = its.applications.find(context);
     if (known == its.applications.end() || !std::erase(known->second.targets, refnum)) return kErrNoObject;
@@ -97,7 +97,7 @@ MgErr ReadProperty(const QXTarget& target, uint32_t which, const PropertyAccess&
     return isOld ? MgErr{kErrNotSupported} : kErrNoProperty;
 }
 
-// Where the path is in each folder of the class that has it, and in their libraries.
+// The places of a path in each folder where the class of targets has it, and in their libraries.
 std::vector<PathRef> ResolveTargetPath(const PathRef& path, const TargetClassConfiguration* target) {
     std::vector<PathRef> found;
     PathRef plain = path;
@@ -126,7 +126,7 @@ std::vector<PathRef> TakePaths(const QXDataPtr& array) {
 }
 
 MgErr DoMethod(QXTarget& target, const MethodRequest& request, uint64_t context) {
-    const MethodParameters given(request);  // the first one is the answer
+    const MethodParameters given(request);  // the first parameter is for the answer
     const TargetClassPtr chain = target.GetClassConfiguration();
     const auto path = [&](int32_t index) { return given.GetPath(index) ? PathRef(given.GetPath(index)) : PathRef(); };
     const auto answer = [&](const PathRef& found) { return given.GivePath(0, found); };

@@ -1,5 +1,5 @@
-// References by which programs know the machine that an application runs on. They stand for it as long as the
-// application has its contexts: 1055 afterwards. On the UI thread.
+// References by which programs know the machine on which an application runs. They are valid as long as the application
+// has its contexts: 1055 afterwards. On the UI thread.
 #pragma once
 #include <memory>
 
@@ -15,10 +15,10 @@ struct TargetRef final : ServerRef {
     uint32_t refnum = 0;
 };
 Held<TargetRef> ResolveTargetRef(uint32_t refnum);
-uint32_t NewTargetRef(AppRefCore& application);  // 0 when its context has no machine, or memory runs out
+uint32_t NewTargetRef(AppRefCore& application);  // 0 when the application's context has no machine, or memory runs out
 MgErr CloseTargetRef(uint32_t refnum);
-// 1055: the machine has gone; 1028, 1036: there is no such property or method; 1029: it can't be written; 53: not any
-// more.
+// 1055: the machine has gone; 1028, 1036: there is no such property or method; 1029: it can't be written; 53: it isn't
+// supported any more.
 MgErr AccessTargetProperty(uint32_t refnum, PropEntry& entry);
 MgErr DoTargetMethod(uint32_t refnum, const MethodRequest& request, uint64_t context);
-MgErr CloseTargetRefs(UHandle refnums);  // all of them; the first error
+MgErr CloseTargetRefs(UHandle refnums);  // closes all, and answers the first error

@@ -21,7 +21,8 @@ MgErr GetTypeChecksum(const TDImpPtr& type, TypeForm form, uint32_t* checksum) {
         if (!err) *checksum = ChecksumOf(record.data(), record.size());
         return err;
     }
-    // The first version that can save the type, in this order: numbers that programs keep stay the same.
+    // The type is saved for the first of these versions that can save it, so that numbers that programs keep stay the
+    // same.
     static constexpr uint32_t kVersions[] = {0x8008000,  0x8008005,  0x8208002,  0x8508002,  0x8608001,
                                              0x9008000,  0x10008000, 0x11008008, 0x12008004, 0x13008000,
                                              0x14008000, 0x15008000, 0x16008000, 0x17008000, 0x18008000,

@@ -4,7 +4,7 @@
 
 enum class TypeForm : uint8_t {
     kOldRecord,  // the record of old versions
-    kSaved,      // as it is saved now, or in the first form that knows all of the type
-    kSavedAlone  // the same without what it shares with others
+    kSaved,      // the form that is saved now, or the first form that knows all of the type
+    kSavedAlone  // the saved form, without parts that it shares with other types
 };
 MgErr GetTypeChecksum(const TDImpPtr& type, TypeForm form, uint32_t* checksum);

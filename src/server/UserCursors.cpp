@@ -14,7 +14,7 @@
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;
-static int32_t gUserCursor = kArrow;  // the last one that a program has set; for the UI thread
+static int32_t gUserCursor = kArrow;  // the last cursor that a program has set; for the UI thread
 
 static WindHandle WindowOfVI(const uint32_t* refnum) {
     const Held<VIRef> ref = refnum ? ResolveVIRef(*refnum) : Held<VIRef>();
@@ -29,8 +29,8 @@ static void SetWindowClicksDisabled(WindHandle window, bool disable) {
     if (!disable) TakeHeldInput();
 }
 
-// The program that changed the window has ended. That is known to other threads first. The window is that of the VI
-// with the number: another one may lie where it was.
+// Restores the window when the program that changed it has ended, of which other threads hear first. The window is
+// found by the VI's number: another window may lie at the old one's address.
 static void RestoreWindow(uint64_t ownRef, uint64_t, uint64_t, uint64_t) {
     const auto refnum = static_cast<uint32_t>(ownRef);
     const WindHandle window = WindowOfVI(&refnum);

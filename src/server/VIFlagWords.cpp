@@ -37,11 +37,11 @@ uint64_t GetVIFlagWord(const VirtualInstrument& vi, VIWord word) {
     return 0;
 }
 
-// Whether the panel opens for calls, and what follows a run.
+// Tells the VI's programs whether the panel opens for calls, and which steps follow a run.
 static void TellPrograms(const VirtualInstrument& vi) {
     for (DataSpace* one = vi.Execution().DataBlock(); one; one = one->NextParallel()) ApplyVIOptions(one->Header());
 }
-// The panel's size belongs to the screen that it was made on, when it follows that.
+// Notes the size of the screen for which the panel is made, when the panel follows that size.
 static void NoteScreen(const VirtualInstrument& vi, uint16_t before, uint16_t now) {
     constexpr uint16_t kFollowsScreen = 0x400;
     OHExtension* const panel = vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr;
@@ -100,7 +100,7 @@ void SetVIFlagWord(VirtualInstrument& vi, uint64_t value, VIWord word) {
         if (word == VIWord::kWindowFlags || word == VIWord::kWindowKind) SetVIWindowState(heap, kRefreshLook);
         if (word == VIWord::kHiddenButtons) InvalidateToolbar(heap);
     }
-    if (word == VIWord::kHiddenButtons || word == VIWord::kFlags3) return;  // each has its own
+    if (word == VIWord::kHiddenButtons || word == VIWord::kFlags3) return;  // clones have their own words of these
     for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone()) {
         SetVIFlagWord(*clone,
                       word == VIWord::kFlags        ? value & ~uint64_t{viReentrant.GetBits()}

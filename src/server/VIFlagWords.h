@@ -1,5 +1,5 @@
-// The words with the switches of a VI, by the numbers under which they are changed, here and on other machines. On the
-// UI thread.
+// The words that hold the switches of a VI, by the numbers under which this application and other machines change them.
+// On the UI thread.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -18,5 +18,5 @@ enum class VIWord : int32_t {
     kWindowKind = 9,
 };
 uint64_t GetVIFlagWord(const VirtualInstrument& vi, VIWord word);
-// The VI's panel, its program and its clones follow.
+// Also changes the VI's panel, its program and its clones.
 void SetVIFlagWord(VirtualInstrument& vi, uint64_t value, VIWord word);

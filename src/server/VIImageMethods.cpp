@@ -55,7 +55,7 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
     } else if (IsImageDataType(given.Value(3).type)) {
         std::swap(*static_cast<ImageData*>(given.Data(3)), made);
     }
-    IDisposeImageData(&made);  // what was there before
+    IDisposeImageData(&made);  // frees the caller's former image
     return kErrNone;
 }
 
@@ -70,7 +70,7 @@ MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
 }
 
-// With 8, 4 and 1 bits for each pixel.
+// Gives icons with 8, 4 and 1 bits for each pixel.
 MgErr GetIcons(VIRef& ref, MethodRequest& request) {
     constexpr int32_t kDepths[] = {8, 4, 1};
     const MethodParameters given(request);

@@ -14,7 +14,7 @@
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 
-// Parameters.
+// Functions for parameters.
 
 QXDataPtr MethodParameters::Value(int32_t index, const TDImpPtr& usual) const {
     if (index >= m_request.count) return {};
@@ -96,7 +96,7 @@ MgErr EnsurePanel(VirtualInstrument& vi) {
     return err ? err : vi.GetFPHeap() ? MgErr{kErrNone} : kErrNoPanel;
 }
 
-// The table.
+// The table of the methods.
 
 namespace {
 
@@ -116,7 +116,7 @@ struct Method {
 };
 constexpr uint32_t kAnywhere = kPropWhileRunning, kOfPanel = kPropWhileRunning | kPropOnTargets | kPropNeedsPanel,
                    kOfWindow = kPropWhileRunning | kPropOnTargets | kPropOnUIThread;
-// In their order. What stands nowhere here is for editors, and refused.
+// The methods by number. Methods that are not in the table are for editors, and refused.
 constexpr Method kMethods[] = {
     {1001, 1001, ImportVIStrings, kOfPanel},
     {1003, 1003, RunVI, kAnywhere | kPropNeedsPanel},

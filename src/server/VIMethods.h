@@ -1,11 +1,11 @@
-// What VIs do for programs, by the numbers of their methods. ThisApp has made sure that the request is allowed, and has
-// loaded the panel where it is needed. On the UI thread.
+// The methods of VIs for programs, by number. ThisApp has checked that the request is allowed, and has loaded the panel
+// where it is needed. On the UI thread.
 #pragma once
 #include "server/References.h"
 
-uint32_t VIMethodFlags(uint32_t method);    // PropFlags of heapobjs/ObjectProperties.h
-bool IsVIMethodForValues(uint32_t method);  // as IsValueProperty
+uint32_t VIMethodFlags(uint32_t method);    // answers PropFlags of heapobjs/ObjectProperties.h
+bool IsVIMethodForValues(uint32_t method);  // like IsValueProperty
 bool IsRunThatClosesRef(const MethodRequest& request);
 
-// 1036: there is no such method; 1043: only editors have it; 53: not on this system; 55: it ends later.
+// 1036: there is no such method; 1043: only editors have it; 53: not on this system; 55: the method ends later.
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request);

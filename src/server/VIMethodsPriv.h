@@ -1,5 +1,4 @@
-// What the methods of VIs have in common, and where each of them stands: VIMethods.cpp has the table that leads to
-// them.
+// The methods of VIs, by the files that have them. VIMethods.cpp has their table.
 #pragma once
 #include "server/MethodParameters.h"
 #include "server/VIMethods.h"
@@ -45,7 +44,8 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request);
 
 // Pictures of panels: VIImageMethods.cpp.
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request);
-MgErr PrintPanel(VIRef& ref, MethodRequest& request);  // 1005 all of it, 1019 all or what shows, 1045 into a file
+// 1005 prints the whole panel, 1019 all or the visible part, 1045 prints into a file.
+MgErr PrintPanel(VIRef& ref, MethodRequest& request);
 MgErr GetIcons(VIRef& ref, MethodRequest& request);
 
 // Terminals for callers: VITerminalMethods.cpp.
@@ -53,7 +53,7 @@ MgErr GetConnectorPicture(VIRef& ref, MethodRequest& request);
 MgErr DescribeTerminals(VIRef& ref, MethodRequest& request);
 MgErr GetTerminalValues(VIRef& ref, MethodRequest& request);
 
-// Named values that a VI is saved with: VITagMethods.cpp.
+// Named values that are saved with a VI: VITagMethods.cpp.
 MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request);
 MgErr SetTagWhereItIs(VIRef& ref, MethodRequest& request);
 MgErr SetTagPersistence(VIRef& ref, MethodRequest& request);
@@ -63,7 +63,7 @@ MgErr GetTag(VIRef& ref, MethodRequest& request);
 MgErr DeleteTag(VIRef& ref, MethodRequest& request);
 MgErr GetTagNames(VIRef& ref, MethodRequest& request);
 
-// A VI, its texts and its library: VIQueries.cpp.
+// The VI itself, its texts and its library: VIQueries.cpp.
 MgErr ImportVIStrings(VIRef& ref, MethodRequest& request);
 MgErr GetFlatVI(VIRef& ref, MethodRequest& request);
 MgErr GetDependencies(VIRef& ref, MethodRequest& request);
@@ -72,7 +72,7 @@ MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request);
 MgErr GetLibraryAccess(VIRef& ref, MethodRequest& request);
 MgErr GetContainingLibrary(VIRef& ref, MethodRequest& request);
 MgErr LetVIBePurged(VIRef& ref, MethodRequest& request);
-MgErr GetSignatureDigest(VIRef& ref, MethodRequest& request);  // 1063 and 1077, each of its kind of signatures
+MgErr GetSignatureDigest(VIRef& ref, MethodRequest& request);  // for 1063 and 1077, each for one kind of signatures
 MgErr GetCompilePlaces(VIRef& ref, MethodRequest& request);
-MgErr ConfigureMethodSignature(VIRef& ref, MethodRequest& request);  // MethodDialog.cpp; of an interface's method
+MgErr ConfigureMethodSignature(VIRef& ref, MethodRequest& request);  // for an interface's method; MethodDialog.cpp
 MgErr GetInternalStats(VIRef& ref, MethodRequest& request);          // InternalStats.cpp

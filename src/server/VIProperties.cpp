@@ -59,15 +59,15 @@ namespace {
 
 struct Access : PropertyAccess {
     VIRef& ref;
-    VirtualInstrument& vi;             // of a reference to a clone that one
-    const VirtualInstrument* program;  // whose node asks
+    VirtualInstrument& vi;             // the clone, when the reference is to one
+    const VirtualInstrument* program;  // the VI whose node makes the request
     std::string* errorText;            // may be null
 
     OHExtension* Panel() const { return vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr; }
     WindHandle Window() const { return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr; }
 };
 
-// Names, texts.
+// Names and texts.
 
 MgErr Name(const Access& at) {
     return at.Give(GetVIDisplayName(at.ref.VI()));
@@ -128,7 +128,7 @@ MgErr HasOwnTitle(const Access& at) {
     return at.vi.GetTitle() ? MgErr{kErrNone} : SetTitle(at.vi, GetVIDisplayName(&at.vi));
 }
 
-// References, states, kinds.
+// References, states and kinds.
 
 MgErr Reservation(const Access& at) {
     if (at.IsRead()) return at.Give(uint32_t{at.ref.GetReservation()});
@@ -169,7 +169,7 @@ MgErr PanelRef(const Access& at) {
     const MgErr err = GetObjRefnum(at.Panel()->root, 0, -1, 0, nullptr, &refnum);
     return err ? err : at.Give(refnum);
 }
-// The control that its panel is, for programs that know it as one.
+// The panel itself as a control, for programs that know it as one.
 MgErr PanelControlRef(const Access& at) {
     uint32_t refnum = 0;
     const MgErr err = GetObjRefnum(at.Panel()->root, 4, 0, 0, nullptr, &refnum);
@@ -194,7 +194,7 @@ MgErr CloneName(const Access& at) {
     return at.vi.IsClone() ? at.Give(GetVIDisplayName(&at.vi)) : MgErr{kErrBadArg};
 }
 MgErr KeptOpen(const Access& at) {
-    // A reference of the engine's own keeps it: by refnum, as long as the VI lives.
+    // References that keep VIs open for programs. They are found by number and are valid as long as the VI exists.
     static auto& kept = *new std::map<VirtualInstrument*, uint32_t>;
     VirtualInstrument* const vi = at.ref.VI();
     const auto found = kept.find(vi);
@@ -224,9 +224,9 @@ MgErr Zero(const Access& at) {
     return at.Give(0u);
 }
 
-// What it calls, and what calls it.
+// The VI's callees and callers.
 
-// A packed library may keep members for itself.
+// False for members that a packed library keeps for itself.
 bool IsShownToPrograms(const VirtualInstrument* vi) {
     return vi->GetKind() != kPxCallerVI && vi->GetKind() != kPxCalleeVI && !QXLibpVIIsNotExported(*vi);
 }
@@ -255,7 +255,7 @@ MgErr LibraryVersion(const Access& at) {
     return at.Give({v[0], v[1], v[2], v[3]});
 }
 
-// Its memory.
+// The VI's memory.
 
 bool IsExecuting(const DataSpace& space) {
     const VirtualInstrument* const vi = space.Header()->vi;
@@ -286,13 +286,13 @@ MgErr PanelSize(const Access& at) {
     const ObjectHeap* const panel = at.vi.GetFPHeap();
     return at.Give(panel ? static_cast<uint32_t>(std::min<size_t>(ObjHeapSize(panel), UINT32_MAX)) : 0u);
 }
-// Its code says how much there is of it, and how well it is compiled, in a form that only the compiler reads.
+// The size of the code, and how well it is compiled. Only compilers can read that from the code.
 MgErr CodeFacts(const Access& at) {
     const VIProgram* const program = at.vi.GetMasterVI()->Program();
     return program && program->block ? kErrNotServed : MgErr{kErrNotInThisState};
 }
 
-// What its code counts and times. The settings are a number and five Booleans.
+// The profile that the code counts. Its settings are a number and five Booleans.
 MgErr ProfileSettings(const Access& at) {
     const VIProgram* const program = at.vi.GetMasterVI()->Program();
     const QXDataPtr value{at.entry.type, at.entry.data};
@@ -340,7 +340,7 @@ MgErr IsFrontWindow(const Access& at) {
     if (window && at.TakeBool()) WBringToFront(window);
     return kErrNone;
 }
-MgErr WindowParts(const Access& at) {  // of what a panel's window draws itself: nothing is kept of that
+MgErr WindowParts(const Access& at) {  // the parts that a panel's window draws itself, of which nothing is kept
     return at.vi.GetFPHeap() ? kErrNoWindowPart : kErrPanelNotOpen;
 }
 MgErr PanelIsLoaded(const Access& at) {
@@ -362,7 +362,7 @@ MgErr WindowState(const Access& at) {
     }
     return SetPanelWindowState(at.vi, state, IsOnScreen(state), at.program);
 }
-// Whether it is to be in the middle of the screen while the program runs, or as large as that.
+// Whether the panel is in the middle of the screen while the program runs, or as large as the screen.
 MgErr RunTimePlace(const Access& at) {
     constexpr uint32_t kIsMaximized = 510;
     OHExtension& panel = *at.Panel();
@@ -376,7 +376,8 @@ MgErr RunTimePlace(const Access& at) {
     if (type == kRunMaximized && !at.TakeBool() && WIsMaximized(window)) WSetWindowState(window, kNormalWindow, 0);
     return kErrNone;
 }
-// Whether an idle panel may have a window to edit it in. There are none here: it is only kept, until the panel closes.
+// Whether an idle panel may have a window for editing. This engine has no such windows: it only keeps the answer until
+// the panel closes.
 MgErr EditsWhileIdle(const Access& at) {
     uint32_t& flags = *ObjHeapFlagsPtr(at.vi.GetFPHeap());
     if (at.IsRead()) return at.Give(!(flags & kRunWindowWhileIdle));
@@ -410,11 +411,12 @@ MgErr Transparency(const Access& at) {
     panel.pctTransparent = static_cast<uint8_t>(percent);
     return kErrNone;
 }
-// What its window shows around the panel, or will show.
+// The frame that the window has around the panel, or will have.
 uint16_t FrameOf(const Access& at) {
     return at.Window() ? at.Panel()->winFlags : ComputeWindowLook(at.vi.GetFPHeap()).frame;
 }
-// As programs know it: left, top, right, bottom. That of the panel is its content, on the screen.
+// The bounds as programs know them: left, top, right, bottom. Those of the panel are its content, in screen
+// coordinates.
 Rect PlaceOf(const Access& at, bool isPanel) {
     const OHExtension& panel = *at.Panel();
     const WindHandle window = at.Window();
@@ -422,7 +424,7 @@ Rect PlaceOf(const Access& at, bool isPanel) {
     Rect place = ContentToWindowRect(frame, panel.pBounds, true);
     if (window)
         WGetContentRect(window, &place);
-    else  // where it will open
+    else  // the place where the window will open
         DOffsetRect(&place, int16_t(panel.origin.h - panel.pBounds.left), int16_t(panel.origin.v - panel.pBounds.top));
     if (isPanel) return WindowToContentRect(frame, place, true);
     Rect shell;
@@ -430,7 +432,7 @@ Rect PlaceOf(const Access& at, bool isPanel) {
     return {int16_t(place.top - shell.top), int16_t(place.left - shell.left), int16_t(place.bottom + shell.bottom),
             int16_t(place.right + shell.right)};
 }
-// Of a closed panel it is the one on which it will open.
+// The screen with the window; for a closed panel the screen on which it will open.
 MgErr Monitor(const Access& at) {
     const WindHandle window = at.Window();
     Rect from, to, place = PlaceOf(at, true);
@@ -447,7 +449,7 @@ MgErr Monitor(const Access& at) {
     if (window) WGetContentRect(window, &place);
     const Point corner = {place.top, place.left};
     Point moved = {int16_t(corner.v + to.top - from.top), int16_t(corner.h + to.left - from.left)};
-    // That screen may be smaller.
+    // The other screen may be smaller.
     if (DPtInRect(PackPoint(corner), &from) && !DPtInRect(PackPoint(moved), &to)) DMapPt(&(moved = corner), &from, &to);
     if (window)
         WMove(window, moved.h, moved.v);
@@ -467,7 +469,7 @@ MgErr Bounds(const Access& at) {
     const auto fit = [=](int32_t size, int32_t smallest) {
         return std::clamp(size, std::min(smallest, kLargest), kLargest);
     };
-    // What lies between the wanted rectangle and the content of the panel stays as it is.
+    // The space between the window's bounds and the panel's content stays the same.
     const Rect content = PlaceOf(at, true);
     const int32_t more[] = {content.left - now.left, content.top - now.top, now.right - content.right,
                             now.bottom - content.bottom};
@@ -490,7 +492,7 @@ MgErr Bounds(const Access& at) {
     }
     return width == wantedWidth && height == wantedHeight ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
-// Of the panel: its height in the upper half, its width in the lower one.
+// The least size of the panel: its height in the upper half, its width in the lower one.
 MgErr LeastSize(const Access& at) {
     Point& least = at.Panel()->minPanelSize;
     if (at.IsRead()) return at.Give(uint32_t{uint16_t(least.v)} << 16 | uint16_t(least.h));
@@ -500,7 +502,8 @@ MgErr LeastSize(const Access& at) {
     if (at.Window()) UpdatePanelWindowLimits(at.vi.GetFPHeap());
     return kErrNone;
 }
-// Of the window while the program runs: as it is, a dialog, a palette, or the only one that the user can work in.
+// The look of the window while the program runs: a normal window, a dialog, a palette, or the only window that takes
+// input.
 MgErr Appearance(const Access& at) {
     constexpr uint16_t kOwnBits = 0x603, kLooks[] = {0, 0, 0x602, 0x202, 0x1};
     const uint16_t kind = at.vi.windowKind;
@@ -517,9 +520,10 @@ MgErr RunTimeMenu(const Access& at) {
     return at.IsRead() ? GetVIRunTimeMenuPath(&at.vi, path) : SetVIRunTimeMenuPath(&at.vi, *path);
 }
 
-// Switches: a bit of one of the VI's words.
+// Switches, each a bit of one of the VI's words.
 
-enum class Write : uint8_t { kYes, kReadOnly, kNotServed, kBad };  // whether it can be written, or what that answers
+// Whether a switch can be written, or which error that gives.
+enum class Write : uint8_t { kYes, kReadOnly, kNotServed, kBad };
 struct Switch {
     uint16_t id;
     VIWord word;
@@ -576,8 +580,9 @@ MgErr AccessSwitch(const Access& at, const Switch& its) {
     if (at.IsRead()) return its.id == kIsNumber ? at.Give(uint32_t{isOn}) : at.Give(isOn);
     if (its.write != Write::kYes) return its.write == Write::kBad ? kErrNoProperty : MgErr{kErrNotServed};
     if (at.TakeBool() == isOn) return kErrNone;
-    if (its.word == VIWord::kHiddenButtons && at.vi.flags & viSubroutine) return kErrNone;  // nobody can press them
-    constexpr uint32_t kModal = 0x1, kFloats = 0x2;                                         // never both
+    // The buttons of a subroutine never show.
+    if (its.word == VIWord::kHiddenButtons && at.vi.flags & viSubroutine) return kErrNone;
+    constexpr uint32_t kModal = 0x1, kFloats = 0x2;  // a window is never both
     uint64_t now = at.TakeBool() != its.isInverted ? word | its.bits : word & ~uint64_t{its.bits};
     if (its.word == VIWord::kWindowKind && (now & (kModal | kFloats)) == (kModal | kFloats))
         now &= ~uint64_t{(kModal | kFloats) & ~its.bits};
@@ -593,7 +598,7 @@ MgErr LogFile(const Access& at) {
     return GetLogPath(at.vi, static_cast<Path*>(at.entry.data));
 }
 
-// How it is printed.
+// Switches for printing.
 
 struct PrintSwitch {
     uint16_t id;
@@ -619,7 +624,7 @@ MgErr PrintOrientation(const Access& at) {
     const MgErr err = GetPrintWord(at.vi, &PrintRecord::landscape, &landscape);
     return err ? err : at.Give(landscape);
 }
-// A cluster: the top, left, bottom and right one, and whether they are in centimeters.
+// The margins as a cluster: top, left, bottom, right, and whether they are in centimeters.
 MgErr PrintMarginsOf(const Access& at) {
     const QXDataPtr cluster = at.Value();
     if (!cluster.type || cluster.type.IsArray() || cluster.type.NumElts() < 5) return kErrBadArg;
@@ -647,7 +652,7 @@ MgErr PrintMarginsOf(const Access& at) {
     return kErrNone;
 }
 
-// By these programs see whether the terminals have changed.
+// A number by which programs see whether the terminals have changed.
 MgErr PaneChecksum(const Access& at) {
     const uint32_t id = at.entry.id;
     const TypeForm form = id == 614                ? TypeForm::kOldRecord
@@ -657,7 +662,8 @@ MgErr PaneChecksum(const Access& at) {
     const MgErr err = GetTypeChecksum(at.vi.Settings().conPaneType, form, &checksum);
     return err ? err : at.Give(checksum);
 }
-// The pattern, its variant, the flags and the type code, and for each terminal its flags, its type and its name.
+// The connector pane's pattern, its variant, the flags and the type code, and for each terminal its flags, its type and
+// its name.
 MgErr PaneData(const Access& at) {
     const TDImpPtr pane = at.vi.Settings().conPaneType;
     QXDataPtr value = at.Value();
@@ -681,7 +687,7 @@ MgErr PaneData(const Access& at) {
     }
     return err;
 }
-MgErr PaneValue(const Access& at) {  // the default values of its terminals, as one
+MgErr PaneValue(const Access& at) {  // the default values of the terminals, as one value
     if (!at.Value().type.IsVariant()) return kErrBadArg;
     return QxVariant::SetTypedValueInHolder(nullptr, at.vi.Settings().conPaneType,
                                             static_cast<QxVariant**>(at.entry.data));
@@ -700,7 +706,7 @@ MgErr GiveAddress(const Access& at, const void* address) {
     std::memcpy(at.entry.data, &number, sizeof number);
     return kErrNone;
 }
-// What its calls run by: its memory, or who calls for it.
+// The object by which calls through the reference run: the VI's memory, or the reference's caller.
 MgErr CallerOfRef(const Access& at) {
     const bool isDirect = at.ref.Options() & kOpenDirect;
     return GiveAddress(at, isDirect ? static_cast<const void*>(at.ref.Target()) : at.ref.Caller());
@@ -708,9 +714,9 @@ MgErr CallerOfRef(const Access& at) {
 MgErr WindowOf(const Access& at) {
     return GiveAddress(at, at.Window());
 }
-// Who asks gets a reference of its own, in an empty place.
+// The type of the connector pane, as a new reference to it in the empty place of the answer.
 MgErr PaneType(const Access& at) {
-    if (at.entry.type) return kErrBadArg;  // no value of a program is a type
+    if (at.entry.type) return kErrBadArg;  // values of programs can't hold a type
     new (at.entry.data) TDImpPtr(at.vi.Settings().conPaneType);
     return kErrNone;
 }
@@ -719,8 +725,8 @@ MgErr XWindowOf(const Access& at) {
     return at.Give(window ? uint32_t(WGetXWindow(window)) : 0u);
 }
 
-// What the terminals of an interface's method are to each other: a cluster of the output that stands alone, and an
-// array of pairs.
+// The relations between the terminals of an interface's method: a cluster of the output that stands alone, and an array
+// of pairs.
 constexpr uint32_t kMethodSignature = 0x69A74000;
 MgErr SignatureOfMethod(const Access& at) {
     auto& method = static_cast<MethodVI&>(at.vi);
@@ -755,7 +761,7 @@ MgErr SignatureOfMethod(const Access& at) {
     return kErrNone;
 }
 
-// All others.
+// All other properties.
 
 MgErr NotServed(const Access&) {
     return kErrNotServed;
@@ -784,7 +790,7 @@ constexpr Property kProperties[] = {
     {534, PanelIsOpen, kPropBool, Write::kYes, kOfWindow},
     {535, IsFrontWindow, kPropBool},
     {536, Bounds, kPropRect, Write::kYes, kOfPanel},
-    {537, Zero, kPropU32, Write::kReadOnly},  // what has been edited and isn't saved: nothing ever is, here
+    {537, Zero, kPropU32, Write::kReadOnly},  // unsaved changes; this engine never has any
     {538, Zero, kPropU32, Write::kReadOnly},
     {540, Zero, kPropU32, Write::kReadOnly},
     {541, DataSize, kPropU32, Write::kReadOnly},
@@ -871,11 +877,11 @@ constexpr uint16_t kFirst = 500, kLast = 710;
 constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 607,
                                       609, 624, 636, 656, 662, 666, 669, 670, 704};
 
-// Its file has them, and nobody may have read them yet.
+// Properties in the VI's description, which may have to be read from its file first.
 constexpr uint16_t kOfDescription[] = {502, 532, 533, 553, 561, 586, 587, 588, 589, 590,
                                        592, 593, 594, 595, 596, 610, 635, 698, 699};
 
-// What only editors have can't be read here; a write tells whether it could be written there.
+// The error for a property that only editors have. A write tells whether editors could write the property.
 MgErr ErrorOfUnserved(uint32_t id, bool isRead) {
     static constexpr uint16_t kReadOnly[] = {539, 543, 560, 676};
     static constexpr uint16_t kNeverWritten[] = {548, 566, 571, 572, 599, 616, 626, 631, 632,
@@ -887,7 +893,7 @@ MgErr ErrorOfUnserved(uint32_t id, bool isRead) {
     return isIn(kReadOnly) ? kErrReadOnly : isIn(kNeverWritten) ? kErrNoProperty : MgErr{kErrNotServed};
 }
 
-// Of a panel that another one shows: its window is that one's.
+// Refuses properties of the window when another panel shows this one in a subpanel.
 MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
     static constexpr uint16_t kAnsweredFalse[] = {505, 506, 507, 510, 511, 512, 513, 520, 583, 584};
     static constexpr uint16_t kRefused[] = {505, 506, 507, 510, 511, 512, 513, 520, 534,

@@ -1,18 +1,18 @@
-// What programs read and change of a VI, by the numbers of its properties. ThisApp has made sure that the request is
-// allowed, and has loaded the panel where it is needed. On the UI thread.
+// The properties of VIs for programs, by number. ThisApp has checked that the request is allowed, and has loaded the
+// panel where it is needed. On the UI thread.
 #pragma once
 #include "heapobjs/ObjectProperties.h"
 #include "server/References.h"
 
-uint32_t VIPropertyFlags(uint32_t property);  // PropFlags of heapobjs/ObjectProperties.h
+uint32_t VIPropertyFlags(uint32_t property);  // answers PropFlags of heapobjs/ObjectProperties.h
 PropType VIPropertyType(uint32_t property);
 
-// Reads or writes the one that the entry names. 1028: there is none; 1029: it can't be written; 1043: only editors have
-// it; 53: not on this system. program: whose node asks.
+// Reads or writes the property of the entry. 1028: there is no such property; 1029: it can't be written; 1043: only
+// editors have it; 53: not on this system. program: the VI whose node makes the request.
 MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program = nullptr,
                        std::string* errorText = nullptr);
 
-// The states that programs know of a panel's window.
+// The states of a panel's window for programs.
 enum PanelWindowState : uint32_t {
     kPanelUnset = 0,
     kPanelNormal = 1,
@@ -24,7 +24,7 @@ enum PanelWindowState : uint32_t {
 constexpr bool IsOnScreen(PanelWindowState state) {
     return state == kPanelNormal || state == kPanelMaximized;
 }
-// 1151: it is no state of a window; 1013: it can't be opened. program: whose node asks; who operates it from elsewhere
-// sees the panel as long as it isn't hidden.
+// 1151: the state doesn't exist; 1013: the panel can't be opened. program: the VI whose node makes the request; a
+// viewer who operates its panel from another machine sees this panel, too, unless it is hidden.
 MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
                           const VirtualInstrument* program);

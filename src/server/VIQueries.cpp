@@ -1,4 +1,4 @@
-// A VI, its texts, and the library that it belongs to.
+// Methods for a VI itself, its texts, and the library to which it belongs.
 #include <algorithm>
 
 #include "actions/Requests.h"
@@ -25,7 +25,7 @@
 #include "vi/VISet.h"
 #include "vi/VIState.h"
 
-// Others may be in the middle of a call, or change the VI.
+// True when other references reserve the VI: calls through them may be under way, or change the VI.
 static bool IsReservedElsewhere(const VIRef& ref) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
@@ -44,17 +44,17 @@ MgErr ImportVIStrings(VIRef& ref, MethodRequest& request) {
     if (!strings) return kErrMissingParameter;
     if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) return kErrBadArg;
     if (!vi.GetFPHeap())
-        if (const MgErr err = LoadPanelHeap(vi)) return err;  // undo belongs to it
+        if (const MgErr err = LoadPanelHeap(vi)) return err;  // undoing the import needs the panel
     VIActionRecord record;
     record.stringsFile = strings;
     record.logFile = log;
     record.options = given.Bool(2);
-    record.err = kErrNotInThisState;  // stays when another request is on its way
+    record.err = kErrNotInThisState;  // the error when another request is on its way
     VIDoit(&vi, kImportStringsAction, record);
     return record.err;
 }
 
-// A file with texts for several VIs, which must be at rest. Each gets an error cluster.
+// Imports a file with texts for several VIs, which must be at rest. Gives an error cluster for each VI.
 MgErr ImportTextsOfVIs(const AppCall& call) {
     const Path strings = call.given.GetPath(2);
     const UHandle* const refnums = call.given.Numbers(1, sizeof(uint32_t));
@@ -64,7 +64,8 @@ MgErr ImportTextsOfVIs(const AppCall& call) {
     const std::vector<uint32_t> vis(list + 1, list + 1 + std::max(int32_t(list[0]), 0));
     StringsImporter importer;
     Path log = call.given.GetPath(4);
-    if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) log = nullptr;  // the texts would be lost
+    // The log would overwrite the texts.
+    if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) log = nullptr;
     if (const MgErr err = importer.Open(strings, log, call.given.Bool(3))) return err;
     QXDataPtr errors = call.given.Value(5);
     if (errors.data && (!errors.type.IsArray() || !GetEltTDRFromContainer(errors.type).IsErrorCluster(true)))
@@ -76,7 +77,7 @@ MgErr ImportTextsOfVIs(const AppCall& call) {
         const bool isHere = ref && ref->IsOpen() && (!ref->owner || ref->owner->IsLocal());
         MgErr err = !isHere ? MgErr{1026} : ref->VI()->Execution().IsRunning() ? MgErr{1000} : MgErr{kErrNone};
         std::string source = isHere ? GetVIDisplayName(ref->VI()) : std::string();
-        if (!err) {  // the user may close it while he is told
+        if (!err) {  // the panel may be closed while its errors are shown
             const ObjOperationScope operation(ref->VI()->GetFPHeap());
             const StringsImport result = importer.Import(*ref->VI());
             err = result.error ? MgErr(result.error) : result.loading;
@@ -103,16 +104,16 @@ MgErr LetVIBePurged(VIRef& ref, MethodRequest&) {
     return kErrNone;
 }
 
-// What it is made of.
+// The parts of a VI.
 
-// The bytes of its file, as machines like this one get them.
+// Gives the bytes of the VI's file, in the form for machines like this one.
 MgErr GetFlatVI(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     if (!given.Has(1)) return kErrNone;
     constexpr int32_t kThisSystem = 19, kThisProcessor = 9;
     const uint32_t platform = PlatformCodeFor(static_cast<uint32_t>(given.Number(3, kThisSystem)),
                                               static_cast<uint32_t>(given.Number(4, kThisProcessor)));
-    if (platform != GetOwnPlatform().GetCode()) return kErrNotSupported;  // there is no compiler for others
+    if (platform != GetOwnPlatform().GetCode()) return kErrNotSupported;  // there is no compiler for other machines
     AutoDSHandle<> bytes;
     const MgErr err = FlattenVIForTarget(*ref.VI(), platform, bytes.Var());
     return err ? err
@@ -145,7 +146,7 @@ MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
     return err || !given.Has(2) ? err : GivePaths(given.Value(2), paths);
 }
 
-// One that was made from it, and lies in its file.
+// Opens a VI that was made from this one, and lies in its file.
 MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     given.Give(0, 0);
@@ -161,7 +162,7 @@ MgErr OpenInstanceVI(VIRef& ref, MethodRequest& request) {
     return err;
 }
 
-// Libraries.
+// Methods for libraries.
 
 static void CollectVIs(const LibraryItem& folder, std::vector<const LibraryItem*>* found) {
     for (const auto& item : folder.GetChildren()) {
@@ -173,7 +174,7 @@ static const LibraryItem* FindItemOf(const VirtualInstrument& vi) {
     const QXLibrary* const library = GetOwningLibrary(vi);
     return library && vi.linkObj ? library->FindMember(*vi.linkObj) : nullptr;
 }
-// The VI before it in its library, or behind it; after the last one comes the first.
+// Opens the VI before this one in its library, or the one behind it; the first VI follows the last one.
 MgErr OpenLibraryNeighbour(VIRef& ref, MethodRequest& request) {
     constexpr uint32_t kPrevious = 1150;
     const MethodParameters given(request);

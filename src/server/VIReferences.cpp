@@ -1,5 +1,5 @@
-// References to VIs: what reserves them for calls, how calls through them are counted, and how they go. A reference
-// that is released while calls are under way only closes; the last call that ends frees it.
+// References to VIs: their reservation for calls, the counting of these calls, and their end. A reference that is
+// released while calls are under way is only closed; the last call that ends frees it.
 #include <algorithm>
 #include <new>
 
@@ -42,7 +42,7 @@ VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32
     : ServerRef(Kind::kVI), owner(itsOwner), serverClass(itsClass), m_vi(vi), m_flags(flags), m_options(options) {}
 VIRef::~VIRef() = default;
 
-// A VI that leaves memory takes the lock first: as long as one has it, the VI is there.
+// A VI that leaves memory takes the lock first: as long as the caller has it, the VI exists.
 DataSpace* VIRef::TargetLocked() const {
     const VirtualInstrument* const vi = VI();
     return m_calls && m_calls->target ? m_calls->target : vi ? vi->Execution().DataBlock() : nullptr;
@@ -97,7 +97,7 @@ Held<VIRef> VIRefs::OwnRef(VirtualInstrument* vi) {
     const RefLock lock(its.mutex);
     RefsOfVI& known = its.vis[vi];
     if (!known.own) known.own = made.get();
-    return Held<VIRef>(known.own);  // another thread may have been faster; the VI forgets the one too many
+    return Held<VIRef>(known.own);  // another thread may have been faster; the VI then forgets the second reference
 }
 
 int64_t CountVIReferences(const VirtualInstrument& vi) {
@@ -112,7 +112,7 @@ bool VIHasReferences(const VirtualInstrument& vi) {
     return CountVIReferences(vi) > 0;
 }
 
-// Reservations.
+// Functions for reservations.
 
 static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
     const uint16_t kind = vi.GetKind();
@@ -123,7 +123,8 @@ static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
     }
     if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrNotExecutable;
-    const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;  // not suspended in a call
+    // False for a VI that is suspended in a call.
+    const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;
     return runsByItself && !vi.IsReentrant() ? MgErr{kErrNotInThisState} : MgErr{kErrNone};
 }
 
@@ -228,7 +229,7 @@ void EndCallsByReference(VirtualInstrument& vi) {
     }
 }
 
-// Calls.
+// Functions for calls.
 
 void VIRefs::CountCall(VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
@@ -295,7 +296,8 @@ MgErr VIRefs::BeginUse(uint32_t refnum, DataSpace** target) {
     return kErrNone;
 }
 
-// Also on the UI thread it goes a little later: who called may still use what the reference has.
+// Frees a closed reference. This happens a little later on the UI thread, too: the caller may still use parts of the
+// reference.
 static void FreeWhenClosed(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
     const Held<VIRef> ref = ResolveVIRef(static_cast<uint32_t>(refnum));
     if (ref && ref->GetFlags() & VIRef::kIsClosing && !VIRefs::CountCalls(*ref)) VIRefs::Release(*ref);
@@ -330,7 +332,7 @@ MgErr VIRefFinishNativeCall(uint32_t refnum) {
     return err;
 }
 
-// Their end.
+// Functions for the end of references.
 
 void VIRefs::Free(VIRef& ref) {
     VirtualInstrument* const vi = ref.VI();
@@ -386,19 +388,19 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
     const bool wasRun = IsRunByReference(*vi);
     {
         const VIHold hold(*vi);
-        // Who started a run and waits for its end has nothing to stop it by any more.
+        // The program that waits for the end of a started run can't stop it without the reference.
         AbortStartedRun(ref);
         GiveUp(ref);
         Free(ref);
     }
-    // What happens on its panel just now ends first. One that shows stays for who sees it.
+    // Events that the panel handles just now end first. A panel that shows stays open.
     if (mayClose && CanPurgeVI(*vi) && !IsPanelOpen(*vi) && vi->GetKind() != kClipboardVI) {
         if (vi->GetFPHeap())
             PostCloseVI(*vi);
         else
             CloseVI(*vi);
     } else if (mayClose && wasRun && RunsForNobody(*vi)) {
-        AbortAndCloseVI(*vi);  // nobody sees it, or can end it
+        AbortAndCloseVI(*vi);  // nobody sees the VI, or can end its run
     } else if (hadPanel && !NeedsPanel(*vi)) {
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);
@@ -426,7 +428,7 @@ MgErr VIRefRelease(uint32_t refnum) {
         return kErrNone;
     }
     if (IsUIThreadContext()) return VIRefs::Release(*ref);
-    PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);  // without a main loop its VI frees it
+    PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);  // without a main loop the reference is freed with its VI
     return kErrNone;
 }
 MgErr VIRefs::CloseRef(VIRef& ref) {

@@ -1,4 +1,4 @@
-// References follow a VI that takes the place of another. Each stands in the list of the VI that it leads to.
+// Leads references to a VI that takes the place of another. Each reference stands in the list of its VI.
 #include <algorithm>
 
 #include "execsys/DataSpace.h"

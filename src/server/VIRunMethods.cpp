@@ -1,4 +1,4 @@
-// Programs run other VIs and abort them.
+// Methods by which programs run other VIs and abort them.
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/CodeProfile.h"
@@ -18,8 +18,8 @@
 
 namespace {
 
-// A run that somebody waits for, or with which the reference ends; or one in memory that the reference has reserved for
-// its calls: it counts as one.
+// A run for whose end a program waits, or with which the reference is closed; or a run in the memory that the reference
+// has reserved for its calls, which counts as a call.
 class VIRun final : public AsyncRef {
 public:
     VIRun(const VIRef& ref, bool closesRef)
@@ -31,7 +31,7 @@ public:
     const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
 
     MgErr Start(VIRef& ref, VirtualInstrument& vi) {
-        // Before it starts: it may end at once.
+        // The reference is taken before the start, since the run may end at once.
         AddRef();
         if (m_isInOwnMemory) VIRefs::CountCall(ref);
         MgErr err = SetCleanupProcForVI(&vi, HasEnded, this, kCleanOnIdle);
@@ -45,9 +45,9 @@ public:
         return err;
     }
     const uint32_t refnum;
-    void UserCancel() override {  // who waited doesn't any more, and the program needn't go on
+    void UserCancel() override {  // the caller doesn't wait any more, and the program needn't go on
         const Held<VIRun> own(this);
-        if (m_hasEnded) return;  // the VI may run again, for somebody else
+        if (m_hasEnded) return;  // the VI may run again for another caller
         if (std::exchange(callback, nullptr)) Release();
         const Held<VIRef> ref = ResolveVIRef(refnum);
         if (ref && ref->VI() && !(ref->Options() & kOpenForCalls)) ref->TargetVI()->Execution().Abort();
@@ -61,7 +61,8 @@ private:
         std::string text;
         const Held<VIRef> ref = ResolveVIRef(its->refnum);
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
-        SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);  // also when the reference was closed meanwhile
+        // Needed also when the reference was closed meanwhile.
+        SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);
         if (its->m_wasAborted) AddServerText(&text, kTextAborted, {its->m_name});
         if (its->m_isInOwnMemory) VIRefs::EndCall(its->refnum);
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
@@ -73,7 +74,7 @@ private:
     bool m_wasAborted = false, m_hasEnded = false;
 };
 
-// Each VI once: those that call each other are reserved by one pass.
+// Marks the VI and its callees as running. One pass reserves all callees, so that VIs that call each other count once.
 void SetHierarchyRunning(VirtualInstrument& vi) {
     for (VirtualInstrument* one = &vi; one; one = one->NextClone()) one->Execution().SetVIRunning();
     ReserveUnreserveSubVIs(&vi, true);
@@ -109,12 +110,12 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
         const RefLock lock(its.mutex);
         its.vis[ref.VI()].isRunByOne = true;
     }
-    // Who asks from inside is there.
+    // The request under way waits for the calling program, and so for this run.
     if (request.options & kAskedFromInside)
         if (const MgErr err = NoteStart(ProgramOf(&vi), ProgramOf(request.program))) return err;
     const bool isInOwnMemory = &vi != ref.VI();
     if (!waits && !closesRef && !isInOwnMemory) return fail(vi.Execution().Go());
-    if (waits && !request.pending) return kErrBadArg;  // nobody would hear of the end
+    if (waits && !request.pending) return kErrBadArg;  // the caller would not hear of the end
     const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
     if (const MgErr err = run->Start(ref, vi)) return fail(err);
     if (waits || isInOwnMemory) ref.SetFlags(VIRef::kStartedRun);
@@ -123,7 +124,7 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
         DontCloseWithProgram(VIRefRelease, ref.refnum);
     }
     if (!waits) return kErrNone;
-    run->AddRef();  // for who waits
+    run->AddRef();  // for the program that waits
     *request.pending = run.get();
     return kErrInProgress;
 }
@@ -132,7 +133,7 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
     const bool hasOwnMemory = ref.Options() & kOpenForCalls;
     if (!ref.TargetVI()->Execution().Abort()) return kErrNone;
     if (!hasOwnMemory && !ref.VI()->Execution().Abort()) return kErrNone;
-    // What was called through the reference may just have ended: that is no error.
+    // Calls through the reference may just have ended: that is no error.
     ProxyCallerAsyncRef* const call = ref.CallOfCaller();
     const Held<AsyncCallPool> pool = VIRefs::PoolOf(ref);
     if (call) {
@@ -153,7 +154,7 @@ MgErr ControlExecution(VIRef& ref, MethodRequest& request) {
             SetHierarchyRunning(vi);
             return kErrNone;
         case kMarkAsIdle:
-            // One whose own code runs becomes idle when that ends.
+            // A VI whose own code runs becomes idle when that ends.
             if (state & kVIRuns && !CodeRuns(vi)) SetHierarchyIdle(vi);
             return kErrNone;
         case kRunAgainAndAgain:

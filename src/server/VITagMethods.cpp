@@ -1,4 +1,4 @@
-// Named values that programs keep with a VI, and that are saved with it.
+// Methods for named values that programs keep with a VI, and that are saved with it.
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
 #include "server/ObjectTagMethods.h"
@@ -6,8 +6,8 @@
 #include "vi/ObjectTags.h"
 #include "vi/VI.h"
 
-// Four work on the tables of all objects of the panel as well as on the VI's own, and answer how many they have
-// changed.
+// The first four methods change the tables of all objects of the panel as well as the VI's own, and answer how many
+// values they have changed.
 MgErr DeleteTagEverywhere(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     const std::string name = given.Text(1);
@@ -70,7 +70,7 @@ static MgErr GetTagFrom(const TagDataTable* tags, const MethodParameters& given)
     given.Give(2, tag && tag->attribute);
     return err;
 }
-// It stays when its value can't be given.
+// Deletes a value after it has been given: it stays when that fails.
 template <class Delete>
 static MgErr DeleteTagFrom(const TagDataTable* tags, const MethodParameters& given, Delete remove) {
     const std::string name = given.Text(1);
@@ -91,9 +91,9 @@ MgErr DeleteTag(VIRef& ref, MethodRequest& request) {
     return DeleteTagFrom(tags, MethodParameters(request), [&](const std::string& name) { return tags->Delete(name); });
 }
 
-// The same of an object, by its UID.
+// Methods for the named values of an object, by its UID.
 
-static TagDataTable* TagsOf(VirtualInstrument& vi, uint32_t uid) {  // null for none
+static TagDataTable* TagsOf(VirtualInstrument& vi, uint32_t uid) {  // null for an unknown object
     ObjectTagRegistry* const objects = GetObjectTags(vi);
     return objects ? objects->Find(uid) : nullptr;
 }
@@ -128,7 +128,7 @@ static constexpr MethodRow kObjectTagRows[] = {
     {0x6327402, By<OfObject<DeleteObjectTag>>, kPropBool, kPropStateFlags},
     {0x6327403, By<OfObject<GetObjectTag>>, kPropBool, kPropStateFlags},
     {0x6327404, By<OfObject<SetObjectTagAttribute>>, kPropBool, kPropStateFlags},
-    // Without the parameters that may be left out.
+    // These forms lack the optional parameters.
     {0x632740A, By<OfObject<SetObjectTag>>, kPropBool, kPropStateFlags},
     {0x632740B, By<OfObject<GetObjectTag>>, kPropBool, kPropStateFlags},
     {0x632740C, By<OfObject<DeleteObjectTag>>, kPropBool, kPropStateFlags},

@@ -1,5 +1,5 @@
-// What VIs offer to callers, for programs that document them or make calls of them: a picture of the connector pane,
-// and what there is to say of each terminal.
+// Tells programs that document VIs, or make calls of them, about a VI's terminals: a picture of the connector pane, and
+// the facts about each terminal.
 #include <functional>
 
 #include "controls/Array.h"
@@ -34,7 +34,7 @@ MgErr GivePicture(const QXDataPtr& to, int32_t image) {
     ImageData made = {};
     const MgErr err = IImageToImageData(image, kDepth, &made);
     if (!err) std::swap(*static_cast<ImageData*>(to.data), made);
-    IDisposeImageData(&made);  // what was there before
+    IDisposeImageData(&made);  // frees the caller's former image
     return err;
 }
 
@@ -47,7 +47,8 @@ struct ImageHolder {
     int32_t& image;
 };
 
-// An array of the caller's type with an element for each terminal; nothing for what is not wired.
+// Functions that give an array of the caller's type with an element for each terminal. They do nothing for a parameter
+// that is not wired.
 using Terminals = std::vector<PictureTerminal>;
 MgErr GiveEach(const QXDataPtr& wired, const Terminals& all,
                const std::function<MgErr(const QXDataPtr& to, const PictureTerminal& terminal)>& give) {
@@ -74,7 +75,8 @@ MgErr GiveNumber(const QXDataPtr& to, int32_t number) {
     return kErrNone;
 }
 
-// As its control has it now. Empty when there is no program in memory, or nothing is connected.
+// Gives the present value of a terminal's control. Empty when the VI has no program in memory, or the terminal no
+// control.
 MgErr GiveValue(VirtualInstrument& vi, const QXDataPtr& to, const PictureTerminal& terminal, uint32_t options) {
     if (!to.type.IsString()) return kErrBadArg;
     DataSpace* const space = vi.Execution().DataBlock();
@@ -91,7 +93,7 @@ MgErr GiveValue(VirtualInstrument& vi, const QXDataPtr& to, const PictureTermina
     return QXDataPtr(to).SetString("");
 }
 
-// Of the type definition; empty for a type that has none.
+// Gives the path of the type definition; empty for a type without one.
 MgErr GiveDefinition(const QXDataPtr& to, const TDImpPtr& type, const VirtualInstrument& vi) {
     if (!to.type.IsPath()) return kErrBadArg;
     auto* const path = static_cast<Path*>(to.data);
@@ -132,8 +134,8 @@ std::vector<std::string> ItemsOf(BasicObject* control) {
     return items;
 }
 
-// Of a control, and of what lies in it: the rings, and what has a type definition. Each entry is a cluster of the
-// definition's path, the names that lead to the object, and a ring's items with their values.
+// A detail of a control or of an object in it: a ring, or an object with a type definition. It is given as a cluster of
+// the definition's path, the names that lead to the object, and a ring's items with their values.
 struct Detail {
     TDImpPtr type;
     std::vector<std::string> names;
@@ -177,7 +179,7 @@ MgErr GiveDetail(const QXDataPtr& entry, const Detail& detail, const VirtualInst
     return err;
 }
 MgErr GiveDetails(const QXDataPtr& wired, const PictureTerminal& terminal, const VirtualInstrument& vi) {
-    // Each terminal has a list, which may be wrapped into a cluster.
+    // The list for each terminal may be wrapped into a cluster.
     QXDataPtr list = wired.type.IsCluster() && wired.type.NumElts() == 1 ? wired.Element(0) : wired;
     if (!list.type.IsArray() || !GetEltTDRFromContainer(list.type).IsCluster()) return kErrBadArg;
     std::vector<Detail> found;

@@ -1,4 +1,4 @@
-// The panels of VIs: programs open, place and close their windows.
+// Methods by which programs open, place and close the windows of panels.
 #include <algorithm>
 #include <cstring>
 
@@ -70,10 +70,10 @@ MgErr CloseItsPanel(VIRef& ref, MethodRequest& request) {
     VirtualInstrument& vi = *ref.TargetVI();
     if (!WindowOf(vi)) return kErrPanelHasNoWindow;
     ShowDynamicPanelToViewer(vi, false, request.program);
-    ClosePanel(vi.GetFPHeap());  // of one in a subpanel that window is somebody else's
+    ClosePanel(vi.GetFPHeap());  // the window of a panel in a subpanel belongs to another panel
     return kErrNone;
 }
-// In a window of the host, whose number is one of the two words.
+// Opens the panel in a window of the host; one of the two words is the window's number.
 MgErr OpenPanelForHost(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     const auto word = [&](int32_t i) {
@@ -118,7 +118,7 @@ MgErr RemoveWindowHold(VIRef& ref, MethodRequest& request) {
     return kErrNone;
 }
 
-// Where the window is to be while the program runs.
+// The place of the window while the program runs.
 
 namespace {
 
@@ -219,11 +219,12 @@ MgErr EndTextEntry(VIRef& ref, MethodRequest&) {
     if (ObjectHeap* const heap = ref.TargetVI()->GetFPHeap()) FinishKeyFocusEdit(heap);
     return kErrNone;
 }
-static BasicObject* FocusWithin(const ObjectHeap* panel) {  // null also while the panel itself has it
+static BasicObject* FocusWithin(const ObjectHeap* panel) {  // null also while the panel itself has the focus
     const OHExtension* const its = HeapExtension(panel);
     return its->keyFocus == its->root ? nullptr : its->keyFocus;
 }
-// Also in a panel that a subpanel shows. What a control made of VIs has inside is nobody's business.
+// The control with the focus, also in a panel that a subpanel shows. Controls that are made of VIs don't tell their
+// inside.
 static BasicObject* ControlWithFocus(const ObjectHeap* panel) {
     BasicObject* focus = FocusWithin(panel);
     while (focus && ObjClassId(focus) == kSubPanelClass) {
@@ -231,7 +232,7 @@ static BasicObject* ControlWithFocus(const ObjectHeap* panel) {
         if (!inner || !FocusWithin(inner)) break;
         focus = FocusWithin(inner);
     }
-    BasicObject* const owner = focus ? focus->owner : nullptr;  // a slide's digits are a part of it
+    BasicObject* const owner = focus ? focus->owner : nullptr;  // the digits of a slide are a part of the slide
     return ObjIsKindOf(owner, kSlideClass) && IsDirectPart(owner, focus) ? owner : focus;
 }
 MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
@@ -245,7 +246,7 @@ MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
     return kErrNone;
 }
 
-// Who sees the panel on another machine.
+// Viewers of the panel on other machines.
 
 static ATime128 StampOf(int64_t seconds) {
     ATime128 stamp = {};

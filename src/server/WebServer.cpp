@@ -73,18 +73,18 @@ struct Request {
     Held<AsyncRef> requester;
 };
 struct Kind {
-    std::mutex mutex;  // guards the next four
+    std::mutex mutex;  // guards requests, isWanted, works and configFile
     std::condition_variable changed;
     std::deque<Request> requests;
     bool isWanted = false, works = false;
     PathRef configFile;
-    std::thread worker;  // of the UI thread
+    std::thread worker;  // belongs to the UI thread
 
-    std::mutex serverMutex;  // held while it starts or stops
+    std::mutex serverMutex;  // held while the server starts or stops
     IWebServer* server = nullptr;
 };
 struct Module {
-    std::mutex mutex;  // guards the rest, and each start; comes after that of a kind's server
+    std::mutex mutex;  // guards the other members, and each start; is taken after a server's mutex
     ExtLib_t* library = nullptr;
     uint32_t uses = 0;
     GetIWebServerProc make = nullptr;
@@ -108,7 +108,7 @@ void Answer(Held<AsyncRef> requester, MgErr err) {
         requester->Release();
 }
 
-// What plug-ins may ask the engine.
+// Functions for plug-ins.
 
 int32_t MayHostCome(const char* host) {
     return host && HostAllowed(GetWebServerSettings()->tcpAccess, host);
@@ -136,7 +136,7 @@ void LoadPlugIns() {
     }
 }
 
-// "$PORT$" becomes the port. Other signs stay.
+// Writes the configuration from its template, in which "$PORT$" stands for the port. All other characters stay.
 MgErr WriteDebugConfig(const PathRef& file, uint16_t port) {
     const std::string name = GetAppIndString(kWebTexts, kDebugName);
     std::ifstream in(TextOf(Within(GetWebServerDirectory(), name + ".template")), std::ios::binary);
@@ -224,12 +224,12 @@ MgErr StartWebServer(WebServerKind which, Kind& kind) {
     return err;
 }
 void StopWebServer(WebServerKind which, Kind& kind) {
-    if (which == kAppWebServer) FPReleaseAdoptedConns();  // they are the module's objects
+    if (which == kAppWebServer) FPReleaseAdoptedConns();  // the connections are the module's objects
     kind.server->Stop();
     ForgetServer(kind);
 }
 
-// One request after the other, until there are none.
+// Does the requests for a server, one after the other, until none is left.
 void Work(WebServerKind which, Kind& kind) {
     std::unique_lock lock(kind.mutex);
     while (!kind.requests.empty()) {
@@ -251,7 +251,7 @@ void Work(WebServerKind which, Kind& kind) {
     kind.changed.notify_all();
 }
 
-// The server of the application while nothing happens to it.
+// The application's server, which doesn't start or stop as long as this exists.
 class RunningServer {
 public:
     RunningServer() : m_lock(TheServers().kinds[kAppWebServer].serverMutex, std::try_to_lock) {}
@@ -334,7 +334,8 @@ std::shared_ptr<const WebServerSettings> GetWebServerSettings() {
     return its.now;
 }
 void SetWebServerSettings(WebServerSettings settings) {
-    constexpr int32_t kUsualControlTimeS = 300;  // of who operates a panel while others wait; 0: all that he wants
+    // For viewers who have control while others wait; 0: as long as they want.
+    constexpr int32_t kUsualControlTimeS = 300;
     settings.tcpAccess = BuildTCPAccessList(settings.tcpTexts);
     settings.viAccess = BuildVIAccessList(settings.viTexts, kUsualControlTimeS);
     const auto made = std::make_shared<const WebServerSettings>(std::move(settings));
@@ -361,10 +362,10 @@ MgErr WebServerSetStatus(WebServerKind which, bool on, AsyncRef* requester) {
     kind.isWanted = on;
     kind.requests.push_back({on, Held<AsyncRef>(requester)});
     if (kind.works) return kErrNone;
-    if (kind.worker.joinable()) kind.worker.join();  // it has ended
+    if (kind.worker.joinable()) kind.worker.join();  // its work has ended
     try {
         kind.worker = std::thread(Work, which, std::ref(kind));
-    } catch (const std::system_error&) {  // there are too many threads just now
+    } catch (const std::system_error&) {  // the system has no thread left
         kind.isWanted = !on;
         kind.requests.clear();
         return kErrNoMemory;
@@ -375,7 +376,7 @@ MgErr WebServerSetStatus(WebServerKind which, bool on, AsyncRef* requester) {
 void WebServerWait(WebServerKind which) {
     Kind& kind = TheServers().kinds[which];
     std::unique_lock lock(kind.mutex);
-    while (kind.works) {  // it may want the user interface to do something
+    while (kind.works) {  // the worker may need the user interface
         kind.changed.wait_for(lock, std::chrono::milliseconds(5));
         lock.unlock();
         DeliverWhatIsPosted();

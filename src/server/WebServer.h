@@ -1,6 +1,6 @@
-// The web server of the application, which other libraries supply (server/WebServerModule.h). Viewers of panels come in
-// through it. There are up to three: that of the application, one for services that are debugged, one for its own
-// services. Each starts and stops on a thread of its own, one request after the other.
+// The web server of the application, which other libraries supply (server/WebServerModule.h). Viewers of panels connect
+// through it. There are up to three servers: the application's, one for services that are debugged, and one for the
+// application's own services. Each starts and stops on a thread of its own, one request after the other.
 #pragma once
 #include "mgcore/PathRef.h"
 #include "server/AccessLists.h"
@@ -10,14 +10,14 @@ class IServiceObject;
 
 struct WebServerSettings {
     bool isEnabled = false;
-    std::vector<std::string> tcpTexts{"c+*"};  // who may see panels; "c+" also operates them
-    std::vector<std::string> viTexts{"+*"};    // which panels
-    TCPAccessList tcpAccess;                   // these two SetWebServerSettings makes of them
+    std::vector<std::string> tcpTexts{"c+*"};  // the machines that may see panels; "c+" lets them operate panels, too
+    std::vector<std::string> viTexts{"+*"};    // the panels that are served
+    TCPAccessList tcpAccess;                   // SetWebServerSettings makes both lists from the texts
     VIAccessList viAccess;
-    bool makesJpegs = true;  // of panels; otherwise PNGs
-    int32_t colorDepth = 0;  // 0: that of the screen
+    bool makesJpegs = true;  // pictures of panels are JPEGs; otherwise PNGs
+    int32_t colorDepth = 0;  // 0: the depth of the screen
     int32_t jpegQuality = 80, pngCompression = -1, snapshotTimeoutMs = 10000;
-    bool showsWholePanels = false;  // otherwise what the window shows
+    bool showsWholePanels = false;  // otherwise pictures show the part that the window shows
     uint16_t debugPort = 8015;
     PathRef configFile, deployFolder;
 };
@@ -26,15 +26,16 @@ void SetWebServerSettings(WebServerSettings settings);            // on the UI t
 
 enum WebServerKind : uint32_t { kAppWebServer, kDebugWebServer, kWebServices, kWebServerKinds };
 
-IServiceObject* GetWebServerService();  // from its start on those run that the settings want
+IServiceObject* GetWebServerService();  // starts the servers that the settings want
 
-// The requester, which may be null, learns on the UI thread how it went. It is told 0 when nothing changes.
+// Tells the requester, which may be null, on the UI thread whether it worked. When nothing changes, that is 0.
 MgErr WebServerSetStatus(WebServerKind kind, bool on, AsyncRef* requester = nullptr);
-MgErr WebServerSetConfigFile(const PathRef* file, AsyncRef* requester);  // null: that of the settings
-void WebServerWait(WebServerKind kind);  // until it has done all that it was asked for; on the UI thread
+MgErr WebServerSetConfigFile(const PathRef* file, AsyncRef* requester);  // null: the file in the settings
+void WebServerWait(WebServerKind kind);  // waits until all requests for the server are done; on the UI thread
 
-// Of the application's own. Nothing (1 for paths) while it starts, stops or doesn't run. Nobody waits here.
-bool WebServerIsEnabled();  // it runs, or is to run soon
+// Questions and settings for the application's server. They never wait: they answer nothing (1 for paths) while the
+// server starts, stops or doesn't run.
+bool WebServerIsEnabled();  // true: the server runs, or is to run soon
 bool WebServerIsRunning();
 MgErr WebServerGetRootPath(PathRef* path);
 MgErr WebServerSetRootPath(const PathRef& path);
@@ -48,5 +49,6 @@ MgErr WebServerSetNumericSetting(uint32_t value);
 
 PathRef GetWebServerDirectory();
 PathRef GetWebServerDefaultsPath();
-MgErr StartDebugWebServer(uint16_t* port);  // answers the port of one that runs; 42: it can't. On the UI thread
-MgErr UnregisterAllDebugWebServices();      // 42: it doesn't answer
+// Answers the port, also when the server runs already; 42: it can't start. On the UI thread.
+MgErr StartDebugWebServer(uint16_t* port);
+MgErr UnregisterAllDebugWebServices();  // 42: the server doesn't answer
