@@ -110,8 +110,8 @@ bool IsRunning() {  // for hosts, or as an application of its own
     return runs && !IsQuitRequested();
 }
 
-// Tells the client that has started the engine. That may be slow: others may have come, gone and started the engine
-// anew before it goes on.
+// Tells the client that has started the engine. It gets the result in a variable of its own: others may come, go and
+// start the engine anew before it goes on.
 void TellStartLocked(MgErr err) {
     if (std::optional<MgErr>* const result = std::exchange(gStartResult, nullptr)) *result = err;
     gChanged.notify_all();

@@ -244,7 +244,7 @@ struct MouseWheelD : EventD {
     static constexpr int32_t kSlot = 33;
     EventPoint where;
     int32_t amount;
-    uint16_t axis;  // 1 for a horizontal flag of 0
+    uint16_t axis;  // the flag inverted: 1 for 0, and 0 for 1
     uint8_t buttons[3], platform;
     EventKeys keys;
     MouseWheelD(const EventD& header, Point place, int32_t wheelAmount, uint32_t flag, uint32_t modifiers);

@@ -20,8 +20,9 @@ struct FileRefNumInfo {
     uint64_t logStart = 0;
     std::atomic<bool> disposed = false;  // true: the last one who still uses the record frees it
     std::recursive_mutex busy;
-    std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells
-                      // it to wait for nothing any more
+    // Taken after busy. Held while the file is exchanged, and while somebody who isn't busy with the file ends its
+    // waiting.
+    std::mutex swap;
 };
 
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.

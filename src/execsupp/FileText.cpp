@@ -36,7 +36,7 @@ bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* feed,
         *feed = find('\n', std::max(*feed, from), text.size());
     *end = find('\r', from, *feed);
     *next = *end + 1;
-    if (*end == text.size()) {  // there is neither
+    if (*end == text.size()) {  // there is no line end
         *next = *end;
         return isWhole;
     }

@@ -19,9 +19,9 @@ enum Opcode : uint8_t {
     kOnceAtMost = 4,
     kEndAnchor = 0x20,
     kAny = 0x28,
-    kSet = 0x30,  // then a byte with the length of the members plus one, and the members as they were written
+    kSet = 0x30,  // followed by the length of the members plus one, a byte, and the members as they were written
     kStartAnchor = 0x58,
-    kLiteral = 0x60,  // then the byte
+    kLiteral = 0x60,  // followed by the byte
     kRepeats = 7,
 };
 

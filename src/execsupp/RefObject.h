@@ -28,8 +28,8 @@ struct RefObject {
     const int32_t kind;          // a RefObjKind
     uint32_t caseSensitive = 0;  // whether the name is
     RefObjCookie cookie = {};    // while it is listed
-    uint32_t lockSlot = 0;       // of the object manager's cookie table; 0 without one
-    bool isAlive = false;        // others may know the address
+    uint32_t lockSlot = 0;       // a slot of the object manager's cookie table; 0 without one
+    bool isAlive = false;        // true: others may know the address
 };
 
 // What the session code keeps for an open resource.
@@ -72,7 +72,7 @@ struct UserDefinedRefObject : RefObject {
     uint64_t generation = 0;  // 0: never duplicated; kRetiredGeneration; else unique
     // For the session registry.
     UHandle registryData = nullptr;       // owned; what saved data held of a session that could not be made again,
-    std::string savedLibrary, savedInfo;  // and of its kind
+    std::string savedLibrary, savedInfo;  // the library of that session, and its function for class information
     uint32_t savedLibraryFlag = 1;
     // Saved sessions by the address of the refnum's value, from the question for their size until they are written.
     std::map<const void*, FlatSession> flattened;
@@ -131,4 +131,4 @@ bool RefObjHasVI(const UserDefinedRefObject* object, const VirtualInstrument* vi
 bool IsVariableClassName(LStrHandle className);
 UserDefinedRefObject* AsVariableRefObj(RefObject* object);  // null for another class
 bool IsUnnamedRefObj(const RefObject* object);              // true also for a name that the engine made up
-RefObject* GetOwningUserDefinedRefObj(RefObject* object);   // or the last owner, when none is user-defined
+RefObject* GetOwningUserDefinedRefObj(RefObject* object);   // the last owner when none is user-defined

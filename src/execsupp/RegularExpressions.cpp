@@ -313,7 +313,7 @@ private:
 
     Expression& m_expression;
     std::string m_done;  // all that lies before the next search
-    std::string m_rest;  // from m_at on
+    std::string m_rest;  // only the text from m_at on is left
     size_t m_at;
     size_t m_next = 0;  // where the next search begins in the whole text; one more than its length when there is none
     bool m_first = true;

@@ -10,7 +10,8 @@ constexpr uint32_t kWholeRefObjName = 0xFFFFFFFF;
 // The caller has a RefObjHold. Null for an object without a name; excludeUnnamed: also for names that the engine made
 // up.
 LStrHandle GetRefObjName(const RefObject* object, bool excludeUnnamed);
-ThReaderWriterMutex GetRefObjListMutex(const RefObject* object);  // of the list where it is or belongs
+// The mutex of the list where the object is or belongs.
+ThReaderWriterMutex GetRefObjListMutex(const RefObject* object);
 
 MgErr CopyRefObjName(RefObject* const* refnum, LStrHandle* name, uint32_t maxLength, bool excludeUnnamed);
 // Copies the name into the string, which stays as it is when no object has the cookie.

@@ -307,7 +307,7 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
     const auto setUnread = [&](int32_t i) {
         void* const out = values.Data(i);
         if (!out) return;
-        // What a node has a default for, it holds already.
+        // The values of a node hold their defaults already.
         if (!defaultOf(i))
             values.Type(i).ResetToDefaultData(out);
         else if (isSingle)

@@ -42,7 +42,7 @@ struct Cache : ErrorCodeCache {
 
 struct ErrorTexts {
     Cache all;                   // the main cache
-    LoadState state = kNothing;  // of the main cache
+    LoadState state = kNothing;  // what the main cache holds
     Cache own;                   // the extra cache
     bool ownIsLoaded = false;
 

@@ -41,7 +41,7 @@ struct BasicCell {
     uint32_t textMode = 0x2;        // TextFlags
     const uint8_t* text = nullptr;  // borrowed from the control's value
     int32_t textLength = 0, font = -1;
-    bool showsText = true;  // else it can't be edited either
+    bool showsText = true;  // false: the user can't edit the text, either
 
     BasicCell() = default;
     virtual ~BasicCell() = default;

@@ -53,7 +53,7 @@ public:
         kSeveral = 0x2,     // several items may be selected
         kSelectionMode = 0x3,
         kDragsItems = 0x8,
-        kCaseCounts = 0x10,  // whether case counts in typing; the next one: it doesn't
+        kCaseCounts = 0x10,  // case counts in typing; with the next one it doesn't
         kAnyCase = 0x20,
         kHasColumns = 0x80,
         kHighlightsCell = 0x100,

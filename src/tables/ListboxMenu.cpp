@@ -146,7 +146,7 @@ void BaseListbox::BuildMenu(ActionRecord& record, CellIndex at) {
     if (tableFlags & kSymbolsInColumns) AddShortcutItem(record, kSymbolsInColumn, isColumn, has);
 }
 
-// What was chosen.
+// Carrying out what was chosen.
 
 uint32_t BaseListbox::UseSelectionMode(uint32_t mode) {
     if (!(mode & kSeveral))

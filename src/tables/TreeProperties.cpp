@@ -114,7 +114,7 @@ static uint32_t LevelOfItem(Tree* tree, PropCall& call) {
     return Redrawn(tree);
 }
 
-// Which item is active, or has the focus.
+// The active item, and the one with the focus.
 
 static int32_t ItemOfTag(const Tree& tree, const std::string& tag) {  // INT_MIN when no item has the tag
     return tag == kHeaderTag            ? kHeaderIndex
