@@ -5,8 +5,8 @@
 #include "mgcore/MgTypes.h"
 
 enum AppTrailerFlags : uint32_t {
-    kHasPrograms = 0x1,     // inside the file
-    kAllWordsToUser = 0x4,  // of the command line
+    kHasPrograms = 0x1,     // the file itself has the VIs
+    kAllWordsToUser = 0x4,  // the user's programs get all words of the command line
     kHasBuiltImage = 0x40,
 };
-MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // 101: it has none
+MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // 101: the file has no trailer

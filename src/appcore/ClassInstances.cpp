@@ -6,7 +6,7 @@
 
 namespace {
 
-// Of doubles.
+// Makes a waveform of doubles, or an array of waveforms.
 void* MakeWaveform(bool isArray) {
     constexpr int16_t kDoubles = 3;
     void* object = nullptr;
@@ -15,7 +15,7 @@ void* MakeWaveform(bool isArray) {
 
 }  // namespace
 
-// Each kind is a case here, which calls a function of the component that makes the object.
+// Makes an object by the number of its kind. Each case calls a function of the component with that class.
 void* CreateQXClassInstance(uint32_t kind, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {
     enum Kind : uint32_t { kSocket = 1, kUserSessions = 2, kWaveform = 3, kWaveforms = 4, kSocketThreads = 8 };
     switch (kind) {

@@ -42,23 +42,23 @@
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 
-static std::atomic<int32_t> gClientsInUse;  // also by calls under way, when they have been released
+static std::atomic<int32_t> gClientsInUse;  // also counts released clients until their calls have ended
 struct CQXClient {
     CQXClient() { gClientsInUse++; }
     ~CQXClient() {
-        library.reset();  // the engine's end waits for what this posts,
-        values.reset();   // and for these, whose classes go with it
+        library.reset();  // the engine's end waits for what these two post
+        values.reset();   // their classes end with the engine
         gClientsInUse -= !hasEnded;
     }
     CQXClient(const CQXClient&) = delete;
     CQXClient& operator=(const CQXClient&) = delete;
 
     uint32_t kind = 0;
-    std::unique_ptr<LibraryClient> library;  // of the kinds with programs of their own
-    std::shared_ptr<ClassJar> values;        // of assemblies
-    bool isReady = false;                    // guarded by gMutex, as the next ones
+    std::unique_ptr<LibraryClient> library;  // for the kinds with programs of their own
+    std::shared_ptr<ClassJar> values;        // for assemblies
+    bool isReady = false;                    // guarded by gMutex, like the next members
     bool isReleased = false;
-    bool hasEnded = false;  // with the engine; its host may hold it still, and nobody else gets its address
+    bool hasEnded = false;  // ended by the engine; the host may still hold it, and no other client gets its address
     MgErr status = kErrNone;
 };
 using ClientPtr = std::shared_ptr<CQXClient>;
@@ -69,23 +69,24 @@ constexpr std::chrono::milliseconds kLongestWait(10000);
 
 enum class Life { kAbsent, kStarting, kRuns, kEnding };
 
-std::mutex gMutex;  // guards all of these
+std::mutex gMutex;  // guards all variables below
 std::condition_variable gChanged;
 Life gLife = Life::kAbsent;
-std::optional<MgErr>* gStartResult;  // for the client that starts the engine, until it has been told
-bool gMayLoad;  // the engine's thread has found that no library is just being loaded, so that it can load its own
+// Where the client that starts the engine waits for the result; null when it has been told.
+std::optional<MgErr>* gStartResult;
+bool gMayLoad;  // the engine's thread can load libraries, since none is being loaded by others
 int32_t gClientCount;
-uint32_t gEndings;  // so many times the last client has gone
+uint32_t gEndings;  // how often the last client has gone
 std::string gPrefPath;
-pthread_t gThread;      // while the engine runs
-pthread_t gLastThread;  // which ends the process, and alone may still start the engine
+pthread_t gThread;      // the engine's thread, while the engine runs
+pthread_t gLastThread;  // the thread that ends the process; it alone may still start the engine
 bool gProcessEnds;
 
 std::map<QXClientRef, ClientPtr>& Clients() {
     static Lasting<std::map<QXClientRef, ClientPtr>> clients;
     return *clients;
 }
-std::vector<std::weak_ptr<CQXClient>>& Released() {  // those whose calls may still be under way
+std::vector<std::weak_ptr<CQXClient>>& Released() {  // clients whose calls may still be under way
     static Lasting<std::vector<std::weak_ptr<CQXClient>>> released;
     return *released;
 }
@@ -100,7 +101,7 @@ std::shared_ptr<ClassJar> ShareJarLocked() {
     return jar;
 }
 
-bool IsOwnThread() {  // on which waiting for the engine would last for ever
+bool IsOwnThread() {  // a thread on which waiting for the engine would last for ever
     return gLife == Life::kAbsent ? IsUIThreadContext()
                                   : gLife == Life::kRuns && pthread_equal(gThread, pthread_self());
 }
@@ -109,7 +110,8 @@ bool IsRunning() {  // for hosts, or as an application of its own
     return runs && !IsQuitRequested();
 }
 
-// The one that waits may be slow: others may have come, gone and started the engine anew before it goes on.
+// Tells the client that has started the engine. It gets the result in a variable of its own: others may come, go and
+// start the engine anew before it goes on.
 void TellStartLocked(MgErr err) {
     if (std::optional<MgErr>* const result = std::exchange(gStartResult, nullptr)) *result = err;
     gChanged.notify_all();
@@ -118,18 +120,19 @@ void EngineHasStarted(MgErr err) {
     const std::lock_guard hold(gMutex);
     gThread = pthread_self();
     gLife = err ? Life::kEnding : Life::kRuns;
-    if (!err) TellStartLocked(kErrNone);  // else when it has ended
+    if (!err) TellStartLocked(kErrNone);  // an error is told when the engine has ended
 }
 
-// From the time when the library is loaded: a fork may overlap the first start.
+// Registered as soon as the library is loaded, since a fork may overlap the first start.
 const int gAtFork = pthread_atfork([] { gMutex.lock(); }, [] { gMutex.unlock(); },
                                    [] {
                                        gIsForkedChild = gLife != Life::kAbsent;
-                                       new (&gChanged) std::condition_variable;  // who waits has stayed behind
+                                       // Threads that wait for it have stayed in the parent.
+                                       new (&gChanged) std::condition_variable;
                                        gMutex.unlock();
                                    });
 
-// The last client has gone, and no other has come since.
+// Ends the engine when the last client has gone, and no other has come since.
 void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
     {
         const std::lock_guard hold(gMutex);
@@ -140,8 +143,9 @@ void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
     WQuit();
 }
 
-// A process that ends waits for the engine: programs must not outlive its static objects. What has registered last is
-// called first, and objects register when they are made; so this does it again whenever the engine has made more.
+// A process that ends waits for the engine: programs must not outlive its static objects. Functions for the end are
+// called in reverse order, and static objects register theirs when they are made; so this one is registered again
+// whenever the engine may have made more.
 void EndWithProcess() {
     if (gIsForkedChild) return;
     std::unique_lock hold(gMutex);
@@ -166,20 +170,20 @@ bool IsLeftBehind(pthread_t thread) {
     return gProcessEnds && !pthread_equal(gLastThread, thread);
 }
 
-// For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the
-// host may have closed: null.
+// The library that the engine's thread closes last. Null when the process ends: the thread that waits for that is still
+// in the library, which the host may have closed.
 static void* LibraryToCloseLocked(void* library) {
     return gProcessEnds ? nullptr : library;
 }
 
-// The engine's whole life. The result is the library, or null when it stays.
+// Runs the engine from its start to its end. Answers the library, or null when that stays open.
 extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* library) {
-    ResetFloatControls();  // the host may want to end when it divides by zero
+    ResetFloatControls();  // the host may have chosen to end when it divides by zero
     if (void* const program = dlopen(nullptr, RTLD_NOW)) dlclose(program);
     std::string prefPath;
     {
         const std::lock_guard hold(gMutex);
-        if (!gStartResult) {  // nobody waits any more
+        if (!gStartResult) {  // the client has stopped waiting
             gLife = Life::kAbsent;
             gChanged.notify_all();
             return LibraryToCloseLocked(library);
@@ -194,7 +198,7 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
     TellStartLocked(err);
     return LibraryToCloseLocked(library);
 }
-// After the jump nothing of the library runs on this thread any more.
+// Calls QXLiveInHost, then jumps to dlclose, so that nothing of the library runs on this thread any more.
 extern "C" __attribute__((visibility("hidden"))) void* QXEngineThread(void* library);
 asm(R"(
     .text
@@ -216,7 +220,7 @@ QXEngineThread:
 static MgErr StartThread() {
     Dl_info info;
     void* library = dladdr(reinterpret_cast<void*>(&QXLiveInHost), &info) ? dlopen(info.dli_fname, RTLD_NOW) : nullptr;
-    if (!library) library = dlopen(nullptr, RTLD_NOW);  // it is part of the program
+    if (!library) library = dlopen(nullptr, RTLD_NOW);  // the engine is linked into the program
     pthread_attr_t attributes;
     pthread_t thread;
     pthread_attr_init(&attributes);
@@ -229,7 +233,7 @@ static MgErr StartThread() {
     return failed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 
-// The usual way of parallel work in some languages; the code alone would not say what is wrong.
+// Forking is the usual way of parallel work in some languages, and the error code alone wouldn't say what is wrong.
 static MgErr RefuseForkedChild() {
     static std::atomic<bool> told{false};
     if (!told.exchange(true))
@@ -245,7 +249,8 @@ static MgErr AddClient(const char* prefPath) {
     const UncancelledScope uncancelled;
     if (gAtFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
-    if (gLife == Life::kAbsent && GetEngineState() != EngineState::kAbsent) {  // an application of its own
+    // The engine is an application of its own.
+    if (gLife == Life::kAbsent && GetEngineState() != EngineState::kAbsent) {
         if (!IsRunning()) return kErrCancelled;
         gClientCount++;
         return kErrNone;
@@ -258,11 +263,11 @@ static MgErr AddClient(const char* prefPath) {
         if (HaveStaticObjectsEnded()) return kErrCancelled;
         std::optional<MgErr> result;
         gStartResult = &result;
-        gClientsInUse++;  // the engine doesn't end before this one is counted
+        gClientsInUse++;  // keeps the engine until this client is counted
         gLife = Life::kStarting;
         gMayLoad = false;
         gPrefPath = prefPath ? prefPath : "";
-        hold.unlock();  // who makes the loader wait may want to start the engine, too
+        hold.unlock();  // another thread that holds the loader's lock may want to start the engine, too
         const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread();
         hold.lock();
         if (err) {
@@ -299,7 +304,7 @@ static void SetReady(const ClientPtr& client, MgErr status) {
     gChanged.notify_all();
 }
 
-// A library loads its programs on the UI thread, when no dialog is open there.
+// Makes a client ready. A library loads its programs on the UI thread, when no dialog is open there.
 static void InitializeClient(uint64_t ref, uint64_t, uint64_t, uint64_t) {
     ClientPtr client;
     {
@@ -328,7 +333,8 @@ static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* argumen
         DbgMsg(kDWarnInternal) << "Passing unknown options=" << static_cast<int32_t>(options) << " in InitQXClient.";
         return kErrBadArg;
     }
-    if (kind < kLibraryClient || kind > kAssemblyClient) return kErrNoMemory;  // the code that hosts know for it
+    // Hosts know this code for an unknown kind.
+    if (kind < kLibraryClient || kind > kAssemblyClient) return kErrNoMemory;
     return TryMgErr([&]() -> MgErr {
         const auto client = std::make_shared<CQXClient>();
         client->kind = kind;
@@ -363,7 +369,7 @@ MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments
     return InitQXClient2(client, kindAndOptions, arguments, nullptr);
 }
 
-// Null for none; else waits until it is ready. Every call of a built library comes here.
+// Finds a client, and waits until it is ready; null when there is none. Every call of a built library comes here.
 static ClientPtr FindReadyClient(QXClientRef ref, MgErr* err) {
     *err = kErrUnspecified;
     if (gIsForkedChild) return nullptr;
@@ -417,7 +423,7 @@ MgErr GetClientCookieJar(QXClientRef client, MagicCookieJar* jar) {
     return kErrNone;
 }
 
-// Calls that are under way keep their client. What a library has is closed on the UI thread.
+// Releases a client. Calls that are under way keep it. A library's programs are closed on the UI thread.
 static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
     if (gIsForkedChild) return kErrNone;
     ClientPtr owned;
@@ -436,7 +442,7 @@ static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
                 std::erase_if(Released(), [](const auto& one) { return one.expired(); });
                 Released().push_back(owned);
             });
-        gChanged.notify_all();  // who waits for it
+        gChanged.notify_all();  // threads may wait for this client
     }
     if (hasPrograms) owned->library->Close();
     owned.reset();
@@ -455,7 +461,7 @@ void EndClients() {
     std::vector<ClientPtr> left;
     {
         const std::lock_guard hold(gMutex);
-        if (gLife == Life::kRuns) gLife = Life::kEnding;  // a program has ended it
+        if (gLife == Life::kRuns) gLife = Life::kEnding;  // a program has ended the engine
         for (const auto& one : Clients()) {
             if (std::exchange(one.second->hasEnded, true)) continue;
             one.second->isReleased = true;
@@ -486,7 +492,8 @@ int32_t WaitQXShuttingDown(int32_t timeoutMs) {
     const auto limit =
         std::max<std::chrono::milliseconds>(kLongestWait, std::chrono::milliseconds(uint32_t(timeoutMs)));
     const auto end = std::chrono::steady_clock::now() + limit;
-    constexpr std::chrono::milliseconds kLook(10);  // nobody tells when an application of its own has ended
+    // The end of an application of its own isn't signalled, so this looks for it.
+    constexpr std::chrono::milliseconds kLook(10);
     while (!hasEnded() && std::chrono::steady_clock::now() < end) gChanged.wait_for(hold, kLook, hasEnded);
     return hasEnded();
 }

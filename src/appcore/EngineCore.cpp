@@ -70,9 +70,9 @@
 #include "windows/MemFullNotice.h"
 #include "windows/WindowManager.h"
 
-// The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
-// installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
-// application in it.
+// Finds the folder with the engine's own files and the libraries that it loads. It lies beside the engine's library:
+// "qxrt" where that is installed, "standins" in the build tree, where some programs lie one folder deeper. The path
+// that is set is that of an application in this folder.
 static void RecordLibraryFolder() {
     char library[kProcessPathSize];
     if (GetSharedLibPath(library, reinterpret_cast<const void*>(&StartEngineCore))) {
@@ -85,7 +85,7 @@ static void RecordLibraryFolder() {
     MGSetAppPath(nullptr);
 }
 
-// Started last, one after the other.
+// Services that start after everything else, in this order.
 static IServiceObject* (*const kServices[])() = {
     GetDBGService,
     GetDebugStringsService,
@@ -136,7 +136,7 @@ static bool gRunning;
 static MgErr StartAll(const char* prefPath) {
     if (MgErr err = SetPrefFilePath(prefPath)) return err;
     MGSetApp(GetQXMGAppInterface());
-    if (!GetDebugOutputProc()) SetDebugOutputProc(DBDebugSink);  // a host may have a sink of its own
+    if (!GetDebugOutputProc()) SetDebugOutputProc(DBDebugSink);  // a host may have set a sink of its own
     RecordLibraryFolder();
     if (MgErr err = LoadCPUInfoLibrary()) return err;
     if (MgErr err = StartCoreServices()) return err;
@@ -160,7 +160,7 @@ static MgErr StartAll(const char* prefPath) {
 MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
     if (gRunning) return kErrGeneric;
     gRunning = true;
-    SetCommandLine(argc, argv);  // a host may have no words for the engine
+    SetCommandLine(argc, argv);  // a host may have no command line for the engine
     const MgErr err = StartAll(prefPath);
     if (err) StopEngineCore();
     return err;
@@ -168,15 +168,15 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
-    StopSystemWaits();  // of programs, whose threads end next
+    StopSystemWaits();  // ends waits of programs, whose threads end next
     ForgetCopiedData();
     DisposeStockObjects();
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
-    SetCurrentEContext(nullptr);  // the thread may go on
+    SetCurrentEContext(nullptr);  // the thread may go on without the engine
     CloseVIObjCache();
     FreeSpareCodeMemory();
     ForgetDefaultPaths();
-    DisposeExtensionLists();  // their memory goes, although a host may go on using paths
+    DisposeExtensionLists();  // frees their memory, although a host may go on using paths
     CloseAppResFile();
     StopSupportServices();
     StopCoreServices();

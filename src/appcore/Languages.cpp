@@ -29,7 +29,7 @@ static const Language* FindLanguage(const std::string& name) {
     return nullptr;
 }
 
-// Of a built application, from its own file: the usual one, and then those that it can speak.
+// Reads the languages of a built application from its own file: the usual one first, then the others that it has.
 static std::vector<std::string> ReadOwnLanguages() {
     std::vector<std::string> names;
     uint32_t file = 0;

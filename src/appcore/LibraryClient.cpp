@@ -44,7 +44,7 @@
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 
-// What belongs to the UI thread.
+// The part of a client that belongs to the UI thread.
 struct LibraryClient::Programs {
     uint64_t context = 0;
     std::vector<VirtualInstrument*> held;
@@ -62,8 +62,8 @@ struct LibraryClient::Programs {
         its->ReleaseRef();
     }
 };
-// The tables through which glue code finds the terminals of one caller. Each record that is made of them is one of the
-// uses; when it has been given back it counts no more, though others have the caller meanwhile.
+// The tables through which glue code finds the terminals of one caller. Each call record belongs to one of the uses.
+// When the record has been given back its use is closed, even if others have got the same caller meanwhile.
 struct LibraryClient::Parameters {
     struct Use {
         Parameters* its;
@@ -83,8 +83,8 @@ struct LibraryClient::Parameters {
     std::vector<const void*> types;
     std::vector<QXParameter> values;
     Use uses[64];
-    size_t next = 0;                        // only who has the caller opens one
-    std::atomic<const Use*> open{nullptr};  // null while nobody has the caller
+    size_t next = 0;                        // changed only by the thread that has reserved the caller
+    std::atomic<const Use*> open{nullptr};  // null while the caller isn't reserved
 };
 static const LibraryClient::Parameters::Use& UseOf(const QXCallRecord& record) {
     return *static_cast<const LibraryClient::Parameters::Use*>(record.program);
@@ -115,7 +115,7 @@ LibraryClient::~LibraryClient() {
         delete reinterpret_cast<std::shared_ptr<Programs>*>(held);
     };
     auto* const last = new std::shared_ptr<Programs>(std::move(m_programs));
-    // Without a main loop the engine has ended, with all programs.
+    // If this can't be posted, the engine has ended, and all programs with it.
     PostUserProcEvent(close, reinterpret_cast<uint64_t>(last), 0, 0, 0);
 }
 
@@ -136,7 +136,7 @@ MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& libra
     return err;
 }
 
-// The library has a settings file beside it, whose section has its name.
+// Opens the settings file beside the library. Its section has the name of the library.
 static MgErr OpenSettings(const std::string& library, SettingsPtr* settings) {
     std::string file(library.size() + 6, '\0');
     CfgFileNameFromLibName(library.c_str(), file.data());
@@ -202,11 +202,11 @@ void LibraryClient::End() {
     m_uses |= kClosed;
     for (const int64_t start = MonotonicMs(); m_uses != kClosed && MonotonicMs() - start < kLongestMs; ThSleep(1)) {
         for (const auto& entry : m_programs->entries) entry->AbortCalls();
-        WMainLoop(0, 0);  // they may run on this thread, or wait for it
+        WMainLoop(0, 0);  // the calls may run on this thread, or wait for it
     }
     if (m_uses == kClosed)
         m_programs.reset();
-    else  // a call that doesn't come back has them for ever
+    else  // a call that doesn't come back keeps the programs for ever
         (void)new std::shared_ptr<Programs>(m_programs);
 }
 
@@ -238,7 +238,7 @@ MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
     const Use isHere(*this);
     const Parameters::Use* use = &UseOf(record);
     Parameters& its = *use->its;
-    // Of two threads that give it back one does.
+    // When two threads give the record back, only one of them does it.
     if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrUnspecified;
     ProxyCaller* const caller = its.caller;
     m_programs->entries[entry]->Release(caller);
@@ -258,7 +258,7 @@ MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
     return err;
 }
 
-// --- What the code around the functions calls
+// --- Functions that the glue code of a built library calls
 
 MgErr WaitQXDLLReady(QXClientRef client, char* text, int32_t size) {
     MgErr err = kErrNone;
@@ -285,7 +285,7 @@ MgErr ReleaseEPDS(uint32_t entry, QXClientRef client, const QXCallRecord* record
     const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
     return err ? err : library->Release(entry, *record);
 }
-// Errors of the program itself are among its values.
+// The result tells whether the call was possible. Errors of the program itself are among its values.
 MgErr CallVIFromDll(uint32_t entry, QXClientRef client, const QXCallRecord* record) {
     if (!record || !record->program) return kErrUnspecified;
     MgErr err = kErrNone;
@@ -299,14 +299,14 @@ MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
     DSHeader* const callee = caller->Callee();
     const FPDCOInfo* const control = ControlOfTerminal(callee, terminal);
     const FPDCOData* const saved = control ? callee->vi->FPData().GetDCORecord(control->index) : nullptr;
-    if (!saved) return kErrNone;  // the program doesn't use it
-    // Hosts may change a part of it before the call, and find the result there.
+    if (!saved) return kErrNone;  // the program doesn't use the terminal
+    // The value is copied, since hosts may change a part of it before the call, and find the result there.
     return TryMgErr([&] {
         return saved->Type().CopyDataConvert(caller->Type(terminal), saved->defaultValue.data, caller->Value(terminal));
     });
 }
 
-// Threads need no preparation.
+// Threads need no preparation: this only tells whether the client is ready.
 MgErr CreateEntryPointECForDLL(QXClientRef client) {
     if (!GetSetting("EnableExcursionFreeExecSystems")) return kErrUnspecified;
     MgErr err = kErrNone;
@@ -371,7 +371,7 @@ int32_t GetSharedLibPathForDLL(char* text, const void* address) {
 }
 
 static TDImpPtr PartOf(const TDImpPtr& type, uint32_t index) {
-    if (type.IsArrayBase()) return GetEltTDRFromContainer(type);  // all are alike
+    if (type.IsArrayBase()) return GetEltTDRFromContainer(type);  // all elements have the same type
     const TDImpPtr& cluster = type.IsMeasureData() ? TDRead<TDMeasureDataImp>(type)->EltTD() : type;
     return index < cluster.NumElts() ? GetEltTDR(cluster, index) : TDImpPtr();
 }

@@ -74,7 +74,8 @@ static MgErr CheckCodeMemory() {
     return kErrNone;
 }
 
-// When a setting asks for it. The user hears of it before anything is opened.
+// Checks the free space for temporary files, when a setting asks for it. The user hears of it before anything is
+// opened.
 static MgErr CheckTempSpace() {
     constexpr int32_t kTexts = 29370, kTooLittle = 1, kLittle = 2, kUnknown = 3;
     if (!GetSetting("#46")) return kErrNone;
@@ -117,7 +118,7 @@ static bool ReadDocument(const char* word, PathRef* path) {
     if (err) DbgMsg(kDPrintf) << "couldn't convert arg \"" << word << "\" to file path";
     return !err;
 }
-// Of the engine's own words.
+// Finds the documents among the words of the command line that are for the engine.
 static std::vector<LaunchDocument> ReadLaunchDocuments(bool* handsOver) {
     constexpr uint16_t kNewMode = 8;
     std::vector<LaunchDocument> documents;
@@ -147,7 +148,8 @@ static std::vector<LaunchDocument> ReadLaunchDocuments(bool* handsOver) {
     }
     return documents;
 }
-// When the words ask for it, the engine that runs on this display already takes them.
+// Reads the documents to open. When the command line asks for it, an engine that runs on this display already takes
+// them.
 static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
     bool handsOver = false;
     *documents = ReadLaunchDocuments(&handsOver);
@@ -160,11 +162,11 @@ static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
     return kErrNone;
 }
 
-// A built application has programs in its own file.
+// The file of a built application, which has programs in it.
 static std::string gProgramFile;
 static uint32_t gTrailerFlags;
 static MgErr gOwnError;
-static uint32_t gOwnFile;  // while it is open as a resource file
+static uint32_t gOwnFile;  // 0 unless it is open as a resource file
 static std::shared_ptr<BIMGLoader> gOwnImage;
 static void BindToOwnFile(const PathRef& file, uint64_t context) {
     if (gTrailerFlags & kHasBuiltImage) {
@@ -188,8 +190,8 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
 }
 
-// All documents have been opened. When there were none to open the user chooses some, if there is one; without any
-// there is nothing to do, but for a target, which waits for its host.
+// Called when all documents have been opened. If none were named, the user chooses some. Without a user there is
+// nothing to do, except for a target, which waits for its host.
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     CloseStartWindow();
     if (IsRTTarget()) return;
@@ -240,7 +242,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
-        const MgErr end = RunMainLoop();  // 1 when the display has gone
+        const MgErr end = RunMainLoop();  // 1 when the connection to the display is lost
         if (end) EndProgramsOfLostDisplay();
         gState = EngineState::kEnding;
         EndClients();
@@ -266,7 +268,7 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
         return kErrGeneric;
     }
     const HarmlessBrokenPipes brokenPipes;
-    const BlockedSignal fullFile(SIGXFSZ);  // where files may not grow further, as with "ulimit -f"
+    const BlockedSignal fullFile(SIGXFSZ);  // sent when a file may not grow further, as with "ulimit -f"
     const bool isTopLevel = GetQXMGAppInterface()->IsTopLevel();
     MgErr err = kErrNone;
     const MgErr thrown = TryMgErr([&] {
@@ -299,8 +301,9 @@ static std::string NameOf(const char* program) {
     return slash ? slash + 1 : program;
 }
 
-// Programs are named as the user has typed it: from the working folder, or by the one word for which a shell has looked
-// elsewhere. That may have been a link's name, which the working folder has for something else.
+// Finds the file of a program. Its name is as the user has typed it: a path from the working folder, or a single word
+// that the shell has looked up. The word may be the name of a link, while the working folder has another file of that
+// name.
 static std::string FileOf(const char* program) {
     char running[kProcessPathSize];
     uint32_t flags;
@@ -311,7 +314,7 @@ static std::string FileOf(const char* program) {
     return !failed ? file : isWord ? running : program;
 }
 
-// An exception that nobody catches is in the log, at least.
+// Writes a message to the log when nobody catches an exception.
 class TerminateScope {
 public:
     TerminateScope() : m_previous(std::set_terminate(Report)) {}
@@ -333,13 +336,14 @@ private:
 void OpenMissingStreams() {
     for (int stream = 0; stream <= STDERR_FILENO; stream++) {
         if (fcntl(stream, F_GETFD) >= 0) continue;
-        const int opened = open("/dev/null", O_RDWR);  // without O_CLOEXEC: commands need them as well
-        if (opened > STDERR_FILENO) close(opened);     // a thread of the host's was faster
+        const int opened = open("/dev/null", O_RDWR);  // without O_CLOEXEC: commands need these streams as well
+        if (opened > STDERR_FILENO) close(opened);     // a thread of the host has opened the missing stream meanwhile
     }
 }
 
 int32_t QXRTMain(const char* program, int32_t count, char** words) {
-    if (gState != EngineState::kAbsent) return kErrGeneric;  // it goes on as whoever runs it has said
+    // The running engine keeps the settings of those who started it.
+    if (gState != EngineState::kAbsent) return kErrGeneric;
     const TerminateScope terminates;
     OpenMissingStreams();
     KeepFreedMemory();
@@ -353,7 +357,7 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     }
     gProgramFile = program ? FileOf(program) : "";
     SetProgramFile(gProgramFile.c_str());
-    ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
+    ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // most programs have no trailer
     const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
     SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty(), gTrailerFlags & kHasPrograms);
     own.push_back(nullptr);
@@ -366,5 +370,5 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     SetApplication("qxrt", false, false);
     SetProgramFile(nullptr);
     gDebugSwitches.unattended = 0;
-    return code & 0xFF ? code : code ? kErrGeneric : 0;  // programs end with its low 8 bits
+    return code & 0xFF ? code : code ? kErrGeneric : 0;  // the process ends with the low 8 bits of this
 }

@@ -14,7 +14,7 @@
 
 static constexpr int32_t kPathTexts = 502;
 
-// The resource has its count in the byte order of files. Null when there is none.
+// Reads a list of extensions, whose count is saved in the byte order of files. Null when there is none.
 static UHandle TakeExtensionList(int32_t id) {
     UHandle list = nullptr;
     if (RGet(MGApp()->GetAppResFile(), FourCC("EXTL"), id, &list) || RDetach(list)) return nullptr;

@@ -17,7 +17,8 @@ static uint32_t gAppResFile;
 static char gName[1024] = "qxrt";
 static bool gIsTopLevel, gHasPrograms;
 
-// Texts of the application that the managers know by numbers of their own: runs of entries of its lists.
+// Reads texts that the managers know by numbers of their own. These numbers stand for runs of entries in the
+// application's lists.
 static MgErr ReadAppString(int32_t index, PStr out) {
     static constexpr struct {
         int32_t list, entry, count;

@@ -59,7 +59,7 @@ void DropValue(const TDImpPtr& type, void** value) {
     *value = nullptr;
 }
 
-// Puts our own copy in the place of the caller's value; null when that fails.
+// Replaces the caller's value by our own copy, or by null when that fails.
 MgErr CopyValue(const TDImpPtr& type, void** value) {
     const void* const given = std::exchange(*value, nullptr);
     if (!given) return kErrNoMemory;
@@ -73,7 +73,7 @@ MgErr CopyValue(const TDImpPtr& type, void** value) {
     return kErrNone;
 }
 
-// Visits the refnums in a value, with their types; the first error, after all of them.
+// Visits the refnums in a value, with their types. Answers the first error, but visits all of them.
 template <class Visit>
 MgErr ForEachRefnum(const TDImpPtr& type, const void* value, const Visit& visit) {
     MgErr first = kErrNone;
@@ -105,7 +105,7 @@ MgErr ForEachRefnum(const TDImpPtr& type, const void* value, const Visit& visit)
     return first;
 }
 
-// Of the refnums that are registered, or are so no more.
+// Collects the changes for refnums that are registered, or no longer registered.
 class Changes {
 public:
     // caller: the VI that registers.
@@ -152,7 +152,7 @@ private:
         change->kind = InterfaceEvent({panel, uid, m_entry.flags}, m_entry.type);
         return kErrNone;
     }
-    // A VI that is called for the events.
+    // Makes the callback for a VI that is called for the events.
     MgErr MakeCallback(std::shared_ptr<EventCallback>* callback) const {
         VirtualInstrument* vi;
         uint32_t uid;
@@ -162,7 +162,7 @@ private:
         *callback = EventCallback::Make(&err, vi, m_entry.typeOfParameter, m_entry.parameter);
         return err;
     }
-    static constexpr uint32_t kThisOne = 0xFFFFFFFF;  // the calling VI, its application
+    static constexpr uint32_t kThisOne = 0xFFFFFFFF;  // stands for the calling VI, or its application
 
     VirtualInstrument* const m_caller;
     const uint32_t m_queue;
@@ -183,14 +183,14 @@ MgErr Change(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& ent
             return kErrNoMemory;
         }
     };
-    // VIs and panels go on the UI thread: there they stay until they are registered for.
+    // VIs and panels are removed on the UI thread, so they stay there until the registration is complete.
     const bool isOfPanel = entry.source == kSourceInterface && entry.flags & (kOfVI | kOfControl);
     const MgErr err = isOfPanel ? CallOnUIThread(change) : change();
     if (err && on) DbgMsg(kDPrintf) << "DynEventRegister err=" << err;
     return err;
 }
 
-// *stop is the error that ends the whole registration.
+// Registers an entry. *stop is an error that ends the whole registration.
 MgErr Register(VirtualInstrument* caller, uint32_t queue, DynEventEntry& entry, MgErr* stop) {
     const TDImpPtr valueType = TypeAt(entry, entry.valueType, 1), parameterType = TypeAt(entry, entry.parameterType, 0);
     if (entry.previous && (valueType || entry.previous != entry.value)) {
@@ -200,9 +200,9 @@ MgErr Register(VirtualInstrument* caller, uint32_t queue, DynEventEntry& entry, 
     if (valueType) {
         entry.typeOfValue = valueType;
         *stop = CopyValue(valueType, &entry.value);
-        DropValue(valueType, &entry.previous);  // the same value once more: it was our copy
+        DropValue(valueType, &entry.previous);  // the same value was registered again: this was our copy
     }
-    // All of them are copied or cleared, whatever has failed: what is left in the entry is ours to free.
+    // All values are copied or cleared, whatever has failed, so that everything left in the entry is ours to free.
     if (parameterType && !entry.keepsParameter) {
         entry.typeOfParameter = parameterType;
         const MgErr err = CopyValue(parameterType, &entry.parameter);
@@ -221,7 +221,7 @@ MgErr Register(VirtualInstrument* caller, uint32_t queue, DynEventEntry& entry, 
     return err;
 }
 
-// Of an entry that is not reached: what the caller has put there is not ours to free.
+// Clears an entry that the registration hasn't reached: values from the caller are not ours to free.
 void ForgetGiven(DynEventEntry& entry) {
     if (entry.previous && entry.previous != entry.value) entry.value = nullptr;
     if (!entry.keepsParameter) entry.parameter = nullptr;
@@ -241,8 +241,8 @@ void DisposeRecord(DynEventRegInfo** record) {
     DSDisposeHandle(reinterpret_cast<UHandle>(record));
 }
 
-// An event structure of another program reads the record while it handles an event of the registration, which may end
-// meanwhile. The record goes when another one ends after that.
+// The records of registrations that have ended. An event structure of another program may still read such a record
+// while it handles an event, so the record goes only when another registration ends after that.
 class EndedRegistrations {
 public:
     void Add(const Registration& one) {
@@ -276,7 +276,7 @@ EndedRegistrations& Ended() {
     return ended;
 }
 
-// Libraries that report events of their sessions hear that this registration has ended.
+// Tells libraries that report events of their sessions that this registration has ended.
 MgErr TellLibraries(const Registration& its, uint64_t argument) {
     constexpr uint32_t kCodeOfLibrary = 0x1FFFFFFF;
     MgErr first = kErrNone;
@@ -297,10 +297,10 @@ MgErr Free(uint32_t refnum, uint64_t argument = 0) {
     if (!refnum) return kErrNoObject;
     RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
     if (gRegistrations.DisposeCookie(refnum, &its)) return kErrBadArg;
-    DestroyEventQueue(its.queue);  // with all that leads there
+    DestroyEventQueue(its.queue);  // also removes the registrations for the queue
     const MgErr err = TryMgErr([&] { return TellLibraries(its, argument); });
     if (TryMgErr([&] { Ended().Add(its); })) DisposeRecord(its.record);
-    TryMgErr([] { Ended().DisposeUnused(); });  // else the next time
+    TryMgErr([] { Ended().DisposeUnused(); });  // else it is done the next time
     return err;
 }
 
@@ -313,7 +313,7 @@ class EventService final : public RefcountedServiceObject_T<EventService> {
     }
     MgErr Uninitialize() override {
         DisposeDynamicEventJar();
-        DisposeEventQueues();  // events hold on to what they are of
+        DisposeEventQueues();  // events hold on to the objects that they come from
         DestroyUserEvents();
         return kErrNone;
     }

@@ -9,11 +9,12 @@
 struct DynEventEntry {
     uint32_t type, source, flags, options;
     const DSTM* types;
-    int32_t valueType;  // an index; the type of a user event's refnum, say, or of an array or a cluster of refnums
+    // The index of the value's type: that of a user event's refnum, say, or of an array or a cluster of refnums.
+    int32_t valueType;
     uint32_t reserved;
     TDImpPtr typeOfValue;
-    void* value;        // our own copy once it is registered
-    void* previous;     // what was registered before
+    void* value;        // our own copy once the entry is registered
+    void* previous;     // the value that was registered before
     uint32_t callback;  // the reference to a VI that is called for each event; 0 for none
     int32_t parameterType;
     TDImpPtr typeOfParameter;
@@ -32,6 +33,6 @@ struct DynEventRegInfo {
 static_assert(offsetof(DynEventRegInfo, entries) == 16);
 
 EventQueue* QueueOfRegistration(uint32_t refnum, uint32_t* id = nullptr,
-                                DynEventRegInfo*** record = nullptr);  // or null
+                                DynEventRegInfo*** record = nullptr);  // record may be null
 MgErr CreateDynamicEventJar();
 void DisposeDynamicEventJar();

@@ -1,5 +1,6 @@
-// The terminals of such a VI: 0 whether it discards the event, 1 what it changes of it, 4 the parameter of the
-// registration, 5 the event's data, 6 the reference to the event's source, 7 its source, type and time.
+// The terminals of a VI that is called for events: 0 whether it discards the event, 1 its changes to the event, 4 the
+// parameter of the registration, 5 the event's data, 6 the reference to the event's source, 7 its source, type and
+// time.
 #include "events/EventCallbacks.h"
 
 #include <cstring>
@@ -40,7 +41,7 @@ QXDataPtr ElementOf(const QXDataPtr& cluster, uint32_t i) {
     return {GetEltTDR(cluster.type, i), static_cast<uint8_t*>(cluster.data) + cluster.type.EltOffset(i)};
 }
 
-// 1 when the terminal is of no fitting type.
+// Copies the event's data to a terminal. 1 when the type of the terminal doesn't fit.
 MgErr FillData(Event& event, QXDataPtr terminal) {
     if (auto [type, value] = event.Value(); type) return terminal.CopyFrom({type, value});
     if (event.Data().source == kSourceInterface && event.Data().type == kValueChangeEvent) {
@@ -67,7 +68,7 @@ MgErr FillCommon(const EventD& event, QXDataPtr terminal) {
     return kErrNone;
 }
 
-// What it gives back under the name of one of the fields that it got.
+// Copies the changes that a VI gives back to those fields of the event that have the same names.
 void TakeChanges(Event& event, const QXDataPtr& got, const QXDataPtr& changes) {
     const std::optional<EventFields> fields = FieldsOf(event);
     if (!fields || !got.type.IsCluster() || !changes.type.IsCluster() || got.type.NumElts() != fields->count) return;
@@ -82,7 +83,7 @@ void TakeChanges(Event& event, const QXDataPtr& got, const QXDataPtr& changes) {
 
 std::shared_ptr<EventCallback> EventCallback::Make(MgErr* err, VirtualInstrument* vi, const TDImpPtr& parameterType,
                                                    const void* parameter) {
-    // Its callers are taken apart where they were made, whoever lets go of it last.
+    // Callers are disposed of on the UI thread, where they were made, whichever thread lets go of the callback last.
     const auto destroy = [](EventCallback* callback) {
         const UserProc run = [](uint64_t argument, uint64_t, uint64_t, uint64_t) {
             delete reinterpret_cast<EventCallback*>(argument);
@@ -155,7 +156,7 @@ MgErr EventCallback::Call(Event& event, uint64_t ref, bool* discard) {
         caller->SetGiven(i, isGiven);
     }
     if (const MgErr err = caller->CallAsRoot()) return err;
-    // Others may be reading an event that is no question.
+    // Only a question may change: others may be reading any other event.
     if (const QXDataPtr changes = valueOf(kChanges); changes.data && IsQuestion(event.Data()))
         TakeChanges(event, valueOf(kData), changes);
     const QXDataPtr answer = valueOf(kDiscards);

@@ -1,4 +1,4 @@
-// Who is called for events, mostly VIs, on the thread that raises them, which waits.
+// Callbacks for events, mostly VIs. They run on the thread that raises the event, which waits for them.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -9,16 +9,17 @@
 
 class EventCallback {
 public:
-    // Each call gets a copy of the parameter; its type may be none. On any thread. Null, and the error of a VI that
-    // cannot be called.
+    // Makes a callback for a VI; for any thread. Each call gets a copy of the parameter, whose type may be null. When
+    // the VI cannot be called, answers null and sets *err.
     static std::shared_ptr<EventCallback> Make(MgErr* err, VirtualInstrument* vi, const TDImpPtr& parameterType,
                                                const void* parameter);
     virtual ~EventCallback();
     EventCallback(const EventCallback&) = delete;
     EventCallback& operator=(const EventCallback&) = delete;
 
-    // 2 when it is being called too often within itself, 1018 when it has no caller left, 1 when its connector pane is
-    // none for this event. *discard: its answer to a question. It may have changed the question's record.
+    // Calls it for an event. Errors: 2 when it is called too often within itself, 1018 when no caller is left, 1 when
+    // the connector pane doesn't fit the event. *discard: the answer to a question, whose record the callback may have
+    // changed.
     virtual MgErr Call(Event& event, uint64_t ref, bool* discard);
 
 protected:

@@ -116,7 +116,7 @@ std::vector<Group> FindGroups(EventOracle& oracle) {
     return groups;
 }
 
-// Copies what there is, so that its texts can be made without a lock.
+// Copies all events that there are, so that their texts can be made without a lock.
 std::vector<Group> Collect(EventOracle& oracle, uint32_t* next) {
     const std::unique_lock lock(oracle.mutex);
     std::vector<Group> groups = FindGroups(oracle);
@@ -137,7 +137,7 @@ std::vector<Group> Collect(EventOracle& oracle, uint32_t* next) {
         while (const QueuedEventEntry* const entry = cursors.Next(&place))
             group.waiting.emplace_back(group.queues[place], *entry);
     }
-    for (EventQueue& queue : oracle.queues) {  // it was told of for the last time
+    for (EventQueue& queue : oracle.queues) {  // programs that have ended were reported for the last time
         EventQueueReader& reader = EventQueues::Reader(queue);
         const uint32_t from = reader.lookedFrom;
         if ((reader.program && !reader.runs) ||
@@ -148,7 +148,7 @@ std::vector<Group> Collect(EventOracle& oracle, uint32_t* next) {
     return groups;
 }
 
-// Handles of arrays, with their sizes in front. The caller owns what is in them, also when it fails.
+// Makes the handle of an array, with the sizes in front. The caller owns the elements, also after a failure.
 UHandle NewArray(std::initializer_list<size_t> sizes, size_t elementBytes) {
     size_t count = 1, at = 0;
     for (const size_t size : sizes) count *= size;
@@ -286,7 +286,7 @@ MgErr GetQXEventQueueDebugData(const MagicCookie* occurrence, UHandle* names, UH
         *names = NewArray({groups.size()}, sizeof(LStrHandle));
         *data = NewArray({groups.size()}, sizeof(GroupData));
         for (size_t i = 0; i < groups.size(); i++) SetTextOrThrow(&Elements<LStrHandle>(*names)[i], groups[i].name);
-        // The texts of controls are the UI thread's.
+        // Only the UI thread may read the texts of controls.
         const MgErr err = CallOnUIThread([&]() -> MgErr {
             try {
                 for (size_t i = 0; i < groups.size(); i++)

@@ -1,9 +1,11 @@
-// For whoever watches the events of running programs: what waits in the queues, and what has left them since it looked
-// last. Nothing is recorded while nobody watches.
+// For programs that watch the events of others: what waits in the queues, and what has left them since the last look.
+// Nothing is recorded while nobody watches.
 #pragma once
 #include "events/ProgramEventsPriv.h"
 
-void NoteEventNode(uint32_t queue, const DSHeader* program, const void* node);  // which reads it; null: it has stopped
+// The event structure that reads the queue; null: it has stopped.
+void NoteEventNode(uint32_t queue, const DSHeader* program, const void* node);
 bool IsEventQueueOf(uint32_t queue, const DSHeader* program, const void* node);
-void NoteReaderOfQueue(uint32_t queue, uint32_t reader);  // an event structure, by its own queue, looks there, too
-void RecordTimeout(uint32_t queue);                       // of its event structure
+// reader: the queue of an event structure that looks there, too.
+void NoteReaderOfQueue(uint32_t queue, uint32_t reader);
+void RecordTimeout(uint32_t queue);                       // a time-out of the event structure with this queue

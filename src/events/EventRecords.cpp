@@ -15,7 +15,7 @@ namespace {
 // The modifier of each key in EventKeys.
 constexpr uint32_t kKeyBits[] = {0x2, 0x10, 0x40, 0x8, 0x1};
 
-// By the virtual key of an InputEvent, what programs get. Both tables are theirs and never change.
+// What programs get for the virtual key of an InputEvent. Programs know both tables, so they never change.
 constexpr uint8_t kEventKeys[80] = {0,  10, 1,  11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 23, 26, 27, 28, 29, 30,
                                     31, 32, 33, 34, 35, 36, 37, 0,  0,  54, 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,
                                     0,  0,  0,  0,  0,  22, 3,  4,  5,  6,  7,  8,  9,  24, 25, 2,  50, 51, 52, 53,

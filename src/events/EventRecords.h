@@ -13,8 +13,8 @@
 #include "qxrt/Windows.h"
 #include "tdcore/TDImpPtr.h"
 
-// A question can be answered by discarding what the user wants to do, or by changing it; the others tell what has
-// happened.
+// Programs can answer a question by discarding what the user wants to do, or by changing it. All other events tell what
+// has happened.
 enum EventTypeCode : uint32_t {
     kValueChangeEvent = 0x40000002,
     kPanelCloseQuestion = 0x80000003,
@@ -78,7 +78,7 @@ enum EventTypeCode : uint32_t {
     kDropQuestion = 0xA000003E,
     kApplicationNotification = 0x40000040,
     kOSOpenDocumentEvent = 0x40000041,
-    kControlNotification1 = 0x40000042,  // and the two that follow; the last one: its menu closed without a choice
+    kControlNotification1 = 0x40000042,  // the third of these: the control's menu was closed without a choice
     kControlNotification2 = 0x40000043,
     kControlNotification3 = 0x40000044,
     kContextHelpUpdatedEvent = 0x40000048,
@@ -96,11 +96,11 @@ enum EventTypeCode : uint32_t {
     kAppCursorChangedEvent = 0x40000056,
 };
 
-// Members that own what they hold. They throw bad_alloc when there is no memory for a copy.
+// Members of records that own what they hold. They throw bad_alloc when there is no memory for a copy.
 class EventText {
 public:
     EventText() = default;
-    EventText(LStrHandle text);  // a copy, like those of the next two
+    EventText(LStrHandle text);  // copies the text, like the next two
     EventText(ConstPStr text);
     EventText(const char* text, size_t length);
     EventText(const EventText& other) : EventText(other.m_text) {}
@@ -119,7 +119,7 @@ private:
 class EventPath {
 public:
     EventPath() = default;
-    EventPath(Path path);  // a copy; no path when that fails
+    EventPath(Path path);  // copies the path; null when that fails
     EventPath(const EventPath& other) : EventPath(other.m_path) {}
     EventPath& operator=(const EventPath&) = delete;
     ~EventPath();
@@ -128,7 +128,7 @@ public:
 private:
     Path m_path = nullptr;
 };
-// The handle of an array, of the type that the function answers.
+// Owns the handle of an array. TypeOf answers the type of the array.
 template <const TDImpPtr& (*TypeOf)()>
 class EventArray {
 public:
@@ -163,7 +163,7 @@ struct EventRect {
     int16_t left, top, right, bottom;
     EventRect(const Rect& r) : left(r.left), top(r.top), right(r.right), bottom(r.bottom) {}
 };
-// Keys that are held down, out of an event's modifiers.
+// The keys that are held down, taken from an event's modifiers.
 struct EventKeys {
     uint8_t keys[5];
     explicit EventKeys(uint32_t modifiers);
@@ -176,7 +176,7 @@ struct EventBits {  // two of the modifiers
 };
 
 // The records. Each is built from the header and its own fields.
-struct PlainEventD : EventD {  // closing, redrawing, entering, leaving, and whatever else has no more to tell
+struct PlainEventD : EventD {  // for closing, redrawing, entering, leaving, and other events without more to tell
     static constexpr int32_t kSlot = 0;
     explicit PlainEventD(const EventD& header) : EventD(header) {}
 };
@@ -188,7 +188,7 @@ using VIRedrawD = PlainEventD;
 using VIRedrawForNavD = PlainEventD;
 using VIWillBePurgedD = PlainEventD;
 
-// With copies of both values, in blocks.
+// Holds copies of both values, in blocks.
 struct ValueChangedD : EventD {
     static constexpr int32_t kSlot = 2;
     void *oldValue, *newValue;
@@ -201,7 +201,7 @@ struct ValueChangedD : EventD {
 
 struct AppCloseD : EventD {
     static constexpr int32_t kSlot = 1;
-    uint8_t quitValue;  // by its raiser
+    uint8_t quitValue;  // as the raiser gives it
     uint8_t force = 0;
     AppCloseD(const EventD& header, uint8_t quit) : EventD(header), quitValue(quit) {}
 };
@@ -219,7 +219,7 @@ struct MenuActivationD : EventD {
     MenuActivationD(const EventD& header, uint32_t menuRef) : EventD(header), menu(menuRef) {}
 };
 
-// Of the mouse; the place is in the coordinates of the panel that the event is of.
+// Events of the mouse. The place is in the coordinates of the panel that the event comes from.
 struct MouseEventD : EventD {
     static constexpr int32_t kSlot = 4;
     EventPoint where;
@@ -244,13 +244,13 @@ struct MouseWheelD : EventD {
     static constexpr int32_t kSlot = 33;
     EventPoint where;
     int32_t amount;
-    uint16_t axis;  // 1 for a horizontal flag of 0
+    uint16_t axis;  // the flag inverted: 1 for 0, and 0 for 1
     uint8_t buttons[3], platform;
     EventKeys keys;
     MouseWheelD(const EventD& header, Point place, int32_t wheelAmount, uint32_t flag, uint32_t modifiers);
 };
 
-// Of the keyboard. focus: the reference to the control that has the keys, or 0.
+// Events of the keyboard. focus: the reference to the control that has the keys, or 0.
 struct KeyEventD : EventD {
     static constexpr int32_t kSlot = 6;
     uint16_t character, virtualKey, scanCode;
@@ -274,10 +274,10 @@ struct KeyUpD : EventD {
           keys(key.modifiers),
           focus(focusRef) {}
 };
-uint16_t EventVirtualKey(uint16_t virtualKey);       // what programs get for the code of an InputEvent
-uint16_t InputVirtualKey(uint16_t eventVirtualKey);  // and back
+uint16_t EventVirtualKey(uint16_t virtualKey);       // turns the code of an InputEvent into that for programs
+uint16_t InputVirtualKey(uint16_t eventVirtualKey);  // and back again
 
-// Of lists and trees.
+// Events of lists and trees.
 struct ListBoxDblClkD : MouseEventD {
     static constexpr int32_t kSlot = 8;
     uint32_t item;
@@ -299,7 +299,7 @@ struct TreeItemOpenCloseD : EventD {
 struct TreeDropD : EventD {
     static constexpr int32_t kSlot = 10;
     EventText tag, parentTag;
-    uint8_t option;  // by its raiser
+    uint8_t option;  // as the raiser gives it
     EventKeys keys;
     TreeDropD(const EventD& header, EventText itemTag, EventText parent, uint8_t raisersOption, uint32_t modifiers)
         : EventD(header),
@@ -313,14 +313,14 @@ struct TreeDragD : TreeDropD {
     uint8_t isDrag = 1;
     using TreeDropD::TreeDropD;
 };
-struct SCLCellEditD : EventD {  // of a list
+struct SCLCellEditD : EventD {  // for a list
     static constexpr int32_t kSlot = 23;
     EventText text;
     int32_t row;
     SCLCellEditD(const EventD& header, EventText cellText, int32_t cellRow)
         : EventD(header), text(std::move(cellText)), row(cellRow) {}
 };
-struct MCLCellEditD : EventD {  // of a list with columns, and of a table
+struct MCLCellEditD : EventD {  // for a list with columns, and for a table
     static constexpr int32_t kSlot = 24;
     EventText text;
     int32_t row, column;
@@ -335,18 +335,18 @@ struct TreeCellEditD : EventD {
         : EventD(header), tag(std::move(itemTag)), text(std::move(cellText)), column(cellColumn) {}
 };
 
-// Of dragging and dropping.
+// Events of dragging and dropping.
 struct DragStartingD : MouseEventD {
     static constexpr int32_t kSlot = 18;
     EventDragData data;
-    uint32_t allowed;  // by its raiser
+    uint32_t allowed;  // as the raiser gives it
     DragStartingD(const EventD& header, Point place, uint32_t button, uint32_t modifiers, UHandle dragData,
                   uint32_t allowedEffects)
         : MouseEventD(header, place, button, modifiers), data(dragData), allowed(allowedEffects) {}
 };
 struct DropTargetD : MouseEventD {
     static constexpr int32_t kSlot = 21;
-    EventTexts names;  // of the data that are dragged
+    EventTexts names;  // the names of the dragged data
     uint8_t accept = 0;
     DropTargetD(const EventD& header, Point place, uint32_t button, uint32_t modifiers, UHandle dataNames)
         : MouseEventD(header, place, button, modifiers), names(dataNames) {}
@@ -358,7 +358,7 @@ struct DropTargetLeaveD : EventD {
 };
 struct DragEndedD : EventD {
     static constexpr int32_t kSlot = 20;
-    uint16_t effect;  // by its raiser
+    uint16_t effect;  // as the raiser gives it
     DragEndedD(const EventD& header, uint16_t dragEffect) : EventD(header), effect(dragEffect) {}
 };
 struct GiveFeedbackD : EventD {
@@ -368,13 +368,13 @@ struct GiveFeedbackD : EventD {
     GiveFeedbackD(const EventD& header, uint16_t dragEffect) : EventD(header), effect(dragEffect) {}
 };
 
-// Of sizes.
+// Changes of sizes.
 struct PaneSizeD : EventD {
     static constexpr int32_t kSlot = 26;
     EventRect before, now;
     PaneSizeD(const EventD& header, const Rect& old, const Rect& r) : EventD(header), before(old), now(r) {}
 };
-enum class PanelChange : uint32_t { kMinimized = 0, kMaximized = 1, kSized = 2 };  // also when it is restored
+enum class PanelChange : uint32_t { kMinimized = 0, kMaximized = 1, kSized = 2 };  // kSized also stands for restoring
 struct PanelSizedD : EventD {
     static constexpr int32_t kSlot = 11;
     EventRect before, now;  // on the screen
@@ -390,7 +390,7 @@ struct PanelSizedD : EventD {
                                                        : 0) {}
 };
 
-// Of graphs.
+// Events of graphs.
 struct ScaleRange {
     double minimum, maximum, increment, minorIncrement, start;
 };
@@ -427,7 +427,7 @@ struct CursorEventD : EventD {
         : EventD(header), cursor(index), cursorRef(ref), plot(cursorPlot), point(cursorPoint), x(cursorX), y(cursorY) {}
 };
 
-// Of shortcut menus. object: the reference to what was clicked.
+// Events of shortcut menus. object: the reference to what was clicked.
 struct PopUpActivationD : EventD {
     static constexpr int32_t kSlot = 28;
     uint32_t menu;
@@ -452,11 +452,11 @@ struct PopUpSelectedD : EventD {
           object(objectRef) {}
 };
 
-// Of the application.
+// Events of the application.
 struct SelectionChgD : EventD {
     static constexpr int32_t kSlot = -1;
     EventObjectRefs objects;
-    SelectionChgD(const EventD& header, UHandle selection);  // null: none
+    SelectionChgD(const EventD& header, UHandle selection);  // null: nothing is selected
 };
 struct OSOpenDocD : EventD {
     static constexpr int32_t kSlot = -1;
@@ -495,7 +495,7 @@ struct BookmarkInfoChangedD : EventD {
 struct WindowOpenedD : EventD {
     static constexpr int32_t kSlot = -1;
     EventText title;
-    uint32_t window, application;  // by its raiser
+    uint32_t window, application;  // as the raiser gives them
     WindowOpenedD(const EventD& header, EventText windowTitle, uint32_t first, uint32_t second)
         : EventD(header), title(std::move(windowTitle)), window(first), application(second) {}
 };
@@ -537,8 +537,8 @@ private:
     Record m_record;
 };
 
-// Raises one when somebody has registered for it, and answers whether somebody got it. Ask IsEventRegistered first when
-// the fields cost something.
+// Raises an event when somebody has registered for it, and answers whether somebody got it. Ask IsEventRegistered first
+// when it takes time to find the fields.
 template <class Record, class... Fields>
 bool RaiseEvent(const EventSource& source, uint32_t type, Fields&&... fields) try {
     if (!IsEventRegistered(source, type)) return false;
@@ -547,8 +547,8 @@ bool RaiseEvent(const EventSource& source, uint32_t type, Fields&&... fields) tr
     return false;
 }
 
-// Asks programs whether the user may do that. True: it is up to them now, and the raiser leaves it. makeAction gives
-// the FilterEventData with which that goes on; it is called only when somebody has registered.
+// Asks programs whether the user may do something. True: the programs decide now, and the raiser does nothing more.
+// makeAction makes the FilterEventData that carries it out later; it is called only when somebody has registered.
 template <class Record, class Action, class... Fields>
 bool RaiseQuestion(const EventSource& source, uint32_t type, Action&& makeAction, Fields&&... fields) try {
     if (!IsEventRegistered(source, type)) return false;

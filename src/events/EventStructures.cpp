@@ -1,4 +1,4 @@
-// What the compiled code of an event structure calls.
+// The functions that the compiled code of event structures calls.
 #include <cstring>
 #include <new>
 #include <utility>
@@ -19,7 +19,7 @@
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
-// 12 words for each case; the compiler uses others, too.
+// A case of an event structure, in 12 words; some of them are for the compiler alone.
 struct EventCase {
     int32_t index;
     uint32_t referenceKind, options;
@@ -49,17 +49,17 @@ static_assert(offsetof(EventNodeRecord, event) == 8 && offsetof(EventNodeRecord,
 namespace {
 
 constexpr int32_t kNoCase = -43;
-constexpr uint32_t kLimited = 4;  // option: when so many of a kind wait, only the newest are handled
+constexpr uint32_t kLimited = 4;  // an option: when so many events of a kind wait, only the newest are handled
 
 bool HasCases(const EventNodeInfo* info) {
     return info && info->cases && !DSCheckHandle(reinterpret_cast<UHandle>(info->cases));
 }
 
-uint32_t UIDOf(const EventCase& one) {  // of the control whose events it handles
+uint32_t UIDOf(const EventCase& one) {  // the control whose events the case handles; 0 for none
     return one.flags & kOfControl ? one.uid : 0;
 }
 
-// Whether a value names an event: by its type, its refnum, or both.
+// Answers whether a value names an event: by its type, its refnum, or both.
 class Wanted {
 public:
     Wanted(uint32_t type, uint64_t ref) : m_type(type), m_ref(static_cast<uint32_t>(ref)) {}
@@ -91,7 +91,7 @@ private:
             if (IsIn(element, view.first + i * view.dim.stride)) return true;
         return false;
     }
-    // With types and refnums in it, one of each must be right.
+    // When the cluster has types and refnums, one of each must be right.
     bool IsInCluster(const TDClusterImp& cluster, const void* value) const {
         bool has[2] = {}, found[2] = {};
         for (uint32_t i = 0; i < cluster.NumElts(); i++) {
@@ -107,7 +107,7 @@ private:
     const uint32_t m_type, m_ref;
 };
 
-// Of a number or a refnum the code says enough: compiled code need not give its type.
+// The type code is enough for a number or a refnum: compiled code need not give the type then.
 bool IsWanted(uint32_t typeCode, const TDImpPtr& type, const void* value, uint32_t eventType, uint64_t ref) {
     if (typeCode == kTCRefnum) {
         uint32_t word;
@@ -149,7 +149,7 @@ static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uin
     return kErrNoMemory;
 }
 
-// A program that was aborted doesn't stop its event structures.
+// An aborted program doesn't stop its event structures itself.
 static void EndWithProgram(void* queue) {
     DestroyEventQueue(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(queue)), true);
 }
@@ -202,7 +202,8 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
         if (one && AreEventsWatched()) NoteReaderOfQueue(id, own);
         const EventQueue::Front front = one ? one->Look(true) : EventQueue::Front();
         if (!front.data) continue;
-        if (QueueOfRegistration(refnums[i]) != one) {  // another program has just ended it: the queue may be anybody's
+        // Another program has just ended the registration: the queue may have a new owner.
+        if (QueueOfRegistration(refnums[i]) != one) {
             one->GiveBack();
             continue;
         }

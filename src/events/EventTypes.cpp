@@ -2,7 +2,7 @@
 
 #include "qxrt/Events.h"
 
-// By the kind of event: the code without its upper three bits, which tell how the event is delivered.
+// The event type for each kind of event: its code without the upper three bits, which tell how the event is delivered.
 static constexpr uint8_t kEventTypes[] = {
     0,  1,  66, 48, 5,  37, 36, 39, 43, 42, 29, 31, 32, 33, 41, 40, 64, 62, 38, 49, 60, 58, 56, 28, 30, 47, 4, 35, 59,
     57, 63, 61, 34, 0,  0,  0,  0,  51, 50, 11, 10, 14, 15, 24, 25, 19, 23, 16, 17, 18, 27, 52, 55, 54, 53, 9, 8,  20,

@@ -35,14 +35,14 @@ EventPtr Make(const EventD& header, std::string_view bytes) {
         Record& record;
         ~Received() { record.~Record(); }
     } const received{*reinterpret_cast<Record*>(room)};
-    static_cast<EventD&>(received.record) = header;  // whatever the bytes say
+    static_cast<EventD&>(received.record) = header;  // the received bytes can't set the header
     return std::make_shared<EventOf<Record>>(received.record);
 }
 
 struct SentEvent {
     uint32_t type;
     EventPtr (*make)(const EventD& header, std::string_view bytes);
-    int32_t slot = -1;  // of types with several records
+    int32_t slot = -1;  // for types with several records
 };
 constexpr SentEvent kSentEvents[] = {
     {kUserMenuSelectionEvent, Make<MenuSelectedD>},
@@ -122,7 +122,7 @@ const SentEvent* FindSent(uint32_t type, int32_t slot) {
     return found == std::end(kSentEvents) ? nullptr : found;
 }
 
-// Nobody else learns the addresses of this process.
+// Clears the addresses: other machines don't learn those of this process.
 void Blank(EventD* header) {
     header->heap = nullptr;
     header->callback = nullptr;

@@ -36,7 +36,7 @@ void Resume(QE** cell) {
     if (QE* const element = cell ? std::exchange(*cell, nullptr) : nullptr) EnQRunQ(element);
 }
 
-// Whether a comes before b.
+// True when a is delivered before b.
 bool IsOlder(const QueuedEventEntry& a, const QueuedEventEntry& b) {
     if (a.isAhead != b.isAhead) return a.isAhead;
     return MillisecCmp(a.sequence, b.sequence) < 0;
@@ -46,11 +46,11 @@ void CountKind(const EventKind& kind, uint32_t change) {
     __atomic_fetch_add(&EventKindCount(kind.source, kind.type), change, __ATOMIC_RELAXED);
 }
 
-// gone: callbacks go without the lock.
+// gone: takes the callbacks, which must be released without the lock.
 void Unregister(EventOracle& oracle, const EventRegistration& change, std::vector<EventRegistrant>* gone) {
     const EventKind& kind = change.kind;
     auto found = oracle.registrations.find(kind);
-    // A control, or a VI, whose reference was closed meanwhile.
+    // The reference to the control or the VI was closed meanwhile.
     const bool isLost = kind.source == kSourceInterface && !kind.heap && !(kind.flags & kOfApplication);
     const auto isIts = [&](const EventRegistrant& one) {
         return one.queue == change.queue && (!isLost || one.ref == change.ref);
@@ -80,7 +80,8 @@ void Register(EventOracle& oracle, const EventRegistration& change) {
     if (registrants.size() == 1) CountKind(change.kind, 1);
 }
 
-// Events of the application are for those who know the same application; ref is that of who raises the event.
+// Events of the application go to those who have registered for the same application. ref: the application of the
+// raiser.
 bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t ref) {
     constexpr uint32_t kAppClose = 0x4000001A, kAppCloseQuestion = 0x80000004;
     if (event.heap || event.source != kSourceInterface || registrant.ref == ref) return true;
@@ -91,7 +92,7 @@ bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t r
     return !closes || event.options & kAlsoOfMainApplication || (its && QXContext::Find(its) != GetMainContext());
 }
 
-// The last program has answered.
+// Carries out or refuses what the user wanted, once the last program has answered.
 void ApplyAnswer(const EventPtr& event, bool discard) {
     const std::unique_ptr<FilterEventData> action = std::move(event->action);
     if (!action) return;
@@ -100,14 +101,16 @@ void ApplyAnswer(const EventPtr& event, bool discard) {
     else
         action->CarryOut(event->Data());
 }
-// What the user has done while holding the mouse goes on there, everything else when nothing is held.
+// What the user has done while holding the mouse may be carried out before he lets go, everything else only when
+// nothing is held.
 LoopKind LoopOf(const Event& question) {
     return question.action && question.action->IsWithinTracking() ? LoopKind::kAny : LoopKind::kNotTracking;
 }
-// The answer travels on its own: the queue that it comes from may end before it arrives, and so may the engine.
+// An answer on its way to the UI thread. It is independent of the queue that it comes from: that may end before the
+// answer arrives, and so may the engine.
 struct Answer {
     EventPtr event;
-    uint32_t queue;  // 0 for a callback
+    uint32_t queue;  // 0 for the answer of a callback
     uint32_t sequence;
     bool discards;
 };
@@ -120,7 +123,7 @@ PostedAnswers& Posted() {
     static PostedAnswers& posted = *new PostedAnswers;  // programs may still run while the process ends
     return posted;
 }
-Answer TakePosted(uint64_t number) {  // without an event: the engine has ended meanwhile
+Answer TakePosted(uint64_t number) {  // the answer has no event when the engine has ended meanwhile
     PostedAnswers& posted = Posted();
     const std::lock_guard hold(posted.mutex);
     const auto node = posted.answers.extract(number);
@@ -142,8 +145,8 @@ void ApplyPosted(uint64_t number, uint64_t, uint64_t, uint64_t) {
     const Answer answer = TakePosted(number);
     if (answer.event) ApplyAnswer(answer.event, answer.discards);
 }
-// Others are asked now; on the UI thread, where all questions are asked. What the user did before he took the mouse is
-// carried out when he lets go. Programs don't wait for that: the panel may be locked until they handle what is next.
+// Asks the next program, on the UI thread, where all questions are asked. What the user did before he took the mouse is
+// carried out when he lets go. Programs don't wait for that: the panel may be locked until they handle the next event.
 void GoOnAsking(uint64_t number, uint64_t, uint64_t, uint64_t) {
     const Answer answer = TakePosted(number);
     if (!answer.event) return;
@@ -172,11 +175,11 @@ void CallBack(const CallbackDelivery& delivery) {
                                                    : 0);
         registrant.callback->Call(*event, registrant.ref, &discard);
     }
-    // Others are asked in any case: such an answer counts when it is the last one.
+    // The next one is asked in any case: the answer of a callback counts only when it is the last one.
     if (IsQuestion(event->Data()) && !OccurEvent(event)) PostAnswer({event, 0, 0, discard});
 }
 
-// Of a panel: its program is told of. Those that are raised are.
+// Traces an event of a panel for the panel's program. Only events that are raised are traced here.
 void TraceOccurrence(const EventD& event, uint64_t ref) {
     VirtualInstrument* vi;
     uint32_t uid;
@@ -230,7 +233,7 @@ MgErr EventQueues::Alloc(EventOracle& oracle, uint32_t* id) {
     queue->m_reader = {};
     queue->m_id = *id = static_cast<uint32_t>(queue - oracle.queues.begin());
     oracle.mayBeFree.compare_exchange_strong(looked,
-                                             looked >> 32 << 32 | (*id + 1));  // unless one became free meanwhile
+                                             looked >> 32 << 32 | (*id + 1));  // unless a queue became free meanwhile
     return kErrNone;
 }
 static void NoteFree(uint32_t id) {
@@ -240,7 +243,7 @@ static void NoteFree(uint32_t id) {
 }
 
 void EventQueues::End(EventQueue& queue, bool isAborted) {
-    EventQueue::Entries dropped;  // they go without the lock
+    EventQueue::Entries dropped;  // entries are released without the lock
     const std::lock_guard hold(queue.m_mutex);
     queue.m_observers.clear();
     if (isAborted) queue.m_handlers = 0;
@@ -259,7 +262,7 @@ void EventQueues::End(EventQueue& queue, bool isAborted) {
 
 MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test,
                          uint32_t* flushed) try {
-    std::vector<PanelLock> ended;               // panels go on without the locks
+    std::vector<PanelLock> ended;               // locks of panels end without the mutexes
     const std::unique_lock lock(oracle.mutex);  // so that nobody else holds several queues
     std::vector<EventQueue*> queues;
     for (const uint32_t id : ids) {
@@ -272,7 +275,7 @@ MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, con
         uint32_t type = 0;
         EventToEventTypeEnum(static_cast<int32_t>(entry->type), &type);
         if (!test(type, entry->time, entry->ref)) continue;
-        ended.push_back(std::move(entry->lock));  // the event structure may look here only much later
+        ended.push_back(std::move(entry->lock));  // the event structure may find the entry only much later
         entry->isFlushed = true;
         ++*flushed;
     }
@@ -362,12 +365,13 @@ void EventQueue::Done(bool discard, bool isAnswer, QE** waiter, const DSHeader* 
     if (m_handlers && !m_entries.empty()) {
         QueuedEventEntry& front = m_entries.front();
         front.isDiscarded |= discard;
-        // Of several who share the queue the last one sends the answer. Who discards the question decides for all.
+        // When several programs share the queue, the last one sends the answer. One that discards the question decides
+        // for all.
         if (isAnswer && m_handlers == 1 && front.event->action) {
             m_isHandled = m_isAnswered = true;
             m_waiter = waiter;
             if (!PostAnswer({front.event, m_id, front.sequence, front.isDiscarded})) return;
-            m_waiter = nullptr;  // nobody can carry it out
+            m_waiter = nullptr;  // the answer can't be carried out
         }
     }
     Leave(true, &dropped);
@@ -424,7 +428,8 @@ void EventQueue::Put(const EventPtr& event, uint64_t ref, PanelLock lock) {
     const bool isAhead = data.options & kAheadOfOthers;
     auto place = m_entries.end();
     if (isAhead) {
-        place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());  // the handled one keeps its place
+        // The event that is being handled stays in front.
+        place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());
         while (place != m_entries.end() && place->isAhead) ++place;
     }
     m_entries.insert(place, {event, ref, std::move(lock), data.sequence, data.type, data.time, isAhead});
@@ -461,7 +466,7 @@ static std::atomic<bool> gRegistrationsAreWatched{false};
 void WatchEventRegistrations(bool on) {
     gRegistrationsAreWatched = on;
 }
-struct RegistrationNews {  // goes out when the oracle is free again
+struct RegistrationNews {  // reports changes when the oracle's mutex is free again
     ~RegistrationNews() {
         if (gRegistrationsAreWatched.load(std::memory_order_relaxed)) EventRegistrationsChanged();
     }
@@ -470,12 +475,12 @@ struct RegistrationNews {  // goes out when the oracle is free again
 void DestroyEventQueue(uint32_t id, bool isAborted) {
     EventOracle& oracle = TheEventOracle();
     const RegistrationNews news;
-    std::vector<EventRegistrant> gone;  // callbacks go without the lock
+    std::vector<EventRegistrant> gone;  // callbacks are released without the lock
     const DSHeader* aborted = nullptr;
     {
         const std::unique_lock lock(oracle.mutex);
         if (id < oracle.ofPanels.size()) oracle.ofPanels[id] = nullptr;
-        if (isAborted && id < oracle.queues.size())  // whose program may be gone when somebody looks
+        if (isAborted && id < oracle.queues.size())  // the program may be gone when somebody looks
             aborted = std::exchange(EventQueues::Reader(oracle.queues[id]), {}).program;
         for (auto one = oracle.registrations.begin(); one != oracle.registrations.end();) {
             std::erase_if(one->second, [&](EventRegistrant& registrant) {
@@ -521,7 +526,8 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     return kErrNoMemory;
 }
 
-// The panel may come or go on the UI thread meanwhile. Whoever takes the lock last sees what the other has done.
+// Registers for the events of a panel, which may come or go on the UI thread meanwhile. Whoever takes the lock last
+// sees what the other has done.
 static void RegisterForPanel(const std::shared_ptr<const EventsOfPanel>& its, bool starts) {
     EventOracle& oracle = TheEventOracle();
     const RegistrationNews news;
@@ -536,15 +542,15 @@ static void RegisterForPanel(const std::shared_ptr<const EventsOfPanel>& its, bo
         const std::unique_lock lock(oracle.mutex);
         if (its->vi->GetFPHeap() != panel) continue;
         if (oracle.ofPanels.size() < oracle.queues.size()) oracle.ofPanels.resize(oracle.queues.size());
-        if (its->queue >= oracle.ofPanels.size()) return;  // the engine ends
+        if (its->queue >= oracle.ofPanels.size()) return;  // the engine is ending
         if (starts) oracle.ofPanels[its->queue] = its;
-        if (oracle.ofPanels[its->queue] != its) return;  // it has ended
+        if (oracle.ofPanels[its->queue] != its) return;  // the queue has ended meanwhile
         for (const EventRegistration& change : changes) Register(oracle, change);
         return;
     }
 }
-// Programs know a control of a type definition by that. Only the UI thread may look at the panel for it; it does so
-// before it raises what the user does next.
+// Uses type definitions in the references, as programs know a control of a type definition by that. Only the UI thread
+// may look at the panel for this; it does so before it raises the user's next event.
 static void UseTypeDefRefs(uint64_t queue, uint64_t, uint64_t, uint64_t) {
     EventOracle& oracle = TheEventOracle();
     std::shared_ptr<const EventsOfPanel> its;
@@ -599,7 +605,7 @@ MgErr RegisterLoadedPanel(const VirtualInstrument* vi) try {
 
 void UnregisterVI(const ObjectHeap* panel) {
     EventOracle& oracle = TheEventOracle();
-    std::vector<std::vector<EventRegistrant>> gone;  // callbacks go without the lock
+    std::vector<std::vector<EventRegistrant>> gone;  // callbacks are released without the lock
     const std::unique_lock lock(oracle.mutex);
     std::erase_if(oracle.registrations, [&](auto& one) {
         if (one.first.heap != panel) return false;
@@ -610,12 +616,12 @@ void UnregisterVI(const ObjectHeap* panel) {
 }
 
 void UnregisterSession(uint64_t ref) {
-    static constexpr uint32_t kSources[] = {20, 21, 29, 2000};  // the kinds of refnums of such sessions
+    static constexpr uint32_t kSources[] = {20, 21, 29, 2000};  // the kinds of refnums for sessions of libraries
     const auto isSource = [](uint32_t source) {
         return std::find(std::begin(kSources), std::end(kSources), source) != std::end(kSources);
     };
     EventOracle& oracle = TheEventOracle();
-    std::vector<std::vector<EventRegistrant>> gone;  // callbacks and events go without the lock
+    std::vector<std::vector<EventRegistrant>> gone;  // callbacks and events are released without the lock
     std::vector<EventPtr> events;
     const std::unique_lock lock(oracle.mutex);
     std::erase_if(oracle.registrations, [&](auto& one) {
@@ -685,10 +691,10 @@ bool OccurEvent(const EventPtr& event) {
     EventKind kind{data.source, data.type, data.flags, isOfInterface ? 0 : data.ref};
     if (isOfInterface) kind.heap = static_cast<const ObjectHeap*>(data.heap), kind.uid = data.uid;
     std::vector<CallbackDelivery> callbacks;
-    std::vector<uint64_t> traced;  // the references of those who get it
+    std::vector<uint64_t> traced;  // the references of those who get the event
     bool isReceived = false;
     {
-        const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
+        const std::unique_lock lock(oracle.mutex);  // keeps events in their queues in the order of their numbers
         const auto found = oracle.registrations.find(kind);
         if (found == oracle.registrations.end()) return false;
         std::vector<uint32_t>& asked = event->askedQueues;
@@ -702,7 +708,7 @@ bool OccurEvent(const EventPtr& event) {
                 if (std::find(asked.begin(), asked.end(), registrant->queue) != asked.end()) continue;
                 asked.push_back(registrant->queue);
             }
-            // Programs read the reference in the event.
+            // Programs read their own reference to the source in the event.
             if (isOfInterface && !isReceived) data.ref = registrant->ref;
             const EventPtr copy = data.ref == registrant->ref ? nullptr : event->Copy();
             if (copy) copy->Data().ref = registrant->ref;

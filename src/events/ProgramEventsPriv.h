@@ -1,4 +1,4 @@
-// What the sources of event queues share.
+// Declarations that the sources of event queues share.
 #pragma once
 #include <atomic>
 #include <shared_mutex>
@@ -20,60 +20,65 @@ struct HashEventKind {
         return hash ^ hash >> 32 ^ kind.flags;
     }
 };
-// What an event structure handles of its own panel. It is registered for while that is in memory.
+// The events of its own panel that an event structure handles. They are registered while the panel is in memory.
 struct EventsOfPanel {
     uint32_t queue;
     VirtualInstrument* vi;
-    std::vector<EventRegistration> events;  // without what changes with the panel: its heap, and the references
+    // Without the fields that change with the panel: its heap and the references.
+    std::vector<EventRegistration> events;
 };
 struct EventOracle {
-    // Taken before that of a queue, and shared by those who only look.
+    // Taken before the mutex of a queue, and shared by those who only read.
     std::shared_mutex mutex;
-    std::deque<EventQueue> queues;  // none moves
+    std::deque<EventQueue> queues;  // a deque, since queues must not move
     std::unordered_map<EventKind, std::vector<EventRegistrant>, HashEventKind> registrations;
-    std::vector<std::shared_ptr<const EventsOfPanel>> ofPanels;  // by queue; null for those that have none
+    std::vector<std::shared_ptr<const EventsOfPanel>> ofPanels;  // by the number of the queue; null for queues without
     std::atomic<uint32_t> sequence{0};
-    std::atomic<uint64_t> mayBeFree{0};  // the first queue that may be; in the high half how often one has become free
+    // The first queue that may be free; the high half counts how often a queue has become free.
+    std::atomic<uint64_t> mayBeFree{0};
 
-    EventOracle() { queues.emplace_back(); }  // nobody gets 0
+    EventOracle() { queues.emplace_back(); }  // the number 0 is for no queue
 };
 EventOracle& TheEventOracle();
-MgErr StartEventsOfPanel(EventsOfPanel its);  // until the queue ends
+MgErr StartEventsOfPanel(EventsOfPanel its);  // they end with the queue
 
-// What needs to see into queues.
+// Access to the private parts of queues.
 class EventQueues {
 public:
     static MgErr Alloc(EventOracle& oracle, uint32_t* id);
     static void End(EventQueue& queue, bool isAborted);
     static MgErr Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test, uint32_t* flushed);
-    // The event that the caller has taken, also when others are done with it.
+    // The event that the caller handles, also when all others are done with it.
     static EventQueue::Front Taken(EventQueue& queue);
     static QE**& Waiter(EventQueue& queue) { return queue.m_waiter; }
     static std::mutex& Mutex(EventQueue& queue) { return queue.m_mutex; }
-    static bool IsHandled(const EventQueue& queue) { return queue.m_handlers > 0; }  // the front
+    // Whether somebody handles the front event.
+    static bool IsHandled(const EventQueue& queue) { return queue.m_handlers > 0; }
     static std::deque<QueuedEventEntry>& Entries(EventQueue& queue) { return queue.m_entries; }
     static EventQueueReader& Reader(EventQueue& queue) { return queue.m_reader; }
 };
 
-// Goes through several queues at once, in the order in which their events are delivered or the other way round. It
-// holds all of them. Of a queue whose front is being handled that one may be left out.
+// Goes through several queues at once, in the order in which their events are delivered or the other way round. All
+// these queues are locked meanwhile. Front events that are being handled can be left out.
 class QueueCursors {
 public:
-    QueueCursors(std::span<EventQueue* const> queues, bool withHandled);  // each queue once; throws bad_alloc
-    QueuedEventEntry* Next(uint32_t* place = nullptr);                    // null at the end; of the queue in the list
+    // Each queue may be listed once; throws bad_alloc.
+    QueueCursors(std::span<EventQueue* const> queues, bool withHandled);
+    // Null at the end; *place: which of the queues it is in.
+    QueuedEventEntry* Next(uint32_t* place = nullptr);
     QueuedEventEntry* NextNewest();
 
 private:
     struct Cursor {
         std::unique_lock<std::mutex> hold;
-        std::deque<QueuedEventEntry>::iterator front, back;  // what is left
+        std::deque<QueuedEventEntry>::iterator front, back;  // the events that are left
     };
     std::vector<Cursor> m_cursors;
 };
 
-// For whoever watches the queues.
+// For watching the queues.
 extern std::atomic<MagicCookie> gEventWatcher;                    // 0: nobody
-void RecordEvent(uint32_t queue, const QueuedEventEntry& entry);  // which leaves it
+void RecordEvent(uint32_t queue, const QueuedEventEntry& entry);  // call it when the event leaves the queue
 void TellEventWatcher();
 inline bool AreEventsWatched() {
     return gEventWatcher.load(std::memory_order_relaxed);

@@ -32,9 +32,9 @@ struct UserEventInfo {
 };
 struct UserEventRefnum {
     UserEventInfo* info;
-    uint64_t context;  // of its maker
+    uint64_t context;  // the context of the program that made it
 };
-RefCountedCookieJar<UserEventRefnum> gUserEvents;  // stays: libraries post also while the engine ends
+RefCountedCookieJar<UserEventRefnum> gUserEvents;  // never destroyed: libraries may post while the engine ends
 
 class UserEvent final : public Event {
 public:
@@ -83,7 +83,7 @@ MgErr Post(uint32_t refnum, UserEventInfo* info, const void* data, uint32_t opti
     return kErrNoMemory;
 }
 
-// A live refnum, for as long as this lives.
+// Keeps a refnum valid as long as this object lives.
 class Acquired {
 public:
     explicit Acquired(uint32_t refnum) : m_refnum(refnum), m_isLive(gUserEvents.AcquireCookie(refnum, &m_event)) {}
@@ -136,7 +136,8 @@ void DestroyUserEvents() {
 }
 
 uint32_t UserEventCreate(DSHeader* program, const DSTM* types, uint32_t type, uint32_t nodeId) {
-    const TDImpPtr dataType = types ? NonSubTD(types->Get(type).type) : TDImpPtr();  // events have data of their own
+    // Views don't last, so events have the type that is viewed.
+    const TDImpPtr dataType = types ? NonSubTD(types->Get(type).type) : TDImpPtr();
     auto* const info = dataType ? new (std::nothrow) UserEventInfo(dataType) : nullptr;
     if (!info) return 0;
     const uint32_t refnum = gUserEvents.NewCookie({info, CurrentAppContext()});
@@ -160,7 +161,7 @@ MgErr UserEventPost(DSHeader* program, uint32_t refnum, const DSTM* types, uint3
 }
 
 MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* notification) try {
-    const auto release = [](UserEventInfo* its) { its->Release(); };  // the event has its own
+    const auto release = [](UserEventInfo* its) { its->Release(); };  // the event has a reference of its own
     const std::unique_ptr<UserEventInfo, decltype(release)> info(new UserEventInfo(type), release);
     const auto event = std::make_shared<UserEvent>(refnum, info.get(), 0, kSourceNotifier);
     if (const MgErr err = event->CopyValue(notification, type)) return err;
@@ -190,6 +191,6 @@ MgErr UserEventDestroy(DSHeader* program, uint32_t refnum, uint32_t nodeId) {
     if (context && context != event->context) return kErrEventOfOtherContext;
     RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanRemove);
     TraceUserEvent(program, KWT::kUserEventDestroyed, refnum, nodeId);
-    if (!event->info->isDestroyed.exchange(true)) event.Release();  // what its making took
+    if (!event->info->isDestroyed.exchange(true)) event.Release();  // releases the reference from UserEventCreate
     return kErrNone;
 }

@@ -7,16 +7,16 @@
 MgErr CreateUserEventJar();
 void DestroyUserEvents();
 
-// Tells traces what a program does with its events; null: it ends. kind: of KWT::TraceKind.
+// Tells traces what a program does with its user events; a null program ends, and isn't traced. kind: a KWT::TraceKind.
 struct DSHeader;
 void TraceUserEvent(DSHeader* program, uint32_t kind, uint32_t refnum, uint32_t nodeId);
 
 class IServiceObject;
 IServiceObject* GetEventService();
 
-// 1 for an event that carries something else.
+// Posts a text. 1 when the event has data of another type.
 MgErr PostTextToUserEvent(uint32_t refnum, const std::string& text);
 
-// For programs that have registered for what is sent through a notifier.
+// Raises an event for programs that have registered for a notifier.
 class TDImpPtr;
 MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* notification);

@@ -3,4 +3,4 @@
 
 class ObjectHeap;
 
-size_t CountWaitingEvents(const ObjectHeap* panel);  // that nobody handles yet
+size_t CountWaitingEvents(const ObjectHeap* panel);  // leaves out those that are being handled

@@ -9,12 +9,12 @@ struct QXDataPtr;
 
 // An error that no program handles.
 struct UnhandledError {
-    VirtualInstrument* vi;  // whose program it stopped
+    VirtualInstrument* vi;  // the error has stopped its program
     int32_t code;
     std::string source, callers;
 };
-// The window of a probe gets a value of any type, on the UI thread.
+// Shows a value of any type in the window of a probe. For the UI thread.
 MgErr ShowProbedValue(VirtualInstrument& probe, const QXDataPtr& value);
-bool UserSeesErrors();  // somebody is there to be told; from any thread
-// On the UI thread. The program goes on when it returns.
+bool UserSeesErrors();  // whether there is a user to tell; for any thread
+// Tells the user of the error; the program goes on when this returns. For the UI thread.
 void ShowAutomaticErrorReport(const UnhandledError& error);

@@ -6,7 +6,7 @@
 #include "qxrt/Arrays.h"
 #include "tdcore/TDDataManager.h"
 
-static constexpr uint32_t kFlagTypeCode = 1;  // bytes
+static constexpr uint32_t kFlagTypeCode = 1;  // the type code of bytes
 
 namespace {
 
@@ -14,7 +14,7 @@ namespace {
 struct Extent {
     int32_t nDims;
     const SliceRec* view;
-    const SliceRec* other;  // null when there is one
+    const SliceRec* other;  // null for a single operand
     int32_t count;
 };
 
@@ -38,7 +38,7 @@ MgErr SizeResult(const Extent& extent, uint32_t typeCode, int32_t dataOffset, UH
     return kErrNone;
 }
 
-// An array that holds the elements of an operand keeps its block.
+// Gives the result its size. A result that holds the elements of an operand keeps its block.
 MgErr SizeUnlessInPlace(const Extent& extent, uint32_t typeCode, int32_t dataOffset, UHandle* array, void** data) {
     if (!Holds(*array, dataOffset, extent.view) && !Holds(*array, dataOffset, extent.other))
         return SizeResult(extent, typeCode, dataOffset, array, data);
@@ -48,7 +48,7 @@ MgErr SizeUnlessInPlace(const Extent& extent, uint32_t typeCode, int32_t dataOff
 
 }  // namespace
 
-// False unless the elements lie one after the other and a kernel can count them.
+// Counts the elements. False unless they lie one after the other and a kernel can count them.
 static bool CountDense(int32_t nDims, const SliceRec* view, int32_t elementSize, int32_t* count) {
     *count = 1;
     if (nDims == 0) return true;

@@ -11,18 +11,18 @@
 // A result of ArrayBinaryKernel whose place is given.
 struct KernelResultRun {
     void* data;
-    int32_t length;  // of one-dimensional operands the routine stores it
+    int32_t length;  // stored by the routine when the operands have one dimension
 };
 
-// Of two vectors the shorter one decides. Each bit of resize, 1 and 2, tells that the result is an array; else it is a
-// KernelResultRun. result2 may be null.
+// The result of two vectors is as long as the shorter one. Bits 1 and 2 of resize tell that result1 and result2 are
+// arrays; without its bit a result is a KernelResultRun. result2 may be null.
 MgErr ArrayBinaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, int32_t index, const void* x,
                         const void* y, void* result1, void* result2, uint32_t resize);
-// Without resize the result is the address of a pointer to its place.
+// When resize is 0, result is the address of a pointer to the place for the elements.
 MgErr ArrayUnaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, int32_t index, int32_t resize,
                        const SliceRec* source, void* result);
 MgErr ArrayReduceKernel(int32_t nDims, int32_t elementSize, int32_t index, const SliceRec* source, void* result);
-// Either array may be null, when the kernel does not make it.
+// coerced or inRange may be null when the kernel doesn't make that array.
 MgErr ArrayCompareKernel(int32_t nDims, int32_t elementSize, int32_t coercedOffset, int32_t inRangeOffset,
                          int32_t index, const SliceRec* source, const void* lower, const void* upper, UHandle* coerced,
                          UHandle* inRange, int32_t includeUpper, int32_t includeLower);

@@ -22,8 +22,8 @@
 namespace {
 
 constexpr uint32_t kMostTerminals = 32;
-using Terminals = std::bitset<kMostTerminals>;  // as compiled code has them: a bit for each
-// Of entries. In a pristine table the first one says that the node gives no value.
+using Terminals = std::bitset<kMostTerminals>;  // one bit for each terminal, as in compiled code
+// Flags of table entries. In a pristine table kIsPassedOn says that the node gives no value.
 constexpr uint32_t kIsPassedOn = 0x80000000, kIsCallees = 0x40000000, kIsKept = 0x20000000, kHasOwnRoom = 0x10000000;
 constexpr uint32_t kNeedsNoValue = kPtabOverwritten;
 
@@ -44,7 +44,7 @@ struct Callee {
     bool slices;
 };
 
-// The callee's own data space, or its VI further up than the caller.
+// True when the callee is the caller's own data space, or its VI is running further up among the callers.
 bool IsRecursive(const DSHeader* callee, const DSHeader* caller) {
     if (callee == caller) return true;
     const DSHeader* top = caller;
@@ -83,9 +83,9 @@ private:
     enum class Partner {
         kInputWithValue,
         kInputWithout,
-        kInputOfAnother,  // without a value, too, but an output before has given it a place
+        kInputOfAnother,  // an input without a value that has got its place from an earlier output
         kOutput,
-        kOutputThatMoves,  // to the place of the first one that the node doesn't keep where it is
+        kOutputThatMoves,  // an output that moves to the first one that the node doesn't keep where it is
     };
     Partner KindOfPartner(uint32_t output, uint32_t partner) const {
         const uint32_t its = m_pristine[partner].flags;
@@ -98,7 +98,7 @@ private:
         return m_placed[partner] ? Partner::kInputOfAnother : Partner::kInputWithout;
     }
 
-    // An output has one place with another terminal.
+    // Gives an output the place that it shares with another terminal.
     MgErr PlaceWithPartner(uint32_t i) {
         const uint32_t k = m_callee.Partner(i);
         if (k == i || k >= m_callee.count) {
@@ -138,7 +138,7 @@ private:
     bool NodeSharesOther(uint32_t output, uint32_t partner) const {
         return m_map && reinterpret_cast<const uint8_t*>(*m_map)[4 + output] != partner;
     }
-    // An input without a value, in the place of an output.
+    // Puts an input without a value into the place of an output.
     void PlaceInputAt(uint32_t input, void* place) {
         m_placed[input] = true;
         if (!m_callee.IsSliced(input)) {
@@ -150,7 +150,7 @@ private:
         m_working[input].flags = 0;
     }
 
-    // An input without a value has that of its control, unless an output gives it a place.
+    // Gives an input without a value that of its control, unless an output gives it a place.
     void PlaceInput(uint32_t i) {
         if (!(m_pristine[i].flags & kIsPassedOn) || m_callee.Is(i, kNeedsNoValue)) return;
         bool isShared = false;
@@ -166,7 +166,7 @@ private:
         if (m_callee.IsSliced(i) && m_working[i].data) LaySlice(i, m_working[i].data);
     }
 
-    // Where the callee has room for a slice, its terminal is one.
+    // Makes the terminal a slice of the array where the callee has room for a slice; else the array itself.
     void LaySlice(uint32_t terminal, void* array) {
         const FPDCOInfo* const control = ControlOfTerminal(m_callee.program, static_cast<int32_t>(terminal));
         if (!control || !control->storageOffset) {
@@ -184,7 +184,7 @@ private:
     const ParamTable::Entry* const m_pristine;
     const UHandle m_map;
     void** const m_scratch;
-    Terminals m_placed, m_moved;  // inputs that lie with an output, outputs that have moved to another
+    Terminals m_placed, m_moved;  // inputs that share the place of an output; outputs that have moved to another one
 };
 
 void CopyTable(ParamTable* to, const ParamTable* from, uint32_t terminals) {
@@ -194,7 +194,7 @@ CallRecord& RecordOf(ParamTable* table) {
     return *static_cast<CallRecord*>(table->callRecord);
 }
 
-// A value as the other context has it: its references and classes are looked up there by what they are called.
+// Converts a value for another application context: its references and classes are looked up there by name.
 MgErr MoveDataCrossContext(void* data, const TDImpPtr& type, uint64_t from, uint64_t to) {
     constexpr size_t kUsualSize = 4096;
     const TDImpPtr before = TypeInContext(type, from), after = TypeInContext(type, to);

@@ -11,16 +11,18 @@ struct CallRecord {
     MgErr status;
 };
 
-// callee: where the code keeps it. terminalMap, from its 4th byte on: for each output the input that the node itself
-// passes in place with it; may be null. copied: the outputs that the node copies back; may be null. scratch: for each
-// terminal a value of the node. 1042: the VI is running already further up.
+// callee: where the code keeps the callee's data space. terminalMap: from its 4th byte on, for each output the input
+// that the node itself passes in the same place; may be null. copied: the outputs that the node copies back; may be
+// null. scratch: a value of the node for each terminal. Error 1042: the VI is already running further up among the
+// callers.
 MgErr CBRPrepareCall(uint32_t viRef, DataSpace* const* callee, DSHeader* caller, ParamTable* working,
                      ParamTable* pristine, UHandle terminalMap, uint32_t* copied, uint32_t* unsliced, int32_t isCopied,
                      void** scratch, uint8_t* crossesContexts);
-// Without the checks, for a callee that is known.
+// Does the same without the checks, for a callee that is known.
 MgErr CBRPrepareFromPristine(DataSpace* const* callee, ParamTable* working, ParamTable* pristine, uint32_t* copied,
                              uint32_t* inPlace);
-// Values that hold references or objects change their application context, before the call and back after it.
+// Converts the values that hold references or objects for the callee's application context before the call, and for the
+// caller's after it.
 MgErr CBRMoveDataCrossContext(ParamTable* table, DataSpace* const* callee, DSHeader* caller, int32_t toCaller);
-// 1: the VI uses its terminals in other ways than the code expects. An array of numbers; null for no expectation.
+// Answers 1 when the VI uses its terminals in other ways than the code expects. expected: an array of numbers, or null.
 int32_t CBRCheckConPaneFlags(DataSpace* const* callee, UHandle expected);

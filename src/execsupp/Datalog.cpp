@@ -31,7 +31,7 @@ namespace {
 
 constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer |
                                     kCmpIgnoreThralls | kCmpIgnoreHeldTypes;  // options for types that come from a file
-// That don't matter between a value and the records.
+// Differences between the types of a value and of the records that don't matter.
 constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
 constexpr uint32_t kRecordsInBlock = 128;
 constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12;
@@ -42,7 +42,7 @@ MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     TDImpPtr back;
     if (const MgErr err = FlattenOneType(persist, type, saved.Var())) return err;
     if (const MgErr err = UnFlattenOneType(persist, saved.Get(), &back)) return err;
-    // Records are written in the running version, and have to look the same to who reads them in the log's.
+    // Records are written in the running version's form, and those who read them in the log's must find the same.
     *survives = !back.CmpTD(type, kCompareStored) &&
                 FlatDataSizeFor(type, nullptr, version) == FlatDataSizeFor(type, nullptr, GetRunningVersion());
     return kErrNone;
@@ -58,11 +58,11 @@ MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) 
     uint64_t offset = log.dataStart + record * uint64_t{size};
     if (!size)
         if (const MgErr err = FindIndexedRecord(file.Get(), log.header, record, &offset)) return err;
-    if (offset < log.dataStart) return kErrEOF;  // a damaged index
+    if (offset < log.dataStart) return kErrEOF;  // the index is damaged
     return FMSeek64(file.Get(), static_cast<int64_t>(offset), kFromStart);
 }
 
-// The header as it is now, and the type, which is read only once.
+// Reads the header as it is now; the type is read only once.
 MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
     if (!file->logType) {
         if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
@@ -91,7 +91,7 @@ private:
     const DatalogType& m_log;
 };
 
-// Records of an array, or a single one, in their saved form.
+// Writes a single record, or those of an array, in their saved form.
 MgErr WriteElements(File file, DatalogType* log, const TDImpPtr& type, const uint8_t* first, uint32_t count) {
     const FlatForm form;
     const bool oneSize = SavedElementSize(type, form) != 0;
@@ -124,7 +124,7 @@ public:
     explicit LogChange(const OpenFile& file)
         : m_file(file), m_isOnNetworkDisk(IsOnNetworkDisk(FDescriptor(file.Get()))) {
         m_error = LockForChange(file.Get(), m_isOnNetworkDisk);
-        // Somebody has written the log anew: in the former file all would be lost.
+        // When somebody has written the log anew, changes of this former file would be lost.
         const bool isReplaced = !FileState::Of(FDescriptor(file.Get())).hasName && FExists(file->path);
         if (!m_error && isReplaced) m_error = kErrNotFound;
     }
@@ -148,7 +148,7 @@ struct RecordMarks {
     size_t count = 0;
     bool Has(uint32_t record) const { return record < count && marks[record]; }
 };
-// Begins a log in the empty file, with the records of the other one but for those with a mark that is not 0.
+// Makes a log of the empty file, with the records of the other log whose mark is 0.
 MgErr CopyRecords(MagicCookie from, File to, const DatalogType& log, const RecordMarks& removed,
                   const void* dataSpace) {
     DatalogType fresh;
@@ -236,17 +236,18 @@ MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, Da
     return fits ? kErrNone : MgErr{kErrNotADatalog};
 }
 
-// Also while others write it, and without keeping them from that.
+// Works also while others write the file, and doesn't keep them from it.
 bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
     File file;
-    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return false;  // a pipe waits
+    // Opening a pipe would wait.
+    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return false;
     DatalogCheck check;
     const MgErr err = CheckDatalogType(file, DSTMGetTD(*types, index)->type, 0, &check);
     FMClose(file);
     return !err && check.format;
 }
 
-// Until the new file is complete the old one stays as it is; the refnum goes on with the new one.
+// Writes the log anew. The old file stays as it is until the new one is complete; the refnum goes on with the new one.
 static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t access, uint16_t deny,
                         const RecordMarks& removed, const void* dataSpace) {
     AutoPath old;
@@ -255,7 +256,7 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     const LogChange change(file);
     if (change.Error()) return change.Error();
     if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
-    if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
+    if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays a link
     if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
     // A damaged index may lead to the same records again and again, for as many as a wrong count says.
     const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
@@ -273,11 +274,11 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     if (const MgErr closed = FMClose(to); !err) err = closed;
     if (!err) err = fresh.Finish(true, true);
     if (err) return err;
-    UnlockWhole(FDescriptor(file.Get()));  // a child of this process may have it open, too
+    UnlockWhole(FDescriptor(file.Get()));  // a child process may still have the file open
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {
-        CloseFileRefNum(refnum);  // others may wait for it
+        CloseFileRefNum(refnum);  // other threads may wait for the refnum
         return err;
     }
     file.Exchange(again);
@@ -360,10 +361,11 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
                             static_cast<uint32_t>(count));
     }
     if (err) {
-        FDropWritten(file.Get());  // others may have written there before it could be tried again
+        FDropWritten(file.Get());  // others may have written there before it is tried again
         return err;
     }
-    // The process may end at any time, so the system always gets everything; the disk does with each block of records.
+    // The process may end at any time, so each write goes to the system at once. It goes to the disk with each full
+    // block of records.
     const bool staysInMemory =
         before.count && (before.count - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock;
     err = staysInMemory ? FWriteBack(file.Get()) : FFlush(file.Get());
@@ -372,7 +374,7 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
         file->record = log.header.count;
         return kErrNone;
     }
-    // The program writes them once more, and must not have them twice.
+    // The program will write these records once more, and must not have them twice.
     FDropWritten(file.Get());
     if (WriteDatalogHeader(file.Get(), before) || FWriteBack(file.Get())) FDropWritten(file.Get());
     return err;

@@ -36,14 +36,14 @@ struct DatalogType {
 };
 MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log);
 
-// The header and type of an empty log, in the oldest format that can hold the type.
+// Writes the header and type of an empty log, in the oldest format that can hold the type.
 MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format);
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format);
 
-// 71 unless the file is a data log of the expected type; without one, 71 when it is a data log at all. The position
-// stays.
+// Answers 71 unless the file is a data log of the expected type; without an expected type, 71 when it is a data log at
+// all. The position in the file stays.
 struct DatalogCheck {
-    uint32_t format = 0;  // 0 for what is no log
+    uint32_t format = 0;  // 0 when the file is no log
     bool isOld = false;
 };
 MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check);
@@ -52,27 +52,27 @@ bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index);
 // Writes an old log anew in the present format; its refnum goes on with the new file. Until that is complete the old
 // one stays as it is.
 MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace);
-// Opens a log, and asks the user whether an old one may be converted when it is to be written: 43 when not.
+// Opens a log. When an old one is to be written, the user is asked whether it may be converted; 43 when it may not.
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
                                 const void* dataSpace);
 
 struct DatalogConversion {
     std::string question, button;
 };
-// What the user is asked, for others who ask him. False: he isn't; answer tells what holds.
+// Gets the question for the user, for others who ask it. False: there is nothing to ask, and answer tells what holds.
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer);
 
-// Records. Those written are of the record type, or an array of it; they come to the end of the log.
+// Appends records to the log. type: the record type, or an array of it.
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
-// One record for a null count, else an array; -1: all that follow. 4 when there are fewer.
+// Reads one record when count is null, else an array of them; -1: all that follow. 4 when there are fewer.
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
                          const TDImpPtr& type, uint32_t version, const void* dataSpace);
-// mode: 0 from the start, 1 from the end, 2 from the current record. 4 for a place outside of the log; the nearest end
-// is taken then.
+// Moves to another record. mode: offset counts 0 from the start, 1 from the end, 2 from the current record. 4 for a
+// place outside of the log; the nearest end is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);
 MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count);
-// Writes the log anew without the records whose mark is not 0; those behind the marks stay. When that fails the old
+// Writes the log anew without the records whose mark is not 0; records beyond the marks stay. After a failure the old
 // file is there as it was.
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count);
-// Leaves only the first records. 1 for more than there are.
+// Keeps only the first count records. 1 when the log has fewer.
 MgErr CutDatalog(MagicCookie refnum, uint32_t count);

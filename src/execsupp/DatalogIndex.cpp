@@ -1,4 +1,4 @@
-// The header and the index of data logs, and what is appended to them.
+// The header and the index of data logs, and how records are appended.
 #include <algorithm>
 #include <cstring>
 
@@ -40,7 +40,7 @@ MgErr SeekEnd(File file, uint32_t* offset) {
     return FMSeek64(file, static_cast<int64_t>(end), kFromStart);
 }
 
-// Records that have their places in one block of level 0.
+// Records whose offsets stand in one index block of level 0.
 struct Chunk {
     const uint8_t* bytes;
     size_t size;
@@ -48,8 +48,8 @@ struct Chunk {
     uint32_t count;
 };
 
-// Appends the records and enters them into the tree below a block, which is made when the first of them needs a new
-// one. block: the one that there is.
+// Appends the records and enters them into the tree below *block. A new block is made, and stored there, when the first
+// record needs one.
 MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, const Chunk& chunk, uint32_t* block,
                              bool* isNew) {
     const uint64_t inBlock = uint64_t{kSlots} << 7 * level, firstAtLevel = level ? inBlock >> 7 : 0;
@@ -81,7 +81,7 @@ MgErr AppendChunk(File file, DatalogHeader* header, const Chunk& chunk) {
     const uint32_t first = header->count, level = DatalogIndexLevels(first + 1);
     if (const MgErr err = WriteDatalogIndexLevel(file, level, first, chunk, &block, &isNew)) return err;
     if (isNew) {
-        if (first)  // the old root is the first of the new one's blocks
+        if (first)  // the old root becomes the first block below the new one
             if (const MgErr err = WriteWords(file, block, &header->root, 1)) return err;
         header->root = block;
     }
@@ -143,7 +143,7 @@ MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* byte
         bytes += chunk.size;
         done += chunk.count;
     }
-    // All older records are found through the new root. The disk may take the header first, and then lose its power.
+    // All older records are found through the new root, so it must reach the disk before the header does.
     if (root != header->root && header->count > kSlots)
         if (const MgErr err = FFlush(file)) return err;
     return WriteDatalogHeader(file, *header);

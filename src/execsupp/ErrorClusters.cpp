@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr int32_t kUnnamedNode = 10008;  // list: 1 how names and callers are laid out, 2 the name of a node without one
+// A list of texts: 1 the layout of names and callers, 2 the name of a node without one.
+constexpr int32_t kUnnamedNode = 10008;
 constexpr std::string_view kTags[] = {"", "<ERR>", "<APPEND>", "<OBJ>"};
 
 std::string_view SourceText(int32_t kind, const void* source) {
@@ -41,7 +42,7 @@ std::string LayOut(std::string_view name, const std::string& callers) {
     return FillText(format, {name, callers});
 }
 
-// What compiled code says of an error beside its status.
+// Takes out of the status what compiled code says about an error: 1 it is handled, 2 nobody takes it.
 uint32_t ErrorTraceKind(uint32_t status) {
     constexpr uint32_t kIsHandled = 0x10000, kIsNotTaken = 0x20000;
     const uint32_t kind = status & (kIsHandled | kIsNotTaken);

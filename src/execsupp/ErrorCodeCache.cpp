@@ -154,7 +154,7 @@ int32_t ErrorCodeCache::ParseFamilyAttributes(std::string_view text, Attributes*
 
 // --- Storing
 
-// In the user's language when the application has it.
+// The display name in the user's language, when the application has it.
 std::string ErrorCodeCache::GetDefaultDisplayName() const {
     constexpr int32_t kOtherFamilies = 1500;
     uint8_t text[256] = {0};

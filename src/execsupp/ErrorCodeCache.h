@@ -29,28 +29,30 @@ public:
     using CodeTexts = std::vector<std::pair<int32_t, std::string>>;
     enum Status : int32_t { kRead = 0, kNoMemory = 2, kUnreadable = 3, kBadFormat = 4 };
 
-    // The family of codes that no family declaration covers, what stands between two texts of a code, and between two
-    // display names of a family.
+    // defaultFamily: the family of codes that no declaration covers. separator stands between two texts of a code,
+    // joiner between two display names of a family.
     ErrorCodeCache(const char* defaultFamily, const char* separator, const char* joiner)
         : m_defaultFamily(defaultFamily), m_separator(separator), m_joiner(joiner) {}
 
     void Clear();
-    // Reads what can be read. The result is the status of the last thing that went wrong or of a later family.
+    // Reads the documents as far as possible. Answers the status of the last thing that went wrong or of a later
+    // family.
     int32_t LoadFiles(const PathVec& documents);
     static int32_t ParseFamilyAttributes(std::string_view text, Attributes* attributes);
 
     size_t GetNumEntries() const { return m_entries.size(); }
     size_t GetNumFamilies() const { return m_families.size(); }
     const std::map<std::string, std::string>& GetFamilies() const { return m_families; }  // with their display names
-    void GetFamilyDisplayNames(std::vector<std::string>* names) const;                    // appends
+    void GetFamilyDisplayNames(std::vector<std::string>* names) const;                    // appends to names
     std::string GetFamilyName(const std::string& displayName) const;
     const std::set<int32_t>& GetAllCodes() const { return m_allCodes; }
     const std::string* FindEntry(const std::string& family, int32_t code) const;
     int32_t CountFamiliesWithCode(int32_t code) const;
-    std::string GetErrorText(int32_t code) const;                 // of all families; "???" when there is none
-    LStrHandle GetErrorTextHandle(int32_t code) const;            // the caller's; null when there is none
-    int32_t SetErrorText(int32_t code, const std::string& text);  // 1 when it replaces one, 0 when the code is new
-    int32_t GetCodesInFamily(const std::string& family, CodeTexts* codes) const;  // appends, unless codes is null
+    std::string GetErrorText(int32_t code) const;                 // the texts of all families; "???" when there is none
+    LStrHandle GetErrorTextHandle(int32_t code) const;            // owned by the caller; null when there is none
+    int32_t SetErrorText(int32_t code, const std::string& text);  // 1 when it replaces a text, 0 when the code is new
+    // Appends to codes, unless that is null.
+    int32_t GetCodesInFamily(const std::string& family, CodeTexts* codes) const;
     int32_t GetNumCodesInFamily(const std::string& family) const { return GetCodesInFamily(family, nullptr); }
 
 private:

@@ -32,14 +32,14 @@ bool CatchesExceptions() {
     return GetSetting("extFuncCatching");
 }
 
-// What the external code throws is the caller's error, unless it is to end the process.
+// Calls external code. What it throws becomes the caller's error, unless exceptions are to end the process.
 template <class F>
 MgErr CallExternal(F call) {
     if (!CatchesExceptions()) return call();
     return CallCatchingAll([](void* data) { return (*static_cast<F*>(data))(); }, &call, IsCodeMemory);
 }
 
-size_t CountOf(UHandle buffer, int32_t dimensions = 1) {  // 0 for an array that is damaged
+size_t CountOf(UHandle buffer, int32_t dimensions = 1) {  // 0 when the array is damaged
     if (!buffer) return 0;
     int32_t overflow = 0;
     const int64_t count = NArrayElts(std::max(dimensions, 1), reinterpret_cast<const int32_t*>(*buffer), &overflow);
@@ -52,7 +52,7 @@ bool IsArray(int32_t kind) {
     return kind == kExtArray || kind == kExtFlatArray || kind == kExtArrayPtr;
 }
 
-// 64-bit elements in place of 32-bit ones, from the last on.
+// Turns 32-bit elements into 64-bit ones in place, from the last one on.
 void Widen(uint8_t* elements, size_t count, bool isSigned) {
     for (size_t i = count; i-- > 0;) {
         int32_t narrow;
@@ -61,11 +61,12 @@ void Widen(uint8_t* elements, size_t count, bool isSigned) {
         std::memcpy(elements + 8 * i, &wide, 8);
     }
 }
-void Compact(const uint8_t* wide, uint8_t* narrow, size_t count) {  // the low halves; in place, too
+void Compact(const uint8_t* wide, uint8_t* narrow, size_t count) {  // takes the low halves; works in place, too
     for (size_t i = 0; i < count; i++) std::memmove(narrow + 4 * i, wide + 8 * i, 4);
 }
 
-// The library may have said fewer elements than it got, but there can't be more of them than the buffer holds.
+// Widens what a library gives back. It may have set a smaller count, but the buffer can't hold more than it has room
+// for.
 MgErr WidenResult(UHandle* value, int32_t offset, int32_t kind, int32_t flags) {
     if (!*value) return kErrNone;
     if (kind == kExtInt || kind == kExtUInt) {
@@ -119,7 +120,7 @@ MgErr ExtFuncWrapper(ExtThunk thunk, int32_t hooks, int32_t catchMode, uint8_t* 
     if (context) context->externalCall = element;
     const auto call = [&] { return thunk(dataSpace, hooks, catchMode, dataSpace, elementOffset, extra); };
     const MgErr err = catchMode ? call() : CallExternal(call);
-    // What the call registered for its own abort is over.
+    // The call is over, and with it what it registered for its own abort.
     if (context) {
         RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
         context->externalCall = before;
@@ -144,7 +145,7 @@ MgErr ExtFuncParamSizeWrapper(UHandle source, UHandle* destination, int32_t leas
     const size_t given = CountOf(source), count = std::max(given, static_cast<size_t>(std::max(least, 0))) + isText;
     const int32_t size = flags & kExtCompact ? 4 : elementSize;
     const size_t end = static_cast<size_t>(destinationOffset) + count * static_cast<size_t>(size);
-    // The source may be the buffer, which changes its size; and texts move behind a length byte.
+    // The source may be the buffer itself, whose size changes; and texts move behind a length byte.
     const std::string text(isText && given ? reinterpret_cast<const char*>(*source) + sourceOffset : "",
                            isText ? given : 0);
     const bool isInPlace = source && source == *destination;
@@ -152,7 +153,8 @@ MgErr ExtFuncParamSizeWrapper(UHandle source, UHandle* destination, int32_t leas
     if (const MgErr err = DSSetHSzOrNewHClr(destination, end + (flags & kExtGuard ? GuardSize(size) : 0))) return err;
     uint8_t* const elements = **destination + destinationOffset;
     *reinterpret_cast<int32_t*>(**destination) = static_cast<int32_t>(count);
-    if (!given) std::memset(elements, 0, count * static_cast<size_t>(size));  // what the last call has left there
+    // Clears what the last call has left there.
+    if (!given) std::memset(elements, 0, count * static_cast<size_t>(size));
     if (isText) StoreText(text, kind, elements);
     if (isCompacted && !isInPlace && given) Compact(*source + sourceOffset, elements, given);
     if (flags & kExtGuard) std::memset(**destination + end, kGuardByte, GuardSize(size));
@@ -233,7 +235,7 @@ void ExtFuncWarnTerminalCorruption(const void* data, const DSTM* types, uint32_t
 
 namespace {
 
-// The name that the node says, or the one under which the library's functions are listed for people.
+// Finds a function by the name in the node, or by the name under which the library's functions are listed for people.
 MgErr FindFunction(const ExtFuncState& state, LStrHandle name, const std::string& library, ExtProc* function) {
     *function = nullptr;
     const std::string wanted = LStrHandleToStdString(name);
@@ -265,7 +267,7 @@ MgErr CallBack(ExtFuncState* state, ExtProc callback) {
                     : kErrNone;
 }
 
-void Forget(ExtFuncState* state) {  // the library, without asking it
+void Forget(ExtFuncState* state) {  // unloads the library without calling it
     if (state->library) UnloadExternalLib(state->library);
     FDestroyPath(&state->path);
     DSDisposeHandleVar(reinterpret_cast<UHandle*>(&state->statusText));
@@ -274,7 +276,7 @@ void Forget(ExtFuncState* state) {  // the library, without asking it
     state->hooks = hooks;
 }
 
-// "libfoo*.*" as the file is named here.
+// Finds the file name here for a name such as "libfoo*.*".
 PathRef Expanded(const PathRef& library) {
     if (!library.IsOfRootKind(PathRef::kAbsolute) || !library.Depth()) return library;
     std::string name = library.ElementName();

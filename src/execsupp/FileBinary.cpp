@@ -19,13 +19,14 @@ namespace {
 
 constexpr uint32_t kVersion4 = 0x04008000;
 constexpr size_t kPiece = 1 << 18;
-constexpr size_t kSizeBytes = sizeof(int32_t);  // of a string's length and each size of an array
+constexpr size_t kSizeBytes = sizeof(int32_t);  // the size of a string's length and of each array size
 
 bool IsPlainArray(const TDImpPtr& type) {
     return type.IsArray() && PlainNumberWidth(GetEltTDRFromContainer(type));
 }
 
-// One routine's writes. Errors of a file without buffers depend on the size of the write that failed.
+// Collects the errors of one routine's writes. For a file without buffers they depend on the size of the write that
+// failed.
 class Writer {
 public:
     Writer(OpenFile& file, MagicCookie refnum) : m_file(file), m_refnum(refnum), m_start(file.Position()) {}
@@ -65,7 +66,7 @@ void WriteText(Writer& out, const TDImpPtr& type, const void* data, bool sizes, 
     if (length > 0) out.Write(text, static_cast<size_t>(length));
 }
 
-// Straight from the array's memory, or in pieces whose bytes are put in order.
+// Writes numbers straight from the array's memory, or in pieces whose bytes are put in order.
 void WriteNumbers(Writer& out, const TDImpPtr& type, UHandle array, bool sizes, const Endianizer* order) {
     const uint32_t nDims = type.NumDims();
     for (uint32_t i = 0; sizes && i < nDims; i++) {
@@ -127,7 +128,7 @@ MgErr ReadOne(File file, const TDImpPtr& type, void* data, const FlatForm& form)
     return reader.Error();
 }
 
-// Element after element into a view with gaps; the elements read.
+// Reads element after element into a view with gaps. Answers how many were read.
 size_t ReadIntoView(ElementReader& reader, uint8_t* data, const SubArrayDim* dims, uint32_t nDims) {
     if (!nDims) return reader.Read(data, 1);
     size_t got = 0;

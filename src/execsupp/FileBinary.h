@@ -3,6 +3,6 @@
 #include "data/DataManager.h"
 #include "execsupp/FileRefNums.h"
 
-// Sizes: a string's length, or an array's sizes, are written too.
+// sizes: whether a string's length, or an array's sizes, are written too.
 MgErr WriteBinaryToByteStream(MagicCookie refnum, bool sizes, const void* data, const TDImpPtr& type,
                               const FlatForm& form = {});

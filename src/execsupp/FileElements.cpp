@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t kFirstByteBoolean = 0x04502004;  // earlier data hold 16 Booleans to a word
 constexpr size_t kFirstRoom = 1024;                 // elements, while nobody knows how many there are
 
-// The array while it grows. Its elements count as one row until the end.
+// An array that grows while it is read. Its elements count as one row until the end.
 class GrowingArray {
 public:
     GrowingArray(const TDImpPtr& type, int32_t nDims, UHandle* array) : m_type(type), m_nDims(nDims), m_array(array) {}
@@ -25,7 +25,7 @@ public:
             Sizes()[i] = i + 1 < m_nDims ? 1 : static_cast<int32_t>(count);
         return kErrNone;
     }
-    // Its final sizes; elements that were not read get their default value.
+    // Gives the array its final sizes; elements that were not read get their default value.
     MgErr Finish(int32_t* dims, size_t got) {
         if (const MgErr err = Resize(got)) return err;
         RectangularizeArray(dims, m_nDims, got);
@@ -46,7 +46,7 @@ private:
     UHandle* const m_array;
 };
 
-// Booleans as old data hold them: each row starts a new word.
+// Reads Booleans as old data hold them: each row starts with a new word.
 MgErr ReadPackedBooleans(File file, int32_t* dims, int32_t nDims, const FlatForm& form, GrowingArray& array) {
     const uint64_t left = BytesLeftInFile(file);
     if (dims[0] < 0 && nDims == 1)
@@ -81,11 +81,12 @@ MgErr ReadArray(File file, const TDImpPtr& element, int32_t* dims, int32_t nDims
     const size_t wanted = all ? INT32_MAX : static_cast<size_t>(NArrayElts(nDims, dims, &overflow));
     if (overflow || wanted > INT32_MAX) return kErrNoMemory;
 
-    // Elements of one size are counted beforehand; the others, and those of a pipe, get room as they come.
+    // Elements of one size are counted beforehand. For others, and for those of a pipe, the array grows as they come.
     size_t most = records ? std::min(wanted, records->Left()) : wanted, room = std::min(most, kFirstRoom);
     const size_t size = records ? 0 : SavedElementSize(element, form);
     const uint64_t left = BytesLeftInFile(file);
-    if (all && size && left != kUnknownFileSize && left / size > INT32_MAX) return kErrNoMemory;  // nor a part of them
+    // A part of them isn't read, either.
+    if (all && size && left != kUnknownFileSize && left / size > INT32_MAX) return kErrNoMemory;
     if (size && left != kUnknownFileSize) room = most = static_cast<size_t>(std::min<uint64_t>(wanted, left / size));
     if (const MgErr err = array.Resize(room)) return err;
     size_t got = 0;
@@ -122,7 +123,7 @@ bool HasAnySize(const TDImpPtr& type) {
 
 uint32_t PlainNumberWidth(const TDImpPtr& type) {
     if (!type.IsBasicNumeric() || type.HasEnum()) return 0;
-    switch (type.TypeCode() & 0xF) {  // also of numbers with a unit
+    switch (type.TypeCode() & 0xF) {  // covers numbers with a unit, too
         case kTCInt8:
         case kTCUInt8:
             return 1;

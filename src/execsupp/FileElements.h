@@ -5,20 +5,20 @@
 #include "data/DataManager.h"
 #include "mgcore/FileBuffers.h"
 
-// The width of the numbers of which a type's values consist when their saved form is their form in memory but for the
+// The width of the numbers in a type whose values hold nothing else and are saved as they are in memory, but for the
 // byte order; 0 for all other types.
 uint32_t PlainNumberWidth(const TDImpPtr& type);
 
-// Errors of readers as programs know them: a value that is cut short meets the end of the file.
+// Turns errors of readers into those that programs know: a value that is cut short meets the end of the file.
 MgErr AsFileError(MgErr err);
 
 size_t SavedElementSize(const TDImpPtr& element, const FlatForm& form);  // 0 when it differs from value to value
 
 class ElementReader {
 public:
-    ElementReader(File file, const TDImpPtr& element, const FlatForm& form);  // the type outlives it
-    // The whole elements read into a place that holds values already: fewer than asked for at the end of the file, or
-    // after an error.
+    ElementReader(File file, const TDImpPtr& element, const FlatForm& form);  // the type must outlive the reader
+    // Reads whole elements into a place that holds values already, and answers how many: fewer than count at the end of
+    // the file, or after an error.
     size_t Read(uint8_t* place, size_t count);
     MgErr Error() const { return m_error; }  // 4 at the end of the file
 
@@ -36,30 +36,30 @@ private:
     std::optional<QXDataReader> m_reader;
 };
 
-// Where the records of a data log lie: moves the file to the next one. Called before the first and before each that
-// need not lie behind the one before.
+// Knows where the records of a data log lie. SeekNext moves the file to the next one: it is called before the first
+// record, and before each that may not lie right behind the one before.
 class RecordSource {
 public:
     virtual MgErr SeekNext() = 0;
     virtual size_t Left() const = 0;    // records up to the end
-    virtual size_t InARow() const = 0;  // how many follow each other from here; at least 1 when any are left
+    virtual size_t InARow() const = 0;  // how many lie one after the other from here; at least 1 when any are left
     virtual void Advance(size_t records) = 0;
 
 protected:
     ~RecordSource() = default;
 };
 
-// An array of the sizes in dims; a single size of -1 stands for all that follow. 4 when the file holds fewer. The array
-// then has its outer sizes cut, and defaults in the places that are left.
+// Reads an array of the sizes in dims; a single size of -1 stands for all that follow. 4 when the file holds fewer
+// elements: then the array's outer sizes are cut, and the places that are left have default values.
 MgErr ReadArrayOfElements(File file, const TDImpPtr& element, const int32_t* dims, int32_t nDims, const TDImpPtr& type,
                           void* data, const FlatForm& form, RecordSource* records = nullptr);
-// Sizes for the first got elements of an array with these sizes.
+// Cuts the sizes of an array to those for its first got elements.
 void RectangularizeArray(int32_t* dims, int32_t nDims, size_t got);
 
 // Whether values of a string or array type may have any size.
 bool HasAnySize(const TDImpPtr& type);
-// Lets fill make a string or an array of any size, and turns that into a value of the given type where that has limits.
-// 4 counts as success.
+// Lets fill make a string or an array of any size, and turns that into a value of the given type where the type has
+// limits. An error 4 of fill counts as success.
 template <class Fill>
 MgErr FillPlainly(const TDImpPtr& plain, const TDImpPtr& type, void* data, Fill fill) {
     if (HasAnySize(type)) return fill(data);

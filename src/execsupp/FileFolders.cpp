@@ -97,7 +97,7 @@ MgErr SetPermissions(Path path, uint32_t permissions) {
     return FSetAccessRights(path, nullptr, nullptr, &permissions);
 }
 
-// The link itself: what it leads to may lie around the folder that is being copied.
+// Copies or moves the link itself: the folder that it leads to may contain the one that is being copied.
 MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
     std::error_code error;
     std::filesystem::copy_symlink(source.ToString(PathRefFormatUnix()), target.ToString(PathRefFormatUnix()), error);
@@ -105,7 +105,7 @@ MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
     return copy ? kErrNone : FRemove(AsPath(source));
 }
 
-// As its folder spells it.
+// True when the folder lists the file with exactly this spelling.
 bool IsListed(const std::filesystem::path& file) {
     std::error_code error;
     for (std::filesystem::directory_iterator it(file.parent_path(), error), end; !error && it != end;
@@ -114,8 +114,8 @@ bool IsListed(const std::filesystem::path& file) {
     return false;
 }
 
-// Whether both lead to one name of one file: in capitals and small letters, on disks that don't tell them apart, or
-// through a folder that is mounted at two places.
+// True when both paths lead to the same name of the same file: in capitals and small letters, on disks that don't tell
+// them apart, or through a folder that is mounted at two places.
 bool HaveOneName(const std::filesystem::path& a, const std::filesystem::path& b) {
     struct stat one, other;
     const auto isSame = [&] { return one.st_dev == other.st_dev && one.st_ino == other.st_ino; };
@@ -125,14 +125,14 @@ bool HaveOneName(const std::filesystem::path& a, const std::filesystem::path& b)
     return a.filename() == b.filename() || !IsListed(a) || !IsListed(b);
 }
 
-// In one step, so that there is always a whole file, whoever looks and whatever ends the process. A folder is replaced
-// by no file.
+// Replaces a file in one step, so that there is always a whole file, whoever looks and whatever ends the process. A
+// file can't replace a folder.
 MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     int32_t isLink = 0;
     if (const MgErr err = FIsShortcut(AsPath(given), &isLink)) return err;
     if (given.IsFile() || !isLink)
         if (const MgErr err = CanOpenForWrite(AsPath(given))) return err;
-    AutoPath folder, real;  // the way there may lead through the link that is replaced
+    AutoPath folder, real;  // the way to the source may lead through the link that is replaced
     const PathRef parent = given.Parent();
     if (const MgErr err = FGetCanonicalPath(AsPath(parent), folder.Var())) return err;
     if (const MgErr err = FGetCanonicalPath(AsPath(source), real.Var())) return err;
@@ -153,7 +153,7 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     if (!copy) {
         const bool isFile = !isLink && std::filesystem::is_regular_file(std::filesystem::symlink_status(from, error));
         if (isFile && !HaveOneName(from, to) && std::filesystem::equivalent(from, to, error))
-            return FRemove(AsPath(source));  // it has two names
+            return FRemove(AsPath(source));  // both are names of the same file
         const MgErr err = rename(from);
         if (error != std::errc::cross_device_link) return err;
     }
@@ -169,14 +169,14 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     return err;
 }
 
-// Whether the source has a folder where it lies itself in the target.
+// True when the source lies in the target, and a folder in the source lies there as the source does in the target.
 bool ComesIntoItself(const PathRef& source, const PathRef& target) {
     if (!source.IsWithin(target)) return false;
     PathRef inner = source;
     inner.Append(target.GetRelativePathFromThisToThat(source, PathRef::kExact));
     return inner.IsFolder();
 }
-// Links may lead from one into the other, and what is copied into itself has no end.
+// Links may lead from one folder into the other, and copying a folder into itself would never end.
 MgErr CheckIsOutside(const PathRef& target, const PathRef& source) {
     AutoPath from, to;
     if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
@@ -212,22 +212,23 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
         if (err) return err;
     }
     if ((err = SetPermissions(AsPath(target), info.permissions))) return err;
-    return stays ? kErrNone : FRemove(AsPath(source));  // unless somebody has written more into it meanwhile
+    // Fails when somebody has written more into the folder meanwhile.
+    return stays ? kErrNone : FRemove(AsPath(source));
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
     int32_t isLink = 0;
     if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
-    const bool movesLink = isLink && !copy;  // what it leads to stays
+    const bool movesLink = isLink && !copy;  // the folder that the link leads to stays
     if (!movesLink)
         if (const MgErr err = CheckIsOutside(target, source)) return err;
     if (movesLink && replace && target.Exists()) return ReplaceFile(source, target, false);
     if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
-        return kErrNone;  // at once, on the same disk
+        return kErrNone;  // moved in one step, on the same disk
     return movesLink ? CopyOrMoveLink(source, target, false) : CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
-// The target becomes where the file or folder went.
+// Moves or copies a file or folder. The target becomes the path where it went.
 MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace) {
     FExtInfoRec info;
     if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
@@ -244,7 +245,8 @@ MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace
     if (target->Parent().IsFile()) return kErrBadArg;
     if (info.folder) return MoveOrCopyFolder(source, *target, copy, replace);
     const MgErr err = copy ? FCopy(AsPath(source), target) : FMove(AsPath(source), target);
-    return err == kErrDuplicatePath && replace ? ReplaceFile(source, *target, copy) : err;  // somebody was faster
+    // Somebody else has just made it.
+    return err == kErrDuplicatePath && replace ? ReplaceFile(source, *target, copy) : err;
 }
 
 MgErr MoveOrCopy(Path source, Path target, Path* newPath, bool copy, bool replace, Path* failedPath) {

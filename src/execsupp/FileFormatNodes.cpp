@@ -10,14 +10,14 @@
 namespace {
 
 constexpr size_t kFirstPiece = 4096;
-constexpr size_t kLookAhead = 64;  // that much of a value may stay unread because its end is missing
+constexpr size_t kLookAhead = 64;  // more is read when fewer bytes are left behind a value, whose end may be missing
 
 // Results that name a value, or a problem of the file, are negative.
 MgErr NodeResult(MgErr err) {
     return err == kErrNoMemory ? err : -err;
 }
 
-// Appends a piece of the file; of a device no more than a line, so that nobody waits for what may never come.
+// Appends a piece of the file. Of a device it reads no more than a line, so that nobody waits for what may never come.
 MgErr ReadMore(File file, bool isDevice, size_t piece, std::string* text) {
     if (isDevice) {
         std::string line;
@@ -33,7 +33,8 @@ MgErr ReadMore(File file, bool isDevice, size_t piece, std::string* text) {
     return err;
 }
 
-// Scanning sees only what was read of the file. When it comes near the end of that, more is read and it starts again.
+// Scanning sees only what was read of the file. When it comes near the end of that, more is read and scanning starts
+// again.
 ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& values, const void* const* defaults) {
     const bool isDevice = BytesLeftInFile(file) == kUnknownFileSize;
     std::string text;

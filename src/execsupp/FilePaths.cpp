@@ -69,7 +69,8 @@ MgErr PathFromNames(UHandle names, bool relative, PathRef* path) {
 MgErr NamesFromPath(const PathRef& path, UHandle* names) {
     const TDImpPtr type = MakeArrayTD(1, GetStringTDR());
     const uint32_t depth = path.IsAPath() ? path.Depth() : 0;
-    if (SetArraySizeFromTDPtr(type, names, depth, true)) return kErrNoMemory;  // some callers own the handle
+    // An empty array keeps its handle, which some callers own.
+    if (SetArraySizeFromTDPtr(type, names, depth, true)) return kErrNoMemory;
     *reinterpret_cast<int32_t*>(**names) = static_cast<int32_t>(depth);
     for (uint32_t i = 0; i < depth; i++)
         if (SetText(reinterpret_cast<LStrHandle*>(ArrayElts(type, *names)) + i, path.ItemAt(static_cast<int32_t>(i))))
@@ -103,7 +104,8 @@ MgErr BuildPath(Path base, const void* name, const TDImpPtr& type, Path path) {
     } else {
         return kErrBadArg;
     }
-    if (text.starts_with('~') && !FIsEmptyPath(from)) text.insert(0, "./");  // a file's name, nobody's home
+    // "~" begins a file's name here, and is nobody's home.
+    if (text.starts_with('~') && !FIsEmptyPath(from)) text.insert(0, "./");
     AutoPath added;
     const MgErr err = FTextToPath(text.data(), static_cast<int32_t>(text.size()), added.Var());
     return err ? err : FAddPath(from, added, path);

@@ -28,7 +28,8 @@ namespace {
 constexpr int32_t kUnbuffered = kOpenSynchronous;
 constexpr uint16_t kMostAccess = 7;
 
-// It stays until the process has ended, with its jar: threads may write as long, and close what silent disks hold up.
+// The table and its jar stay until the process has ended: threads may write that long, and close files that silent
+// disks hold up.
 RefCountedCookieJar<FileRefNumInfo*>& gJar = *new RefCountedCookieJar<FileRefNumInfo*>;
 std::atomic<int32_t> gOpenCount;
 
@@ -52,13 +53,13 @@ void SetCleanup(MagicCookie refnum, int32_t mode) {
     RTSetCleanupProc(FileRefnumCleanupProc, reinterpret_cast<void*>(uintptr_t{refnum}), mode);
 }
 
-// Closes the file after a failure, whose error counts.
+// Closes the file after a failure, and answers the error of that failure.
 MgErr CloseAfter(MgErr err, File file) {
     FMClose(file);
     return err;
 }
 
-// The file, and a refnum when it had to be made for it.
+// Opens or creates the file. *refnum is set only when a refnum had to be made for that.
 MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
                        const TDImpPtr& record, MagicCookie* refnum) {
     const int32_t exists = FExists(path);
@@ -67,7 +68,7 @@ MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t acces
     if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) return FMOpen(file, path, access, deny);
     const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
     const MgErr err = CreateFileForRefnum(path, {replace, access, deny}, record, refnum);
-    if (err == kErrDuplicatePath && operation == kFileOpenOrCreate)  // others have made it just now
+    if (err == kErrDuplicatePath && operation == kFileOpenOrCreate)  // somebody else has just made it
         return FMOpen(file, path, access, deny);
     return err ? err : FRefNumToFD(*refnum, file);
 }
@@ -96,7 +97,7 @@ OpenFile::OpenFile(MagicCookie refnum, bool endsWaiting) : m_info(nullptr), m_re
         m_info = info;
         return;
     }
-    info->busy.unlock();  // it went while this waited
+    info->busy.unlock();  // the refnum was disposed of while this thread waited
     Release(refnum, info);
 }
 
@@ -148,7 +149,7 @@ MgErr DisposeFileRefNum(MagicCookie refnum) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
     file->disposed = true;
-    gJar.ReleaseCookie(refnum);  // that for being open
+    gJar.ReleaseCookie(refnum);  // the reference for being open
     if (!--gOpenCount) ReleaseWriteBuffer();
     return kErrNone;
 }
@@ -177,7 +178,7 @@ MgErr InitFileIO() {
     return kErrNone;
 }
 
-// Files that are open still are those of their owners.
+// Files that are still open stay so: they belong to others.
 void UninitFileIO() {
     CookieList left;
     gJar.GetCookieList(&left);
@@ -203,7 +204,7 @@ IServiceObject* GetFileIOService() {
 
 // ---- Opening and closing
 
-// A file that is written anew stays open to the same people, and so does a device.
+// A file that is written anew keeps its permissions, and so does a device.
 static uint32_t UsualPermissions(Path path, bool replace) {
     struct stat status;
     std::string name;
@@ -222,7 +223,7 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
     if (const MgErr err = create(&file, path, permissions, how.access, how.deny, how.group)) return err;
     uint32_t version = 0;
     if (const MgErr err = record ? WriteNewDatalog(file, record, &version) : MgErr{kErrNone}) {
-        if (isNew) FRemove(path);  // without its header it is no log, and nobody could open or create one there
+        if (isNew) FRemove(path);  // without its header the file is no log, and nobody could open or create one there
         return CloseAfter(err, file);
     }
     const MgErr err = NewFileRefNum(path, file, refnum, how.access, version);
@@ -296,7 +297,7 @@ MgErr FPFlush(MagicCookie refnum) {
     return file ? FFlush(file.Get()) : MgErr{kErrBadArg};
 }
 
-// Locks go with closing, so the file is opened anew. What it held must not be emptied by that.
+// Closing a file ends its locks, so the file is opened anew. That must not empty it.
 MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny) {
     if (deny > kDenyNeither) return kErrBadArg;
     const OpenFile file(refnum);
@@ -326,7 +327,7 @@ MgErr FDisposeRefNum(MagicCookie refnum) {
     return DisposeFileRefNum(refnum);
 }
 
-int32_t FIsARefNum(MagicCookie refnum) {  // without waiting for who uses it
+int32_t FIsARefNum(MagicCookie refnum) {  // doesn't wait for those who use the refnum
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return 0;
     const bool isOpen = !info->disposed;
@@ -338,7 +339,7 @@ int64_t FPIsARefnumDSP(const void* dataSpace, int64_t refnum, int32_t kind, int6
     return CallIsARefnumFunction(kind, static_cast<int64_t>(DataSpaceContext(dataSpace)), refnum, flags);
 }
 
-// These wait for nobody who reads the file: a pipe may deliver nothing for long. The path never changes.
+// These functions don't wait for those who read the file: a pipe may deliver nothing for long. The path never changes.
 MgErr FRefNumToFD(MagicCookie refnum, File* file) {
     if (!file) return kErrBadArg;
     *file = nullptr;
@@ -397,12 +398,12 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
         m_error = FPOpenFilePrim(reinterpret_cast<Path>(file), operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
-        m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
+        m_refnum = static_cast<MagicCookie>(file);  // whoever opens it will see whether it is a refnum
     }
     if (refnum) *refnum = m_refnum;
 }
 
-// Some disks say only at the end that they are full.
+// Some disks say only when a file is closed that they are full.
 MgErr FileArgument::Finish(MgErr err) {
     const MgErr closed = m_closes ? RTFPClose(m_refnum) : MgErr{kErrNone};
     m_closes = false;

@@ -13,21 +13,22 @@ class Endianizer;
 struct FileRefNumInfo {
     Path path = nullptr;       // owned
     File file = nullptr;       // null once it is closed
-    uint32_t record = 0;       // of a data log: the one that comes next
-    uint32_t dataVersion = 0;  // of its records
+    uint32_t record = 0;       // the next record of a data log
+    uint32_t dataVersion = 0;  // the version of a data log's records
     uint16_t access = 0;
-    TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
+    TDImpPtr logType;  // the type of a data log's records, once somebody has asked for it, and where they begin
     uint64_t logStart = 0;
-    std::atomic<bool> disposed = false;  // who still uses it is the last
+    std::atomic<bool> disposed = false;  // true: the last one who still uses the record frees it
     std::recursive_mutex busy;
-    std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells
-                      // it to wait for nothing any more
+    // Taken after busy. Held while the file is exchanged, and while somebody who isn't busy with the file ends its
+    // waiting.
+    std::mutex swap;
 };
 
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.
 class OpenFile {
 public:
-    // endsWaiting: whoever waits for a pipe or a device through the refnum gets 1, as he may wait for ever.
+    // endsWaiting: whoever waits for a pipe or a device through the refnum gets error 1, as he may wait for ever.
     explicit OpenFile(MagicCookie refnum, bool endsWaiting = false);
     ~OpenFile();
     OpenFile(const OpenFile&) = delete;
@@ -35,12 +36,12 @@ public:
     explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error 1
     FileRefNumInfo* operator->() const { return m_info; }
     File Get() const { return m_info->file; }
-    File Exchange(File file) const;  // answers the former one
-    MgErr Written() const;  // after writing: a file without buffers has everything on the disk then
-    // The same for a value that was written from there on. One that didn't get to the file whole would shift all that
-    // follow: they come in its place.
+    File Exchange(File file) const;  // answers the former file
+    MgErr Written() const;  // after writing: brings all to the disk for a file without buffers
+    // The same after writing a value from start on. When the value didn't get to the file whole it is taken back, as it
+    // would shift all that follow.
     MgErr Written(MgErr err, uint64_t start) const;
-    uint64_t Position() const;  // UINT64_MAX for what has none
+    uint64_t Position() const;  // UINT64_MAX for files that have none
 
 private:
     FileRefNumInfo* m_info;
@@ -57,7 +58,7 @@ MgErr DisposeFileRefNum(MagicCookie refnum);  // the file stays open
 MgErr CloseFileRefNum(MagicCookie refnum);
 void FileRefnumCleanupProc(void* refnum);  // closes what a program has left open
 
-// Of record: the type of a data log's records; null for a file of bytes.
+// How CreateFileForRefnum makes a file. Its record is the type of a data log's records; null for a file of bytes.
 struct FileCreation {
     bool replace;
     uint16_t access, deny;
@@ -66,16 +67,17 @@ struct FileCreation {
 };
 MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& record, MagicCookie* refnum);
 
-// What an error of a file without buffers means: 1544 and 1545 for bytes that don't fit the disk's sectors.
+// Tells what an error of a file without buffers means: 1544 and 1545 for bytes that don't fit the disk's sectors.
 MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer);
 
-// The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts.
+// The file of a routine that takes a path or a refnum. It closes the file only if it has opened it, and reports errors
+// of closing.
 class FileArgument {
 public:
     FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum);
     MgErr Error() const { return m_error; }
     MagicCookie Refnum() const { return m_refnum; }
-    MgErr Finish(MgErr err);  // at the end; answers the first error
+    MgErr Finish(MgErr err);  // call it at the end; answers the first error
 
 private:
     MagicCookie m_refnum = 0;

@@ -18,15 +18,15 @@ namespace {
 
 constexpr size_t kMostText = INT32_MAX - 4;
 constexpr size_t kFewLines = 16;
-constexpr size_t kFirstRoom = 16384;  // of a file that has no size
+constexpr size_t kFirstRoom = 16384;  // bytes, for a file that has no size
 
 struct Lines {
     std::string text;
     std::vector<std::pair<size_t, size_t>> places;  // where each line begins, and its length without its end
 };
 
-// The end of the line that begins there, and where the next one does. False when only more text can tell. feed: where
-// the next line feed is, as far as known; a text without any is searched for it only once.
+// Finds the end of the line that begins at from, and where the next one begins. False when only more text can tell.
+// feed: where the next line feed is, as far as known; a text without any is searched for it only once.
 bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* feed, size_t* end, size_t* next) {
     const auto find = [&](char c, size_t start, size_t limit) {
         const void* const found = std::memchr(text.data() + start, c, limit - start);
@@ -36,7 +36,7 @@ bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* feed,
         *feed = find('\n', std::max(*feed, from), text.size());
     *end = find('\r', from, *feed);
     *next = *end + 1;
-    if (*end == text.size()) {  // neither
+    if (*end == text.size()) {  // there is no line end
         *next = *end;
         return isWhole;
     }
@@ -46,7 +46,7 @@ bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* feed,
     return true;
 }
 
-// One after the other, for a few, and for a device, which nobody can give anything back.
+// Reads lines one after the other. For a few lines, and for a device, to which nothing can be given back.
 MgErr ReadLinesSingly(File file, size_t count, Lines* lines) {
     std::string line;
     while (lines->places.size() < count) {

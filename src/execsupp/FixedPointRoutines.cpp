@@ -44,7 +44,7 @@ struct Quotient {
     }
 };
 
-// The last digits of a quotient. What they push out at the top is remembered in one word.
+// The last digits of a quotient. The bits of digits that are pushed out at the top are collected in one word.
 template <int32_t digitBits, int32_t digits>
 class Digits {
 public:
@@ -53,7 +53,7 @@ public:
         std::copy_backward(m_digits, m_digits + digits - 1, m_digits + digits);
         m_digits[0] = digit;
     }
-    // Drops low bits. Two bits of the result tell of them: 31 for the first one below the rest, 1 for any other.
+    // Drops the lowest bits. Bit 31 of the result is the highest one dropped, bit 1 tells whether any other was set.
     uint32_t Drop(int64_t count) {
         uint32_t dropped = 0;
         for (; count > digitBits; count -= digitBits) {
@@ -89,7 +89,7 @@ private:
     bool IsZero() const {
         return std::all_of(m_digits, m_digits + digits, [](uint64_t digit) { return digit == 0; });
     }
-    uint64_t m_digits[digits] = {};  // the lowest first
+    uint64_t m_digits[digits] = {};  // the lowest digit first
     uint32_t m_lost = 0;
 };
 
@@ -175,10 +175,10 @@ struct Root {
     bool inexact;
 };
 
-// Up to 64 steps at once. The processor's root may miss the last bit.
+// Takes up to 64 steps at once. The last bit of the processor's root may be wrong.
 Root ShortRoot(SqrtInput input, int32_t steps) {
     const UInt128 square = input.bits >> (128 - 2 * steps), rest = steps < 64 ? input.bits << 2 * steps : 0;
-    if (steps <= 50) {            // that of a double is at most one off
+    if (steps <= 50) {            // the root of a double is at most one off
         constexpr int kLow = 62;  // signed numbers convert in one instruction
         const auto above = static_cast<int64_t>(square >> kLow),
                    below = static_cast<int64_t>(static_cast<uint64_t>(square) & ((uint64_t{1} << kLow) - 1));
@@ -195,7 +195,8 @@ Root ShortRoot(SqrtInput input, int32_t steps) {
     return {root >> 1, false, (root & 1) != 0, UInt128{root} * root != square || rest != 0};
 }
 
-// Bit by bit in the caller's memory, for roots of any length: each pair of bits of the input gives one of the root.
+// Works bit by bit in the caller's memory, for roots of any length: each pair of bits of the input gives one of the
+// root.
 Root LongRoot(SqrtInput input, int32_t steps, uint32_t* workArea) {
     const auto bits = static_cast<uint32_t>(steps) + 2, words = (bits + 31) / 32;
     VarBitVector root(workArea, bits), remainder(workArea + words, bits), trial(workArea + 2 * words, bits),
@@ -248,15 +249,15 @@ static void StoreFixed(const FXP& value, bool overflowed, uint32_t* high, uint32
     if (overflow) *overflow = overflowed;
 }
 
-// Most numbers fit, and a double has room for all bits of the result and tells how the rest rounds. False: the long
-// way.
+// A short way for most numbers: a double has room for all bits of the result, and tells how the rest rounds. False: the
+// number needs the long way.
 static bool ConvertQuickly(double value, int32_t wordLength, int32_t integerWordLength, bool isSigned,
                            QuantizationMode rounding, int64_t* bits) {
     const int64_t fraction = int64_t{wordLength} - integerWordLength;
     if (wordLength < 1 || wordLength > 50 || fraction < 0 || fraction > 1000) return false;
     const double scaled = value * std::bit_cast<double>(static_cast<uint64_t>(1023 + fraction) << 52);
     const auto top = static_cast<double>(int64_t{1} << (wordLength - isSigned));
-    if (!(scaled < top - 1 && scaled >= (isSigned ? -top : 0))) return false;  // nor NaN
+    if (!(scaled < top - 1 && scaled >= (isSigned ? -top : 0))) return false;  // false for NaN, too
     auto down = static_cast<int64_t>(scaled);
     down -= static_cast<double>(down) > scaled;
     const double rest = scaled - static_cast<double>(down);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int32_t kMostDigits = 4096;  // of width and precision, and the last position
+constexpr int32_t kMostDigits = 4096;  // the highest width, precision and position
 
 // The letter of each element in a default format; 0 when there is none.
 char DefaultLetter(const TDImpPtr& type) {
@@ -85,7 +85,7 @@ FormatReader::FormatReader(std::string_view format, Use use)
 FormatReader::Element FormatReader::Next() {
     while (m_at < m_end) {
         m_written = true;
-        // Another byte of a character may look like a mark.
+        // The other bytes of a multi-byte character may look like the marks of a format.
         if (!m_literals && *m_at & 0x80)
             m_literals = static_cast<int32_t>(MBCharLength(m_at, static_cast<size_t>(m_end - m_at)));
         if (m_literals) {
@@ -104,7 +104,7 @@ FormatReader::Element FormatReader::Next() {
             return kByte;
         }
         m_afterPercent = ++m_at;
-        new (&m_spec) FormatSpec;  // in its place: copying one would wait for what was just written
+        new (&m_spec) FormatSpec;  // made in its place: copying a new one would wait for the bytes just written
         if (m_use != kToScan) {
             const int32_t position = Number();
             if (position && Following() == '$') {

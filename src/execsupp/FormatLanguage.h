@@ -10,7 +10,7 @@
 
 struct FormatSpec {
     char letter = 0;       // '[' for a set; 0 when the format ends before it
-    int32_t position = 0;  // of the value, from 1; 0 for the next one
+    int32_t position = 0;  // which value, from 1; 0 for the next one
     bool left = false, plus = false, zeros = false, trim = false, caret = false;
     int32_t width = 0;       // 0 when not given
     int32_t precision = -1;  // -1 when not given
@@ -25,14 +25,14 @@ public:
     enum Element { kEnd, kByte, kSpec };
     enum Use { kToCheck, kToFormat, kToScan };
     FormatReader(std::string_view format, Use use);
-    Element Next();  // sets the decimal separator on its way
+    Element Next();  // may change the decimal separator
     char Byte() const { return m_byte; }
-    bool WasWritten() const { return m_written; }  // the byte stood there itself, not as an escape
+    bool WasWritten() const { return m_written; }  // false when it came from an escape
     const FormatSpec& Spec() const { return m_spec; }
     char DecimalPoint() const { return m_decimalPoint; }
     char Following() const { return m_at < m_end ? *m_at : '\0'; }
     std::string_view Rest() const { return {m_at, static_cast<size_t>(m_end - m_at)}; }
-    void TakeAsText();  // the conversion that Next answered: its percent sign is the byte now, the others follow
+    void TakeAsText();  // makes text of the conversion from Next: Byte is its percent sign, the others follow
 
 private:
     void ReadSpec();
@@ -57,7 +57,7 @@ private:
     bool m_members[256] = {};
 };
 
-// Values: a list, or one when its type is there.
+// The values of a format: a list, or a single one when type is set.
 struct FormatValuesList {
     const FormatArg* args = nullptr;
     int32_t count = 0;
@@ -71,17 +71,18 @@ struct FormatValuesList {
 };
 
 MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::string* format);
-// A checked format: the given one, or that which stands for an empty one. The codes are those of the nodes.
+// Gets a checked format: the given one, or the default format when that is empty. Answers the error codes of the nodes.
 MgErr ChooseFormat(LStrHandle given, const FormatValuesList& values, int32_t* badArg, std::string* format);
 
-// Appends the text. For files, line ends of all kinds within strings become those of the system. 2 when memory runs
-// out.
+// Appends the formatted values to out. For files, line ends of all kinds within strings become those of the system. 2
+// when memory runs out.
 MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool forFile, std::string* out);
 
-// One value in a conversion that was read before. Throws std::bad_alloc.
+// Formats one value with a conversion that was read before. Throws std::bad_alloc.
 void FormatValue(const FormatSpec& spec, const TDImpPtr& type, const void* value, char decimalPoint, std::string* out);
 
-// A time stamp, or seconds of a type that is not complex. What is no time, as NaN, is written as a number.
+// Writes a time stamp, or seconds of a type that is not complex. A value that is no time, such as NaN, is written as a
+// number.
 void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc,
                      char decimalPoint, std::string* out);
 
@@ -94,17 +95,17 @@ struct ScanResult {
     }
 };
 // Reads from the front of the text, which moves behind what was read. defaults: one address for each value, each may be
-// null. Of a file, the text is what was read of it so far.
+// null. forFile: the text is what was read of a file so far.
 ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults,
                       bool forFile, std::string_view* text);
 
 // A format for many values, one at a time. It is read only once when it is a conversion and nothing else.
 class FormatOfOne {
 public:
-    FormatOfOne(std::string_view format, FormatReader::Use use);  // the text stays the caller's
+    FormatOfOne(std::string_view format, FormatReader::Use use);  // the caller keeps the text of the format
     MgErr Write(const TDImpPtr& type, const void* value, std::string* out) const;
     void Scan(std::string_view text, const TDImpPtr& type, void* value,
-              const DSTM* types) const;  // or the default value
+              const DSTM* types) const;  // stores the default value when nothing fits
 
 private:
     const std::string_view m_format;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int32_t kTimestampCode = 84;
 
-// What stands for an empty format of one value.
+// The format for one value; an empty one stands for the usual format of the type.
 std::string_view OneFormat(int32_t length, const uint8_t* format, const TDImpPtr& type) {
     const std::string_view given = TextOf(format, length);
     return !given.empty() ? given : IsTextType(type) && !type.IsPath() ? "%s" : "%g";

@@ -123,7 +123,7 @@ void Formatting::StringText(const FormatSpec& spec, std::string_view text) {
         Text(spec, text);
 }
 
-// False for what is no text in this conversion.
+// Writes a value as text. False when it isn't text in this conversion.
 bool Formatting::TextValue(const FormatSpec& spec, const TDImpPtr& type, const void* data) {
     const auto cut = [&spec](std::string_view text) {
         return spec.precision < 0 ? text : text.substr(0, static_cast<size_t>(spec.precision));
@@ -198,13 +198,15 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
         if (spec.significant) SetSignificantDigits(&format, &value);
         if (spec.trim) TrimPrecision(&format, value);
         const bool isInteger = format.conversion == 'd' || format.conversion == 'u';
-        // In its own type, whose digits end where its accuracy does; but one without decimals may be beyond that.
+        // A number with decimals is written in its own type, whose digits end where its accuracy does. Without decimals
+        // it may be beyond that.
         alignas(16) uint8_t own[16];
         const int32_t part = number.IsComplex() ? number.type - 3 : number.type;
         const bool isOwn = part && NumTypeClass(part) == kNumClassReal && !isInteger && format.precision;
         int32_t type = isOwn ? part : int32_t{kNumExtended};
         ConvertNum(kNumExtended, &value, type, own);
-        if (long double back; std::isfinite(value)) {  // rounding may have made the largest numbers too large for it
+        // Rounding may have made the largest numbers too large for their type.
+        if (long double back; std::isfinite(value)) {
             ConvertNum(type, own, kNumExtended, &back);
             if (!std::isfinite(back)) ConvertNum(kNumExtended, &value, type = kNumExtended, own);
         }
@@ -219,7 +221,8 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
     return all;
 }
 
-void RoundDigits(std::string* text, size_t kept) {  // the others become zeros; a half goes up
+// Keeps the first digits; the others become zeros, and a half goes up.
+void RoundDigits(std::string* text, size_t kept) {
     const size_t first = text->front() == '-';
     size_t at = first + kept;
     const bool up = text->at(at) >= '5';
@@ -232,7 +235,7 @@ void RoundDigits(std::string* text, size_t kept) {  // the others become zeros; 
         text->insert(first, 1, '1');
 }
 
-// An integer without decimals: the way over a real number would lose some of 64 bits. Empty for others.
+// The digits of an integer without decimals, since a real number would lose some of 64 bits. Empty for other numbers.
 std::string WholeDigits(const FormatSpec& spec, const Number& number, int32_t code, bool isInteger) {
     if (!number.type || !IsIntegerType(number.type) || (!isInteger && code > 0)) return {};
     char text[kNumTextSize];
@@ -329,7 +332,7 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
 }
 
 // Panels mostly show numbers as "%#_g", and scales as "%#g". So few digits are the same in every type: they are made
-// once, and the zeros at their end cut off. 0 where more has to be thought of.
+// once, and the zeros at their end cut off. Answers 0 for all other cases.
 int32_t TrimmedText(double value, const FormatSpec& spec, char (&text)[kNumTextSize], char decimalPoint) {
     constexpr int32_t kMostSignificant = 15, kLeast = 4;
     constexpr double kPowers[] = {1e-4, 1e-3, 1e-2, 1e-1, 1e0,  1e1,  1e2,  1e3,  1e4,  1e5,
@@ -342,13 +345,13 @@ int32_t TrimmedText(double value, const FormatSpec& spec, char (&text)[kNumTextS
     if ((magnitude && magnitude < kPowers[0]) || !(magnitude < kPowers[kLeast + digits + !spec.significant])) return 0;
 
     int32_t decimals = digits;
-    if (spec.significant) {  // those in front of the decimal point count, but no zeros at the start
+    if (spec.significant) {  // digits in front of the decimal point count, but no zeros at the start
         const auto above = std::upper_bound(std::begin(kPowers), std::end(kPowers), magnitude) - std::begin(kPowers);
         decimals -= magnitude ? static_cast<int32_t>(above) - kLeast : 1;
     }
     int32_t length = NumToTextEx(&value, kNumDouble, FixedForm(decimals), text, sizeof text, decimalPoint, nullptr);
     if (!decimals) return length;
-    const int32_t whole = length - decimals;  // with the decimal point
+    const int32_t whole = length - decimals;  // the length up to the decimal point and with it
     while (length > whole && text[length - 1] == '0') length--;
     return length == whole ? whole - 1 : length;
 }
@@ -401,7 +404,7 @@ void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, cons
     }
     ATime128 time;
     typed.GetTimestamp(&time);
-    const int32_t digits = type.IsTimestamp() ? 19 : type.IsInteger() ? 0 : 5;  // that such a value has
+    const int32_t digits = type.IsTimestamp() ? 19 : type.IsInteger() ? 0 : 5;  // the decimals that the type has
     AbsTimeToText(expandedFormat, time, digits, utc, decimalPoint, out);
 }
 

@@ -19,9 +19,9 @@ enum Opcode : uint8_t {
     kOnceAtMost = 4,
     kEndAnchor = 0x20,
     kAny = 0x28,
-    kSet = 0x30,  // a byte with the length of what follows plus one, then the members as they were written
+    kSet = 0x30,  // followed by the length of the members plus one, a byte, and the members as they were written
     kStartAnchor = 0x58,
-    kLiteral = 0x60,  // the byte
+    kLiteral = 0x60,  // followed by the byte
     kRepeats = 7,
 };
 
@@ -51,14 +51,14 @@ public:
     Matcher(std::string_view program, std::string_view text)
         : m_program(program), m_text(text), m_left(100000 + 8 * (program.size() + text.size())) {}
 
-    // The end of the match, or npos. at: the place in the program.
+    // Answers the end of the match, or npos. at: where to begin in the program.
     size_t Match(size_t at, size_t position) {
         m_choices.clear();
         while (m_left) {
             const size_t next = Step(&at, position);
             if (next == kMatched) return position;
             position = next;
-            while (position == npos) {  // back to the last repetition that can be shorter
+            while (position == npos) {  // goes back to the last repetition that can be shorter
                 if (m_choices.empty()) return npos;
                 Choice& choice = m_choices.back();
                 at = choice.at;
@@ -75,11 +75,12 @@ public:
 private:
     static constexpr size_t kMatched = npos - 1;
     struct Choice {
-        size_t at;                 // what comes behind the repetition
-        size_t shortest, longest;  // ends of its runs that are still to be tried, the longest being under way
+        size_t at;                 // the place in the program behind the repetition
+        size_t shortest, longest;  // ends of the repetition that are still to be tried, the longest being under way
     };
 
-    // One element, which takes as much as it can. The position behind it, npos, or kMatched at the end of the program.
+    // Matches one element, which takes as much as it can. Answers the position behind it, npos, or kMatched at the end
+    // of the program.
     size_t Step(size_t* at, size_t position) {
         const auto opcode = static_cast<uint8_t>(*at < m_program.size() ? m_program[*at] : 0);
         if (opcode == kEnd) return kMatched;
@@ -114,10 +115,10 @@ private:
 
     const std::string_view m_program, m_text;
     std::vector<Choice> m_choices;
-    size_t m_left;  // characters to look at
+    size_t m_left;  // characters that may still be looked at
 };
 
-// The same for patterns with which that would take too long. All ways to match go on side by side, the preferred ones
+// Matches patterns with which Matcher would take too long. All ways to match go on side by side, the preferred ones
 // first, and no two that would go on alike: the time never exceeds the length of the text times that of the program.
 class SideBySideMatcher {
 public:
@@ -128,7 +129,7 @@ public:
         m_seen.resize(2 * m_elements.size());
     }
 
-    // The first match that begins at a place or, unless the program is anchored, behind it.
+    // Finds the first match that begins at from or, unless the program is anchored, behind it.
     bool Find(size_t from, size_t* begin, size_t* end) {
         bool found = false;
         for (size_t position = from;; position++) {
@@ -145,7 +146,7 @@ public:
                     *begin = way.begin;
                     *end = position;
                     found = true;
-                    break;  // the others were only for the case that this one fails
+                    break;  // the ways behind this one were only for the case that it fails
                 }
                 if (position < m_text.size() && element.Fits(m_text[position]))
                     Add(m_next, element.StateAfter(way.state), way.begin, position + 1);
@@ -167,7 +168,7 @@ private:
             return kind == kLiteral ? !operand.empty() && operand[0] == c
                                     : kind == kSet && InSet(operand, static_cast<uint8_t>(c));
         }
-        // A state is twice the number of an element; one more when that needs no further character.
+        // A state is twice the number of an element; one more when the element needs no further character.
         bool MayEnd(uint32_t state) const { return IsElement() && repeats && (repeats != kOnceOrMore || state & 1); }
         uint32_t StateAfter(uint32_t state) const {
             return repeats == kAnyTimes || repeats == kOnceOrMore ? state | 1 : (state | 1) + 1;
@@ -197,7 +198,8 @@ private:
         if (first.kind != kLiteral || first.repeats || first.operand.empty()) return position;
         return m_text.find(first.operand[0], position);
     }
-    // To take one more character comes before going on behind the element.
+    // Adds a state, and those that follow without a character. Taking one more character is preferred to going on
+    // behind the element.
     void Add(std::vector<Way>& ways, uint32_t state, size_t begin, size_t position) {
         for (;; state = (state | 1) + 1) {
             if (m_seen[state] == position + 1) return;
@@ -209,14 +211,14 @@ private:
 
     const std::string_view m_text;
     bool m_isAnchored;
-    std::vector<Element> m_elements;  // the last one is an end, or what no program has
-    std::vector<size_t> m_seen;       // of each state the last position, plus 1
+    std::vector<Element> m_elements;  // the last one is an end, or has an unknown opcode
+    std::vector<size_t> m_seen;       // the last position of each state, plus 1
     std::vector<Way> m_ways, m_next;
 };
 
 std::string Compile(std::string_view pattern) {
     std::string program;
-    size_t element = std::string::npos;  // that a repetition applies to
+    size_t element = std::string::npos;  // the element to which a repetition applies
     const auto literal = [&](char c) {
         program += static_cast<char>(kLiteral);
         program += c;
@@ -311,7 +313,7 @@ MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int
     if (matcher.HasGivenUp() && !found) found = SideBySideMatcher(program, whole).Find(start, &from, &end);
     if (next) *next = found ? static_cast<int32_t>(end) : -1;
     void* const results[] = {before, match, after};
-    std::string copy;  // when a variable for a part holds the text itself
+    std::string copy;  // for the case that a variable for a part holds the text itself
     for (int i = 0; i < 3; i++) {
         if (!results[i] || views >> i & 1) continue;
         const std::string_view own = TextOf(*static_cast<LStrHandle*>(results[i]));

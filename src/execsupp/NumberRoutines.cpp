@@ -42,7 +42,7 @@ MgErr MakeRealText(int16_t width, int32_t code, int32_t localise, LStrHandle* ou
     return PadNumberText(width, output, text, length, ' ');
 }
 
-// The characters up to the end of the number. The type reads it with "." alone.
+// Reads a fixed-point number, and answers the length up to its end. The type reads numbers with "." only.
 size_t FixedPointFromText(const TDImpPtr& type, std::string_view text, void* value, int16_t code, char point) {
     const size_t blanks = std::min(text.find_first_not_of(' '), text.size());
     text.remove_prefix(blanks);
@@ -67,7 +67,7 @@ int64_t ReadInteger(const char** text, int32_t length, int32_t type, int32_t bas
 }  // namespace
 
 MgErr RTMakeIntStr(int16_t width, int16_t type, void* value, LStrHandle* output, int32_t radix, int32_t isSigned) {
-    // Digits in other bases are those of the number's own bits.
+    // In other bases than 10 the digits are those of the number's own bits.
     uint32_t bits;
     const void* number = value;
     if (radix != 10 && (type == kNumI8 || type == kNumI16)) {
@@ -137,7 +137,7 @@ int64_t RTStrToNum64(const char** text, int64_t length, int32_t type, int32_t ra
     const char* const digits = *text;
     const auto number = static_cast<uint64_t>(TextToInt64(text, room, kNumU64, radix, true));
     if (*text == digits) *text = start;
-    // Digits in other bases that the type cannot hold exactly are no number of it.
+    // A number in another base that the type cannot hold exactly becomes infinite.
     const uint64_t limit = uint64_t{1} << (type == kNumSingle ? 24 : 53);
     long double real =
         radix == 10 || number < limit ? static_cast<long double>(number) : std::numeric_limits<long double>::infinity();

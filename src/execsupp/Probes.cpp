@@ -51,7 +51,7 @@
 
 namespace {
 
-struct Value {  // of its own
+struct Value {  // owns the memory of the value
     QXDataPtr its;
     Value() = default;
     Value(Value&& other) noexcept : its(std::exchange(other.its, {})) {}
@@ -62,7 +62,7 @@ struct Value {  // of its own
     ~Value() {
         if (its.data) its.Dispose();
     }
-    // Views of arrays and strings become whole ones.
+    // Copies a value. Views of arrays and strings become whole ones.
     MgErr CopyFrom(const QXDataPtr& source) {
         const TDImpPtr type = IsSliceTDR(source.type) ? GetNonSliceTDR(source.type) : source.type;
         if (!its.data || its.type.Get() != type.Get()) {
@@ -80,10 +80,10 @@ struct Probe {
     int32_t node, slot;
     bool isCustom;
     bool asksForPause = false;
-    // Of a window: the latest value, until the UI thread shows it.
+    // For the window of a probe: the latest value, until the UI thread shows it.
     Value latest;
     bool isPosted = false;
-    // Programs use its VI only while they have this; what waits for the UI thread isn't done meanwhile.
+    // Programs hold this while they use the probe's VI, but not while they wait for the UI thread.
     std::mutex use;
     bool isGone = false;
 
@@ -100,9 +100,10 @@ class ProbedProgram {
 public:
     explicit ProbedProgram(DataSpace& program) : space(program) {}
     DataSpace& space;
-    std::mutex mutex;                           // guards what follows; those of the probes' entries come after it
+    // Guards what follows; mutexes of the probes' entries are taken after it.
+    std::mutex mutex;
     std::deque<std::shared_ptr<Probe>> probes;  // the newest one first
-    std::vector<Value> kept;                    // of each slot; empty: nothing is kept
+    std::vector<Value> kept;                    // the last value of each slot; empty: nothing is kept
 
     std::vector<std::shared_ptr<Probe>> At(const ProbedValues& values) {
         std::vector<std::shared_ptr<Probe>> found;
@@ -116,7 +117,7 @@ public:
 struct Attached {
     std::mutex mutex;
     std::map<const VirtualInstrument*, DataSpace*> to;
-    std::set<const VirtualInstrument*> leaving;  // when their run has ended
+    std::set<const VirtualInstrument*> leaving;  // custom probes that leave when their run has ended
     std::atomic<size_t> count{0};
 };
 Attached& AllAttached() {
@@ -124,14 +125,14 @@ Attached& AllAttached() {
     return *all;
 }
 
-// Its place in the data space, which nothing else uses.
+// The place in the data space for its ProbedProgram, which nothing else uses.
 std::atomic_ref<uint64_t> ProbesIn(const DSHeader* program) {
     return std::atomic_ref(const_cast<DSHeader*>(program)->reserved576[0]);
 }
 ProbedProgram* ProbesOf(const DSHeader* program) {
     return reinterpret_cast<ProbedProgram*>(ProbesIn(program).load(std::memory_order_acquire));
 }
-ProbedProgram* NeedProbesOf(DataSpace& space) {  // on the UI thread
+ProbedProgram* NeedProbesOf(DataSpace& space) {  // makes it when there is none; on the UI thread
     ProbedProgram* all = ProbesOf(space.Header());
     if (!all) {
         all = new ProbedProgram(space);
@@ -143,7 +144,7 @@ ProbedProgram* NeedProbesOf(DataSpace& space) {  // on the UI thread
 int32_t CountSlots(const DSHeader* program) {
     return program->infoPtr4 ? static_cast<int32_t>(program->infoWord3) : 0;
 }
-// Null data: the slot has no value.
+// Finds the value of a slot. Null data: the slot has no value.
 QXDataPtr ValueOfSlot(DSHeader* program, int32_t slot) {
     constexpr uint32_t kIsShared = 1u << 31, kIsAddress = 1 << 30;
     if (slot < 1 || slot >= CountSlots(program)) return {};
@@ -176,7 +177,7 @@ bool IsSound(const QXDataPtr& value, const Probe& probe) {
     return false;
 }
 
-// The window's turn, on the UI thread.
+// Shows the latest value in the window of a probe, on the UI thread.
 void ShowLatest(VirtualInstrument* vi, uint64_t, uint64_t) {
     DataSpace* const probed = GetProbedDataSpace(*vi);
     ProbedProgram* const all = probed ? ProbesOf(probed->Header()) : nullptr;
@@ -195,7 +196,7 @@ void ShowLatest(VirtualInstrument* vi, uint64_t, uint64_t) {
     if (const MgErr err = ShowProbedValue(*vi, value.its)) ReportError(err, probed->Header());
 }
 
-// Of a window: only while nobody edits it or runs it.
+// Gives the window of a probe its next value, but only while nobody edits or runs it.
 void UpdateProbe(ProbedProgram& all, Probe& probe, const QXDataPtr& value) {
     bool isPosted;
     MgErr err;
@@ -206,17 +207,17 @@ void UpdateProbe(ProbedProgram& all, Probe& probe, const QXDataPtr& value) {
         err = probe.latest.CopyFrom(value);
         isPosted = std::exchange(probe.isPosted, !err);
     }
-    // This may have to wait for the UI thread, which may be closing the probe.
+    // Posting may have to wait for the UI thread, which may be closing the probe.
     if (!err && !isPosted) err = PostUITask(ShowLatest, probe.vi);
     if (err) ReportError(err, all.space.Header());
 }
 
-// Who gives an element back last lets it go on.
+// Gives an element back. True for the last one, who lets it go on.
 bool ReleaseProbeHit(QE* element) {
     return ProbesLeftFor(element).fetch_sub(1) == 1;
 }
 
-// As if it was typed into the control.
+// Stores the value as if it was typed into the control.
 MgErr GiveValue(DSHeader* program, const FPDCOInfo& control, const QXDataPtr& value) {
     Value whole;
     if (const MgErr err = whole.CopyFrom(value)) return err;
@@ -226,7 +227,7 @@ MgErr GiveValue(DSHeader* program, const FPDCOInfo& control, const QXDataPtr& va
     return err ? err : WriteDCOTransferData(program, control.index, its.data, kWriteForBoth, nullptr, nullptr, false);
 }
 
-// The probe runs with the value, and the element, if there is one, waits for it. False: it cannot.
+// Runs the probe with the value. The element, if there is one, waits for the probe. False: it cannot run.
 bool RunCustomProbe(Probe& probe, const QXDataPtr& value, QE* element) {
     const std::lock_guard inUse(probe.use);
     DSHeader* const program = probe.isGone ? nullptr : probe.Program();
@@ -237,7 +238,7 @@ bool RunCustomProbe(Probe& probe, const QXDataPtr& value, QE* element) {
     {
         const ThMutexScope lock(program->entryMutex);
         if (program->waitingForRunEnd || program->topQE.callState) return false;
-        program->topQE.callState = kStarted;  // nobody else starts it
+        program->topQE.callState = kStarted;  // keeps others from starting it
         program->waitingForRunEnd = element;
     }
     if (const MgErr err = GiveValue(program, *control, value)) {
@@ -268,7 +269,7 @@ bool WaitForBusyProbe(const std::vector<std::shared_ptr<Probe>>& probes, QE* ele
     return false;
 }
 
-// Nobody else runs it meanwhile, or takes it out of memory.
+// While a probe is reserved nobody else runs it or takes it out of memory.
 void ReserveProbe(VirtualInstrument& probe, bool on) {
     SetPurgeability(probe, !on);
     ReserveUnreserveDS(probe.Execution().DataBlock(), on);
@@ -360,7 +361,7 @@ void UnHookProbe(VirtualInstrument& probe) {
         const std::lock_guard inUse(gone->use);
         gone->isGone = true;
     }
-    if (probed) {  // what was started until now has run as a probe
+    if (probed) {  // whatever was started until now has run as a probe
         Attached& attached = AllAttached();
         const std::lock_guard hold(attached.mutex);
         attached.to.erase(&probe);
@@ -425,7 +426,7 @@ bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values) {
                 all->kept[static_cast<size_t>(slot)].CopyFrom(value);
         }
     }
-    // This thread holds the element as well: it goes on somewhere else only when it has left here.
+    // This thread holds the element as well, so that it doesn't go on elsewhere before this function is done.
     ProbesLeftFor(element) = 1 + static_cast<uint32_t>(std::count_if(probes.begin(), probes.end(),
                                                                      [](const auto& its) { return its->isCustom; }));
     for (const auto& probe : probes) {
@@ -438,7 +439,7 @@ bool ProbeAtSlots(DSHeader* program, QE* element, const ProbedValues& values) {
     return !ReleaseProbeHit(element);
 }
 
-// What the probe answers, for the program whose element has waited for it.
+// Passes the answer of a probe on to the program whose element has waited for it.
 static void TakeAnswer(DSHeader* probe, QE* waiting) {
     const ParamTable& table = *probe->paramTable;
     const FPDCOInfo* const control = ControlOfTerminal(probe, ProbePauseTerminal(table.count));
@@ -467,7 +468,7 @@ void CustomProbeHasRun(DSHeader* probe) {
         leaves = WantsToLeave(vi);
         probe->topQE.callState = kNotCalling;
     }
-    // One that isn't reserved any more may have gone.
+    // A probe that isn't reserved any more may have gone.
     const auto release = [](VirtualInstrument* its, uint64_t, uint64_t) { ReserveProbe(*its, false); };
     if (leaves && PostUITask(release, vi)) DbgMsg(kDWarn) << "A probe stays reserved";
     for (QE* const element : {answered, late})

@@ -15,18 +15,19 @@ class VirtualInstrument;
 // probe, or is one already. UnHookProbe ends that.
 MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32_t slot);
 bool IsProbeVIListed(const VirtualInstrument& probe);
-DataSpace* GetProbedDataSpace(const VirtualInstrument& probe);  // null for none
-bool IsCalledFromCustomProbe(const VirtualInstrument& vi);      // by way of others, too; also for the probe itself
+DataSpace* GetProbedDataSpace(const VirtualInstrument& probe);  // null when it isn't attached
+// Directly or by way of others; also true for the probe itself.
+bool IsCalledFromCustomProbe(const VirtualInstrument& vi);
 
-// From now on a program keeps the last value of each slot, for probes that come later. 2, or 1 for damaged slots.
+// From now on a program keeps the last value of each slot, for probes that come later. Error 2, or 1 for damaged slots.
 MgErr EnableAfterProbes(VirtualInstrument& probed);
 void DisableAfterProbes(VirtualInstrument& probed);
 bool ProbeOne(DataSpace& probed, int32_t slot, VirtualInstrument& probe);  // shows what was kept; false: nothing
-// Shows the value that was kept to the visitor; false: there is none.
+// Passes the value that was kept to the visitor; false: there is none.
 bool VisitKeptValue(DataSpace& probed, int32_t slot, void (*visit)(const QXDataPtr& value, void* data), void* data);
 void ResetProbeDisplay(VirtualInstrument& probe);                          // shows all its values again
 
-// What a custom probe of the slot has answered since the last time: whether it wants the program to stop.
+// Answers whether a custom probe of the slot has asked for the program to stop since the last call.
 bool TakeProbeResult(DataSpace& probed, int32_t slot);
 
 // The type of the values that a custom probe takes, and its terminals. Connector panes of probes have 2 or 12.

@@ -5,7 +5,7 @@
 
 static constexpr uint32_t kMostLevels = 8;
 
-// The facts about the first processor, which stand for all. That others differ is told once, to the first who asks.
+// The facts about the first processor, which stand for all. The first call reports it when others differ.
 static const CPUFeatureLeaf* FirstProcessor(const char* complaint) {
     const CPUMachineDescription* machine = GetCPUInfo()->GetMachineDescription();
     if (!machine) return nullptr;

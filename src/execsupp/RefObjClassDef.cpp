@@ -7,7 +7,7 @@
 
 RefObjClassDefInternal::~RefObjClassDefInternal() {
     delete m_child;
-    for (RefObjClassDefInternal *node = m_next, *next; node; node = next) {  // a loop: there may be many
+    for (RefObjClassDefInternal *node = m_next, *next; node; node = next) {  // a loop, no recursion: there may be many
         next = node->m_next;
         node->m_next = nullptr;
         delete node;

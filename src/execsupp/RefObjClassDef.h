@@ -19,7 +19,7 @@ public:
 class RefObjClassDefInternal final : public IRefObjClassDef {
 public:
     RefObjClassDefInternal(const char* name, const RefObjClassDefInternal* parent) : m_name(name), m_parent(parent) {}
-    ~RefObjClassDefInternal() override;  // with the siblings behind it and the children
+    ~RefObjClassDefInternal() override;  // deletes the siblings behind it and the children, too
     RefObjClassDefInternal(const RefObjClassDefInternal&) = delete;
     RefObjClassDefInternal& operator=(const RefObjClassDefInternal&) = delete;
 
@@ -37,7 +37,7 @@ private:
     RefObjClassDefInternal* m_child = nullptr;
 };
 
-// The child of that name, made when there is none; names are compared exactly. Without a parent a top-level class. Null
-// when memory runs out.
+// Finds the child of that name, or makes it when there is none; names are compared exactly. Without a parent it is a
+// top-level class. Null when memory runs out.
 const RefObjClassDefInternal* FindOrAddClassDef(const RefObjClassDefInternal* parent, const char* name);
 const RefObjClassDefInternal* GetClassDefForOMClass(const OMClass* omClass);  // null for null

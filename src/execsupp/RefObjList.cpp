@@ -25,7 +25,7 @@ struct Lists {
     RefObjList defaultList;
     std::shared_mutex mutex;  // guards the vector and its growth
     std::vector<std::unique_ptr<RefObjList>> ofClasses;
-    int32_t binarySearchFrom = 64;  // objects
+    int32_t binarySearchFrom = 64;  // longer lists are searched by halves
     bool dataIsCookie = false;
     bool useMutexOptimizations = false;
     uint64_t generation = kRetiredGeneration;  // the last one given; atomic
@@ -45,7 +45,7 @@ RefObject* ObjectAt(const RefObjList& list, int32_t i) {
     return static_cast<RefObject*>((*list.objects)->obj[i]);
 }
 
-class MaybeLocked {  // no mutex: nothing
+class MaybeLocked {  // does nothing without a mutex
 public:
     explicit MaybeLocked(ThReaderWriterMutex mutex) : m_mutex(mutex) {
         if (m_mutex) ThReaderWriterMutexAcquireWriteLock(m_mutex);
@@ -89,7 +89,7 @@ bool IsCaseSensitive(const RefObject* object) {
     return object->caseSensitive || object->kind == kRefObjIVI;
 }
 
-// All but the secondary names. Case comes after what ignores it, since names of both sorts share a list.
+// Compares all but the secondary names. Names are compared without case first, since names of both sorts share a list.
 int32_t CompareIdentity(const RefObject* a, const RefObject* b) {
     if (const int32_t order = LHStrCaseCmp(a->name, b->name)) return order;
     if (a->kind != b->kind) return a->kind - b->kind;
@@ -102,7 +102,8 @@ int32_t CompareIdentity(const RefObject* a, const RefObject* b) {
     return IsVariableClassName(x->className) ? Order(GenerationRank(x), GenerationRank(y)) : 0;
 }
 
-// Of variables with equal identities: an open session is one of its class's ancestors, too.
+// Compares the interfaces of variables with equal identities. An open session also counts as one of its class's
+// ancestors.
 int32_t CompareInterfaces(const RefObject* a, const RefObject* b) {
     const UserDefinedRefObject *x = AsUserDefinedRefObject(a), *y = AsUserDefinedRefObject(b);
     if (!x || !IsVariableClassName(x->className)) return 0;
@@ -121,7 +122,7 @@ bool HasName(const RefObject* object) {
 
 struct Place {
     bool found;
-    int32_t position;  // where it is or belongs
+    int32_t position;  // where the object is or belongs
 };
 
 Place RefObjListLinearSearch(const RefObjList& list, const RefObject* key) {
@@ -162,7 +163,7 @@ void SearchAllLocked(RefObjList* list, const RefObject* object) {
     list->searchesAll = true;
 }
 
-// Where an object belongs after its generation has changed.
+// Moves an object to its new place after its generation has changed.
 void MoveLocked(RefObjList* list, const RefObject* object) {
     if (list->searchesAll) return;
     int32_t i = HObjListSearch(list->objects, object);
@@ -191,7 +192,7 @@ MgErr AddLocked(RefObjList* list, RefObject* object, int32_t position) {
     return kErrNone;
 }
 
-MgErr FindRefObjCore(RefObjList* list, RefObject* object, RefObject** out) {  // with the list's mutex
+MgErr FindRefObjCore(RefObjList* list, RefObject* object, RefObject** out) {  // the caller holds the list's mutex
     if (object->kind == kRefObjUserDefined) {
         const bool caseSensitive = object->caseSensitive != 0;
         if (!CountOf(*list))
@@ -366,14 +367,14 @@ bool IsValidRefObj(const RefObject* object) {
     return cookie.refListVectorIndex && RefObjCookieToRefObj(cookie) == object;
 }
 
-static ThReaderWriterMutex MutexOfLive(const RefObject* object) {  // null when it is none
+static ThReaderWriterMutex MutexOfLive(const RefObject* object) {  // null when the object isn't alive
     const RefObjReadScope reading;
     if (!IsLiveRefObject(object)) return nullptr;
     const int32_t index = __atomic_load_n(&object->cookie.refListVectorIndex, __ATOMIC_ACQUIRE);
     return index ? GetRefObjMutex(index) : nullptr;
 }
 
-// While this waits for the mutex, the object may go, and another one of another list may come to lie in its place.
+// While this waits for the mutex, the object may go, and an object of another list may get its address.
 RefObjHold::RefObjHold(const RefObject* object) : m_mutex(nullptr) {
     while (ThReaderWriterMutex mutex = MutexOfLive(object)) {
         ThReaderWriterMutexAcquireWriteLock(mutex);
@@ -406,7 +407,8 @@ static MgErr NewKey(RefObject** object, const LStr* name, const TDImpPtr& type, 
     return kErrBadArg;
 }
 
-// The cookie is that of the time when the list's mutex was held, should another thread dispose of the object at once.
+// Finds an object by its name. The cookie is taken while the list's mutex is held, as another thread may dispose of the
+// object at once.
 static MgErr FindByName(const LStr* name, const TDImpPtr& type, bool lock, uint64_t owner, int32_t caseFlag,
                         RefObject** out, RefObjCookie* cookie, bool* created) {
     *out = nullptr;
@@ -465,7 +467,7 @@ MgErr FindRefObjCookie(const LStr* name, RefObjCookie* out, const DSTM* types, u
     return FindRefObjCookieTDR(name, out, DSTMGetTD(*types, index)->type, kDefaultRefObjOwner);
 }
 
-static RefObject* FindIOSession(uint64_t session, bool visa, bool ivi) {  // the last one
+static RefObject* FindIOSession(uint64_t session, bool visa, bool ivi) {  // the last one with the session
     const RefObjList& list = gLists->defaultList;
     const ThReadScope hold(list.mutex);
     for (int32_t i = CountOf(list) - 1; i >= 0; i--) {
@@ -525,7 +527,7 @@ void FreeRefObj(UserDefinedRefObject* object, bool lock, bool dispose) {
     MoveLocked(list, object);
 }
 
-// The mutex of the list is held.
+// The caller holds the list's mutex.
 static MgErr FindOrAddStamped(RefObjList* list, UserDefinedRefObject* object, RefObject** out) {
     object->generation = kRetiredGeneration;
     if (const MgErr err = FindRefObjCore(list, object, out)) return err;
@@ -544,7 +546,7 @@ MgErr FindOrAddStampedRefObj(UserDefinedRefObject* object, RefObject** out) {
     return FindOrAddStamped(list, object, out);
 }
 
-static MgErr DuplicateHeld(const RefObject* source, RefObject** out) {  // with a RefObjHold
+static MgErr DuplicateHeld(const RefObject* source, RefObject** out) {  // the caller has a RefObjHold
     const UserDefinedRefObject* const original = AsUserDefinedRefObject(source);
     if (!original) return kErrBadArg;
     RefObject* copy;

@@ -18,11 +18,11 @@ struct RefObjList {
     HObjListHandle objects = nullptr;
     CookieJar<RefObject*> jar;
     bool searchesAll = false;    // the objects are in no order
-    bool caseSensitive = false;  // as the first object was
+    bool caseSensitive = false;  // like that of the first object
 };
 
-MgErr InitRefObjList(bool useMutexOptimizations);  // the setting's default; nothing when that was done
-void UnInitRefObjList();                           // disposes of all objects; nobody uses them any more
+MgErr InitRefObjList(bool useMutexOptimizations);  // gives the setting's default; the second call does nothing
+void UnInitRefObjList();                           // disposes of all objects; nobody may use them any more
 bool IsRefObjListInitialised();
 bool RTUseMutexOptimizations();
 class IServiceObject;
@@ -30,7 +30,7 @@ IServiceObject* GetRefObjListService();
 
 RefObjList* GetRefObjList(int32_t kind, LStrHandle className, bool create);  // null when there is none
 ThReaderWriterMutex GetRefObjMutex(int32_t listIndex);                       // null when there is none
-void SetRefObjListCaseSensitivity(int32_t listIndex, bool caseSensitive);    // of a class's list
+void SetRefObjListCaseSensitivity(int32_t listIndex, bool caseSensitive);    // for the list of a class
 void SetRefObjListLinearSearch(int32_t listIndex);
 
 // Holds the mutex of an object's list, so that it stays alive; false when the object is not alive and listed.
@@ -46,19 +46,20 @@ private:
     ThReaderWriterMutex m_mutex;
 };
 
-// How lists are in order; 0 for two objects that are the same. Unnamed ones come first and equal none.
+// The order of objects in lists; 0 for two objects that are the same. Unnamed ones come first and equal none.
 int32_t RefObjCompare(const RefObject* a, const RefObject* b);
 
-// Objects stay while the caller holds their list's mutex. lock: take it here; else the caller holds it.
+// An object stays while the caller holds its list's mutex. lock: the function takes the mutex; else the caller holds
+// it.
 RefObject* RefObjCookieToRefObj(const RefObjCookie& cookie);
 bool RefObjCookieToListPosition(const RefObjCookie& cookie, bool lock, RefObject** object, int32_t* position);
 inline bool IsNullRefObjCookie(const RefObjCookie& cookie) { return !cookie.refListVectorIndex && !cookie.cookie; }
 inline void ClearRefObjCookie(RefObjCookie* cookie) { *cookie = {}; }
 bool IsValidRefObj(const RefObject* object);  // alive and listed
 
-// The listed object that equals the given one, or that one, which is listed then.
+// Finds the listed object that equals the given one. When there is none the given object is listed.
 MgErr FindOrAddRefObj(RefObject* object, RefObject** out, bool lock);
-// By name. created may be null. caseFlag: kCaseOfClass, 1 or 0.
+// These find objects by name. created may be null. caseFlag: kCaseOfClass, 1 or 0.
 MgErr FindOrAddRefObjForTD(const LStr* name, RefObject** out, const TDImpPtr& type, bool allowEmpty, bool lock,
                            bool* created, uint64_t owner, int32_t caseFlag);
 MgErr FindOrAddRefObjEx(const LStr* name, RefObject** out, const TDImpPtr& type, bool lock, bool* created,
@@ -68,14 +69,15 @@ MgErr FindOrAddRefObjCookieEx(const LStr* name, RefObjCookie* out, const TDImpPt
 MgErr FindRefObjTDR(const LStr* name, RefObject** out, const TDImpPtr& type, uint64_t owner);
 MgErr FindRefObjCookieTDR(const LStr* name, RefObjCookie* out, const TDImpPtr& type, uint64_t owner);
 MgErr FindRefObjCookie(const LStr* name, RefObjCookie* out, const DSTM* types, uint32_t index);
-// What has an open session; the flags say where to look. Without one serial is a number that no other call gets.
+// Finds the object that has an open session; the flags say where to look. Without such an object, serial becomes a
+// number that no other call gets.
 RefObject* FindRefObjBySession(uint64_t session, bool visa, bool ivi, bool userDefined, LStrHandle className,
                                uint32_t* serial);
 
-void RefObjDisposeByCookie(RefObjCookie cookie);  // takes it from its list, whose mutex the caller holds
+void RefObjDisposeByCookie(RefObjCookie cookie);  // takes the object from its list, whose mutex the caller holds
 void FreeRefObj(UserDefinedRefObject* object, bool lock,
-                bool dispose);  // what a duplicate was; else it can be used again
-// A copy with a generation of its own, in place of the given one. Of other classes than variables the same object.
+                bool dispose);  // true: disposes of a duplicate; else the object can be used again
+// These replace the object by a copy with a generation of its own. Objects of other classes than variables stay.
 MgErr DuplicateRefObjByCookie(RefObjCookie* cookie);
 MgErr DuplicateRefObj(RefObject** object);
 MgErr FindOrAddStampedRefObj(UserDefinedRefObject* object, RefObject** out);

@@ -32,12 +32,12 @@ const UserDefinedRefObject* AsUserDefinedRefObject(const RefObject* object) {
 
 // Making and disposing.
 
-static bool IsText(LStrHandle text, const char* expected) {  // whatever the case
+static bool IsText(LStrHandle text, const char* expected) {  // ignores case
     const auto length = static_cast<int32_t>(__builtin_strlen(expected));
     return text && !PtrLenStrCaseCmp((*text)->str, (*text)->cnt, reinterpret_cast<const uint8_t*>(expected), length);
 }
 
-static MgErr CopyText(const LStr* text, LStrHandle* copy) {  // null: an empty one
+static MgErr CopyText(const LStr* text, LStrHandle* copy) {  // an empty copy for null
     const size_t length = text && text->cnt > 0 ? static_cast<size_t>(text->cnt) : 0;
     *copy = reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + length));
     if (!*copy) return kErrNoMemory;
@@ -66,7 +66,7 @@ static void Delete(void* object) {
     delete static_cast<T*>(static_cast<RefObject*>(object));
 }
 
-// Who has the address of what was alive may still read the record's first fields.
+// Whoever still has the object's address may read the first fields of the record.
 static void Destroy(RefObject* object) {
     DisposeText(&object->name);
     auto* deleteRecord = Delete<IORefObject>;
@@ -192,7 +192,7 @@ void RefObjSetSession(UserDefinedRefObject* object, uint64_t session, int32_t in
 }
 void RefObjPublishSession(UserDefinedRefObject* object) {
     auto& published = object->published;
-    const uint32_t changes = published.changes;  // only who has the mutex writes
+    const uint32_t changes = published.changes;  // only the holder of the mutex writes
     const uint32_t isOpen = !object->sessions.empty() && !object->closing;
     __atomic_store_n(&published.changes, changes + 1, __ATOMIC_RELAXED);
     __atomic_store_n(&published.session, isOpen ? object->sessions[0].session : 0, __ATOMIC_RELEASE);

@@ -8,7 +8,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 
-// Readers. Threads spread over several counters, so that they don't slow each other down.
+// Readers. Threads are spread over several counters, so that they don't slow each other down.
 
 namespace {
 
@@ -22,7 +22,7 @@ struct Retired {
     void* block;
     void (*free)(void*);
 };
-std::mutex gRetiredMutex;  // guards what waits to be freed
+std::mutex gRetiredMutex;  // guards the blocks that wait to be freed
 std::vector<Retired>& WaitingBlocks() {
     static auto* blocks = new std::vector<Retired>;
     return *blocks;
@@ -57,15 +57,15 @@ void FreeWhenUnread(void* block, void (*free)(void* block)) {
     try {
         waiting.push_back({block, free});
     } catch (const std::bad_alloc&) {
-        return;  // rather lost than read after its end
+        return;  // better a lost block than one that is read after its end
     }
     if (AnybodyReads()) return;  // the next call looks again
     for (const Retired& retired : waiting) retired.free(retired.block);
     waiting.clear();
 }
 
-// The pointers in ascending order at the end of the slots; those before them are null. A change moves one slot after
-// the other, so that at any moment the slots are in order and lack none that stays.
+// The pointers stand in ascending order at the end of the slots; the slots before them are null. A change moves one
+// slot after the other, so that at any moment the slots are in order, and no pointer that stays is missing.
 
 constexpr uint32_t kGrowBy = 32;
 
@@ -105,7 +105,8 @@ static void Bump(uint32_t* counter, uint32_t by = 1) {  // only one thread write
 
 void RefObjPtrSetInit(RefObjectPtrValidityChecker* set) {
     if (set->m_mutex || ThReaderWriterMutexCreate(&set->m_mutex)) return;
-    set->m_pointers = RefObjectPtrValidityChecker::Pointers::New(kGrowBy);  // without memory the first insertion tries
+    // If memory runs out, the first insertion tries again.
+    set->m_pointers = RefObjectPtrValidityChecker::Pointers::New(kGrowBy);
     set->m_count = set->m_changes = 0;
 }
 

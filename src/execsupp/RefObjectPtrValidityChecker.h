@@ -20,7 +20,7 @@ public:
 private:
     uint32_t* m_readers;
 };
-void FreeWhenUnread(void* block, void (*free)(void* block));  // nobody can find the block any more
+void FreeWhenUnread(void* block, void (*free)(void* block));  // for a block that nobody can find any more
 
 class RefObjectPtrValidityChecker {
 public:
@@ -36,15 +36,15 @@ private:
     friend void RefObjPtrSetUninit(RefObjectPtrValidityChecker* set);
     bool GrowLocked(uintptr_t added);
 
-    // All are written under the mutex and read without it.
+    // All members below are written under the mutex and read without it.
     ThReaderWriterMutex m_mutex = nullptr;
     uint32_t m_count = 0;
     uint32_t m_changes = 0;  // goes up with every slot that changes
     Pointers* m_pointers = nullptr;
 };
 
-void RefObjPtrSetInit(RefObjectPtrValidityChecker* set);  // nothing when that was done
+void RefObjPtrSetInit(RefObjectPtrValidityChecker* set);  // the second call does nothing
 bool RefObjPtrSetInsert(RefObjectPtrValidityChecker* set, const void* pointer);  // false: null, held or no memory
 bool RefObjPtrSetRemove(RefObjectPtrValidityChecker* set, const void* pointer);  // false: it was not held
-void* RefObjPtrSetAny(const RefObjectPtrValidityChecker* set);                   // one that it holds, or null
+void* RefObjPtrSetAny(const RefObjectPtrValidityChecker* set);                   // any pointer that it holds, or null
 void RefObjPtrSetUninit(RefObjectPtrValidityChecker* set);

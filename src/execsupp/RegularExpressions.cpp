@@ -32,7 +32,7 @@ int32_t RecursionLimit() {  // as the settings have it
 
 // The library recurses on the stack, and a long subject alone can make it go deep.
 unsigned long RecursionsThatFit() {
-    constexpr size_t kBytesEach = 640, kReserve = 32768;  // a little more than they take
+    constexpr size_t kBytesEach = 640, kReserve = 32768;  // a little more than a recursion takes
     const size_t left = StackBytesLeft();
     return left > kReserve ? (left - kReserve) / kBytesEach : 0;
 }
@@ -44,7 +44,8 @@ public:
     Expression(const Expression&) = delete;
     Expression& operator=(const Expression&) = delete;
 
-    // checked: the subject is known to be what IsUTF8 tells. Without a match the offsets begin with -1, -1.
+    // Searches the subject from start on. checked: the subject is known to be what IsUTF8 tells. Without a match the
+    // offsets begin with -1, -1.
     MgErr Match(const char* subject, size_t length, int32_t start, bool checked) {
         if (!m_code)
             if (const MgErr err = Compile()) return err;
@@ -57,7 +58,7 @@ public:
         if (result == PCRE_ERROR_MATCHLIMIT || result == PCRE_ERROR_RECURSIONLIMIT) return kErrPatternLimitReached;
         return result == PCRE_ERROR_NOMEMORY ? MgErr{kErrNoMemory} : kErrBadPattern;
     }
-    MgErr MatchBytes() {  // from now on
+    MgErr MatchBytes() {  // for this search and all later ones
         m_utf = false;
         return Compile();
     }
@@ -107,7 +108,7 @@ int32_t Options(int32_t caseless, int32_t multiLine) {
     return (caseless ? PCRE_CASELESS : 0) | (multiLine ? PCRE_MULTILINE : 0);
 }
 
-// The result: a count, then as many offsets.
+// Stores the result: a count, then as many offsets.
 MgErr StoreOffsets(UHandle result, const int* offsets, size_t count) {
     if (const MgErr err = DSSetHandleSize(result, 4 * (count + 1))) return err;
     const auto words = reinterpret_cast<int32_t*>(*result);
@@ -198,7 +199,8 @@ MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t casel
 
 namespace {
 
-// $1 and ${12} become the text of a group; what names none stays. A backslash takes the meaning from what follows.
+// Puts the text of a group in the place of $1 or ${12}; a $ that names no group stays. A backslash takes the meaning
+// from the character behind it.
 std::string ExpandRegExpReplacement(std::string_view text, const std::vector<std::string_view>& groups) {
     const auto isGroup = [&](int64_t number) { return number >= 1 && number <= static_cast<int64_t>(groups.size()); };
     std::string expanded;
@@ -254,7 +256,7 @@ public:
         *found = offsets[1] >= 0;
         if (!*found) return kErrNone;
 
-        // An expression may set the start of its match anywhere; what is done stays.
+        // An expression may set the start of its match anywhere; text that is done stays.
         const size_t end = std::max<size_t>(offsets[1], behind), start = std::clamp<size_t>(offsets[0], behind, end);
         std::vector<std::string_view> groups(m_expression.Groups());
         for (size_t i = 0; i < groups.size(); i++) {
@@ -311,13 +313,13 @@ private:
 
     Expression& m_expression;
     std::string m_done;  // all that lies before the next search
-    std::string m_rest;  // from m_at on
+    std::string m_rest;  // only the text from m_at on is left
     size_t m_at;
     size_t m_next = 0;  // where the next search begins in the whole text; one more than its length when there is none
     bool m_first = true;
 };
 
-// Nothing is found in front of everything, or before each byte and at the end.
+// Replaces an empty pattern: once in front of the text or, for all, before each byte and at the end.
 MgErr ReplaceNothing(std::string_view replacement, LStrHandle* subject, bool all, int32_t* count) {
     if (replacement.empty()) return kErrNone;
     const std::string_view text = TextOf(*subject);

@@ -1,6 +1,7 @@
-// What users look for, as regular expressions; what programs do with those stands in the public header.
+// Regular expressions for what users look for; the functions for programs are in the public header.
 #pragma once
 #include "qxrt/Strings.h"
 
-// Finds the text as it is, or only where it stands as whole words. Both handles are the caller's.
+// Makes an expression that finds the text as it is, or only where it stands as whole words. The caller owns both
+// handles.
 MgErr BuildRegExp(LStrHandle expression, LStrHandle text, bool wholeWords);

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t kStep = 6144;  // by which lists grow
+constexpr size_t kStep = 6144;  // bytes by which lists grow
 
 MgErr AppendEntry(ResListHandle* list, const ResListEntry& entry) {
     auto* const handle = reinterpret_cast<UHandle*>(list);
@@ -98,7 +98,7 @@ MgErr REdSaveResFile(Path path, ResListHandle* list, uint32_t fileType) {
             StdStringToPStr(std::string(TextOf(entry.name)), name);
             err = RAdd(data, file, entry.type, entry.id, name);
         }
-        if (err) RSetFileAttrs(file, 0);  // nothing of it is to be written
+        if (err) RSetFileAttrs(file, 0);  // keeps the unfinished file from being written
         const MgErr closed = RCloseFile(file);
         if (closed) {
             RSetFileAttrs(file, 0);

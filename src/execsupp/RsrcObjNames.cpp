@@ -115,7 +115,7 @@ int32_t RefObjCookieNameCmp(const RefObjCookie* a, const RefObjCookie* b, int32_
     return CompareNames(ObjectOf(a), ObjectOf(b), caseSensitive, reverse);
 }
 
-// No refnum at all differs from every text but the empty one, in whatever order.
+// Without a refnum the name differs from every text but the empty one, whatever the order.
 static int32_t CompareCookie(const RefObjCookie* refnum, std::string_view text, int32_t caseSensitive,
                              int32_t reverse) {
     if (!refnum || !refnum->cookie) return text.empty() ? 0 : 1;
@@ -130,7 +130,7 @@ int32_t RefObjCookieNameSubStrCmp(const RefObjCookie* refnum, const SubStringRec
     return CompareCookie(refnum, TextOf(text), caseSensitive, reverse);
 }
 
-// Values, as types hand them on.
+// Names of refnum values, for the classes of types.
 
 static bool HoldsCookie(const TDImp& type) { return type.IsUDRefnum() && UDRefnumDataIsCookie(); }
 static RefObject* ObjectOf(const TDImp& type, const void* value) {

@@ -1,17 +1,20 @@
-// The names of the resources behind I/O refnums, for compiled code and others; those by address stand in the public
-// header. Every one holds the mutex of the object's list.
+// The names of the resources behind I/O refnums, for compiled code and others; functions that take addresses are in the
+// public header. Each function holds the mutex of the object's list.
 #pragma once
 #include "execsupp/RefObjList.h"
 
-// Lengths are those of string types: all of it, at most so many bytes, or with the top bit exactly so many.
+// maxLength is as in string types: kWholeRefObjName for all of it, at most so many bytes, or with the top bit exactly
+// so many.
 constexpr uint32_t kWholeRefObjName = 0xFFFFFFFF;
 
-// The caller has a RefObjHold. Null without a name; excludeUnnamed: names that the engine made up are none.
+// The caller has a RefObjHold. Null for an object without a name; excludeUnnamed: also for names that the engine made
+// up.
 LStrHandle GetRefObjName(const RefObject* object, bool excludeUnnamed);
-ThReaderWriterMutex GetRefObjListMutex(const RefObject* object);  // of the list where it is or belongs
+// The mutex of the list where the object is or belongs.
+ThReaderWriterMutex GetRefObjListMutex(const RefObject* object);
 
 MgErr CopyRefObjName(RefObject* const* refnum, LStrHandle* name, uint32_t maxLength, bool excludeUnnamed);
-// Leaves the string as it is when the cookie is nobody's.
+// Copies the name into the string, which stays as it is when no object has the cookie.
 MgErr CopyRefObjNameToStr(const RefObjCookie* refnum, LStrHandle* name, uint32_t maxLength, int32_t excludeUnnamed);
 uint32_t RefObjNameLength(RefObject* const* refnum, bool countUnnamed);
 uint32_t RefObjNameLengthByCookie(const RefObjCookie* refnum, bool countUnnamed);

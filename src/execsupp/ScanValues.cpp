@@ -40,9 +40,9 @@ public:
     Scanning(bool forFile, bool isSingle, std::string_view* text)
         : m_forFile(forFile), m_isSingle(isSingle), m_text(text) {}
 
-    // 85 when the text holds no such value; then nothing is stored.
+    // Reads one value. 85 when the text holds no such value; then nothing is stored.
     MgErr Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue, char decimalPoint,
-                std::string_view behind);  // what stands there in the format
+                std::string_view behind);  // the format behind the conversion
 
 private:
     std::string_view Most(const FormatSpec& spec) const {
@@ -85,7 +85,7 @@ MgErr Scanning::Text(const FormatSpec& spec, const TDImpPtr& type, void* out, co
         return err;
     }
     if (type.IsSubString()) {
-        if (m_forFile) return kErrBadArg;  // the text does not stay
+        if (m_forFile) return kErrBadArg;  // the view would outlive the text
         return SetTextOrView(out, true, run);
     }
     auto* string = static_cast<LStrHandle*>(out);
@@ -93,7 +93,7 @@ MgErr Scanning::Text(const FormatSpec& spec, const TDImpPtr& type, void* out, co
                                                                  : SetText(string, run);
 }
 
-// The longest name with which the text begins.
+// Reads the longest name with which the text begins.
 MgErr Scanning::Item(const FormatSpec& spec, const TDImpPtr& type, void* out) {
     const std::string_view most = spec.letter == '[' ? Word(spec) : Most(spec);
     const TDEnumImpPtr items = type.GetEnum();
@@ -307,7 +307,7 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
     const auto setUnread = [&](int32_t i) {
         void* const out = values.Data(i);
         if (!out) return;
-        // What a node has a default for, it holds already.
+        // The values of a node hold their defaults already.
         if (!defaultOf(i))
             values.Type(i).ResetToDefaultData(out);
         else if (isSingle)
@@ -324,7 +324,7 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
                                         ? MgErr{kScanMismatch}
                                         : scanning.Value(reader.Spec(), values.Type(next), values.Data(next),
                                                          defaultOf(next), reader.DecimalPoint(), reader.Rest());
-                    if (isSingle && result.status == kScanMismatch) {  // the text behind it is still looked for
+                    if (isSingle && result.status == kScanMismatch) {  // the text behind the value is still looked for
                         setUnread(next);
                         result.status = kErrNone;
                     }

@@ -30,10 +30,10 @@ struct Failure {
     MgErr code = kErrNone;
     const ScriptTerminal* terminal = nullptr;
     int32_t line = 1, column = 1;
-    std::unique_ptr<char[]> text;  // the server's
+    std::unique_ptr<char[]> text;  // a message of the server
 };
 
-// Calls the server with its buffer for texts, which has an end whatever the server did.
+// Calls the server with its buffer for texts, and terminates the text, whatever the server did.
 template <class Call>
 bool Succeeds(Failure& failure, Call call) {
     const bool isDone = call(failure.text.get()) == 1;
@@ -107,7 +107,7 @@ std::string Message(const Failure& failure) {
 void ScriptNodeInitServer(ScriptNodeTable* node) {
     Check(node, "Corrupted Script Node Runtime Table!");
     if (!node->server || !node->server->InitNew) return;
-    const int32_t delayMs = GetSetting("scriptServerDelay");  // so that a debugger can be there first
+    const int32_t delayMs = GetSetting("scriptServerDelay");  // gives time to attach a debugger
     if (delayMs > 0) ThSleep(static_cast<uint32_t>(delayMs));
     node->instance = node->server->InitNew(1);
 }

@@ -15,7 +15,7 @@ struct ScriptTerminal {
 struct ScriptNodeTable {
     static constexpr uint32_t kTag = 0x42545253;  // "SRTB"
     uint32_t tag, reserved;
-    uint64_t instance;     // the server's; 0 while there is none
+    uint64_t instance;     // the server's number for it; 0 while there is none
     ScriptDLLObj* server;  // the linker writes it
     uint32_t script;       // the offset of the text
     int32_t terminalCount;

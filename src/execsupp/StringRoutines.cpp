@@ -116,7 +116,7 @@ MgErr LocaleAwareStringArraySort(LStrHandle* first, int64_t count, int64_t strid
             std::memcpy(&all[i].second, place(i), sizeof(LStrHandle));
             all[i].first = TextOf(all[i].second);
         }
-        // The user's order: that of the process may be its host's.
+        // Sorts in the user's order: that of the process may be its host's.
         const std::unique_ptr<std::remove_pointer_t<locale_t>, void (*)(locale_t)> users(
             newlocale(LC_ALL_MASK, "", nullptr), freelocale);
         std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {

@@ -65,7 +65,7 @@ private:
     std::string m_text;
 };
 
-// The places of the fields of a text. Line ends belong to the fields of a one-dimensional array.
+// Finds the fields of a text. In a one-dimensional array line ends belong to the fields.
 class TableReader {
 public:
     TableReader(std::string_view text, int32_t nDims, std::vector<std::string_view> delimiters)
@@ -80,10 +80,10 @@ public:
     struct Page {
         std::vector<int32_t> indices;  // of the outer dimensions
         struct Field {
-            uint32_t start, end;  // in the text
+            uint32_t start, end;  // positions in the text
         };
         std::vector<Field> fields;
-        std::vector<size_t> rowEnds;  // in the fields
+        std::vector<size_t> rowEnds;  // positions in the fields
     };
     std::vector<Page> Read() {
         std::vector<Page> pages;
@@ -99,7 +99,7 @@ public:
                 Row(&page.fields);
                 page.rowEnds.push_back(page.fields.size());
                 if (page.rowEnds.size() > 1 || m_nDims > 2) continue;
-                // Most rows are like the first one.
+                // Reserves room for the others, since most rows are like the first one.
                 const size_t alike = std::min((m_text.size() - start) / (m_at - start) + 2, m_text.size() - m_at);
                 page.rowEnds.reserve(alike);
                 page.fields.reserve(std::min(alike * page.fields.size(), m_text.size()));
@@ -110,7 +110,7 @@ public:
     }
 
 private:
-    size_t LineEnd(size_t at) const {  // its length, or 0
+    size_t LineEnd(size_t at) const {  // the length of a line end there, or 0
         if (at >= m_text.size() || (m_text[at] != '\r' && m_text[at] != '\n')) return 0;
         return m_text.substr(at).starts_with("\r\n") ? 2 : 1;
     }
@@ -156,8 +156,8 @@ private:
     const std::string_view m_text;
     const int32_t m_nDims;
     std::vector<std::string_view> m_delimiters;  // the longest first
-    bool m_mayEnd[256] = {};  // a field, at such a byte
-    bool m_areBytes;          // the delimiters
+    bool m_mayEnd[256] = {};  // whether a field may end at such a byte
+    bool m_areBytes;          // whether each delimiter is a single byte
     size_t m_at = 0;
 };
 
@@ -218,7 +218,7 @@ MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, co
             start = end;
         }
     }
-    // The headers tell where each page belongs, if there is one for each place.
+    // The headers tell where each page belongs, if there is a page for each place.
     size_t places = 1;
     for (size_t i = 0; i + 2 < sizes.size(); i++) {
         for (const TableReader::Page& page : pages)

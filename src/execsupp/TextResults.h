@@ -12,7 +12,8 @@ inline std::string_view TextOf(LStrHandle text) {
     return text ? TextOf((*text)->str, (*text)->cnt) : std::string_view();
 }
 
-// The text may be a part of the variable's own. An empty one leaves the variable null or an empty string.
+// Sets a string variable. The text may be a part of the variable's own. An empty one leaves the variable null or an
+// empty string.
 MgErr SetText(LStrHandle* var, std::string_view text);
-// A SubStringRec, or the variable of a string; null for nothing.
+// result: a SubStringRec, or the variable of a string; null when nobody wants the text.
 MgErr SetTextOrView(void* result, bool isView, std::string_view text);

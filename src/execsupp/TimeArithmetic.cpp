@@ -1,4 +1,5 @@
-// Time stamps beside numbers of any type. Extended numbers are converted exactly, the other reals by way of a double.
+// Arithmetic of time stamps with numbers of any type. Extended numbers are converted exactly, the other reals by way of
+// a double.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -57,7 +58,7 @@ void ToExtended(const ATime128& t, void* number) {
         const int32_t zeros = magnitude.seconds ? __builtin_clzll(static_cast<uint64_t>(magnitude.seconds))
                                                 : 64 + __builtin_clzll(magnitude.fraction);
         Fixed128Shift(&magnitude, -zeros, false);
-        x.significand = static_cast<uint64_t>(magnitude.seconds);  // what lies below is dropped
+        x.significand = static_cast<uint64_t>(magnitude.seconds);  // fractions of a second are dropped
         x.exponent = static_cast<uint16_t>((kBias + 63 - zeros) | negative << 15);
     }
     std::memcpy(number, &x, kExtendedBytes);

@@ -100,7 +100,7 @@ void Unreserve(TimedLoopAlarm* alarm, ErrorCluster* error, LStrHandle source, in
     if (alarm->reference >= 0) Get<void(TimedLoopAlarm*, ErrorCluster*)>(kDeleteAlarm)(alarm, error);
 }
 
-// How a loop stays in step: a number as the library takes it.
+// Converts the text that tells how a loop stays in step into the library's number.
 int32_t ModeOf(LStrHandle text) {
     constexpr int32_t kFirst = 3;
     constexpr int32_t kModes[] = {-2, -1, 0, 1, 2};
@@ -128,7 +128,7 @@ int32_t TimedLoopUnloadLibrary(uint64_t a, uint64_t b, uint64_t c, uint64_t d, u
     if (gTiming.library && !dlinfo(gTiming.library, RTLD_DI_LINKMAP, &its)) {
         const std::string file = its->l_name;
         UnloadExternalLib(gTiming.library);
-        // Others may have it, too, and the next program: they would wait for ever.
+        // Others may have loaded the library, too, and the next program may use it again: they would wait for ever.
         if (void* const stays = dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD)) {
             if (AnyFunction* const set = Get<AnyFunction>(kSetInstance)) set(a, b, c, d, e, f);
             dlclose(stays);
@@ -181,7 +181,7 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarm* alarm, TimedLoopNode* node, int32
     }
     const bool isOfClone = !plainName && node->program && node->program->vi && node->program->vi->IsClone();
     const std::string mark = ":" + std::to_string(alarm->reference);
-    if (isOfClone && !TextOf(node->name).ends_with(mark))  // the node may still have it from the last run
+    if (isOfClone && !TextOf(node->name).ends_with(mark))  // the name may still have the mark from the last run
         CToLHStr((std::string(TextOf(node->name)) + mark).c_str(), &node->name);
     using Activate = void(TimedLoopAlarm*, TimedLoopNode*, int32_t, int32_t, int32_t, int32_t);
     Get<Activate>(kActivate)(alarm, node, ModeOf(node->mode), secondary, timingKind, isOfClone);

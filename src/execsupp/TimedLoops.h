@@ -1,9 +1,9 @@
 // Timed loops of compiled code. A library that is loaded with the first of them keeps their schedules, and wakes them;
-// here stands what lies between the two.
+// these functions connect the two.
 #pragma once
 #include "qxrt/ErrorClusters.h"
 
-// What a loop takes from one turn to the next; the library writes most of it.
+// What a loop takes from one turn to the next; the library writes most of it. The numbers are offsets.
 struct TimedLoopNode {
     uint64_t schedule[2];  // 0
     uint8_t isScheduled;
@@ -31,7 +31,7 @@ struct TimedLoopAlarm {
     int32_t reference;
 };
 
-// Loading counts. One after the other: with the programs that have timed loops.
+// The library is loaded and unloaded with the programs that have timed loops, and counts them. Only one call at a time.
 int32_t TimedLoopLoadLibrary();  // how often it had been loaded already, or the error
 int32_t TimedLoopUnloadLibrary(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint64_t e, uint64_t f);
 

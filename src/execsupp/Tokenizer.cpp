@@ -64,7 +64,7 @@ size_t OperatorLength(std::string_view pattern, std::string_view text, bool allo
         }
         if (at == text.size() || text[at] != pattern[i]) return 0;
         at++;
-        if (letter == '%') i++;  // "%%" is one
+        if (letter == '%') i++;  // "%%" stands for one percent sign
     }
     return at;
 }
@@ -78,7 +78,7 @@ public:
           m_hasPlus(m_operators.Has("+")),
           m_hasMinus(m_operators.Has("-")) {}
 
-    // The longest delimiter there, or 0.
+    // The length of the longest delimiter at a position, or 0.
     size_t DelimiterAt(size_t at) const {
         const std::string_view rest = m_text.substr(at);
         if (!m_delimiters.Count()) return !rest.empty() && kBlanks.find(rest[0]) != std::string_view::npos;
@@ -88,7 +88,7 @@ public:
                 longest = one.size();
         return longest;
     }
-    // The operator whose match ends furthest, of equal ones the longest; its index or -1.
+    // The index of the operator whose match ends furthest, of equal ones the longest; else -1.
     int32_t OperatorAt(size_t at, size_t* length) const {
         const std::string_view rest = m_text.substr(at);
         int32_t found = kTextToken;
@@ -106,7 +106,7 @@ public:
 private:
     const std::string_view m_text;
     const StringList m_delimiters, m_operators;
-    const bool m_hasPlus, m_hasMinus;  // then a sign is an operator and no part of a number
+    const bool m_hasPlus, m_hasMinus;  // if so, the sign is an operator and no part of a number
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Errors that leave a node without anybody to take them: event structures hear of them, and the user. The program waits
-// for the user. A report that comes when the program has been aborted finds nobody.
+// Errors that leave a node without anybody to take them: event structures are told, and the user. The program waits for
+// the user. When the program is aborted before that, the user isn't told.
 #include <map>
 #include <mutex>
 
@@ -18,7 +18,7 @@
 namespace {
 
 struct Report {
-    QE* element;  // that waits
+    QE* element;  // waits until the user has seen the report
     UnhandledError error;
 };
 struct Reports {
@@ -56,7 +56,7 @@ void Show(uint64_t number, uint64_t, uint64_t, uint64_t) {
     GoOnWithoutReport(reinterpret_cast<void*>(number));
 }
 
-// False: the element doesn't wait.
+// Has the UI thread show the error. False: the element doesn't wait.
 bool Post(QE* element, UnhandledError&& error) {
     Reports& reports = AllReports();
     uintptr_t number = 0;
@@ -67,14 +67,14 @@ bool Post(QE* element, UnhandledError&& error) {
         }))
         return false;
     void* const argument = reinterpret_cast<void*>(number);
-    // From here on its abort, or the report, may have it go on at any time.
+    // From here on its abort, or the report, may let the element go on at any time.
     const MgErr err = RTSetCleanupProc(GoOnWithoutReport, argument, kCleanOnClumpAbort);
     if (!err && !PostUserProcEvent(Show, number, 0, 0, 0)) return true;
     const std::lock_guard lock(reports.mutex);
     return !reports.waiting.erase(number);
 }
 
-// Whoever called the program asynchronously gets its errors.
+// True when the program was called asynchronously: its caller gets the errors then.
 bool IsCalledByProxy(const DSHeader* program) {
     while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
     return program->vi && program->vi->GetKind() == kPxCallerVI;

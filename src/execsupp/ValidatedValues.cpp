@@ -12,7 +12,7 @@
 namespace {
 
 ThReaderWriterMutex gMutex;            // guards the pointer to the boxes, not what they hold
-RefObjectPtrValidityChecker* gBoxes;  // null: there can be none
+RefObjectPtrValidityChecker* gBoxes;  // null: no boxes can be made
 
 void DisposeLocked() {
     if (!gBoxes) return;

@@ -16,7 +16,7 @@
 namespace {
 
 struct VuviObject {
-    int32_t available = 1;  // 0: locked; below: so many wait
+    int32_t available = 1;  // 1: free; 0: locked; below 0: so many callers wait
     std::deque<MagicCookie> waiters;
     std::string data, name;
     bool isLocked = false;
@@ -24,7 +24,7 @@ struct VuviObject {
     uint32_t serial = 0, gets = 0, sets = 0, waits = 0;
 };
 
-// A string that others hold: its handle stays.
+// Changes a string whose handle others hold: the handle stays.
 MgErr Put(LStrHandle text, const std::string& value) {
     if (!text) return kErrNone;
     if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), sizeof(int32_t) + value.size())) return err;
@@ -174,7 +174,7 @@ private:
         return Put(call.data, object.data);
     }
 
-    // Who was queued asks again when its occurrence was raised: it has the lock then.
+    // A caller in the queue asks again when its occurrence was raised: it has the lock then.
     static MgErr Lock(VuviObject& object, const Call& call) {
         const uint32_t flags = *call.flags;
         const auto waiting = std::find(object.waiters.begin(), object.waiters.end(), call.occurrence);

@@ -42,7 +42,7 @@ struct Cache : ErrorCodeCache {
 
 struct ErrorTexts {
     Cache all;                   // the main cache
-    LoadState state = kNothing;  // of the main cache
+    LoadState state = kNothing;  // what the main cache holds
     Cache own;                   // the extra cache
     bool ownIsLoaded = false;
 
@@ -56,7 +56,7 @@ struct ErrorTexts {
 
 std::mutex gErrorParseGuard;  // guards the texts
 class TextsLock {
-    DbgPostpone m_postpone;  // ends after the lock: who hears a message may ask for the text of an error
+    DbgPostpone m_postpone;  // ends after the lock: whoever hears a message may ask for the text of an error
     std::lock_guard<std::mutex> m_lock{gErrorParseGuard};
 };
 
@@ -103,7 +103,7 @@ constexpr size_t kFoldersPerPlace = 3;  // the place itself, the fallback langua
 static std::vector<PathRef> FindErrorFolders() {
     static constexpr struct {
         MgErr (*find)(Path);
-        const char* folder;  // in it; null for itself
+        const char* folder;  // below the place; null for the place itself
     } kPlaces[] = {
         {FResDir, "errors"},
         {[](Path path) { return FGetSpecialDir(kSpecialDirErrors, path); }, nullptr},
@@ -199,7 +199,7 @@ static PathVec CollectErrorDocuments(std::set<std::string>* wanted, bool withOwn
     return documents;
 }
 
-// In the user's language where there is such a file. False when memory ran out.
+// Loads the engine's own file, in the user's language where there is such a file. False when memory ran out.
 static bool LoadOwnFile(ErrorCodeCache* cache) {
     const MgErr err = TryMgErr([&]() -> MgErr {
         PathRef folder;
@@ -274,7 +274,7 @@ bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text) {
     return true;
 }
 
-// The text of a code, of the unspecified error, or a last one.
+// The text of a code; else that of the unspecified error, or a last resort.
 static LStrHandle GetTextOrUnspecified(int32_t code) {
     LStrHandle text = nullptr;
     if (code == kErrNone || GetErrorText(code, nullptr, &text) || GetErrorText(kQXE_Unspecified, nullptr, &text))

@@ -5,10 +5,10 @@
 
 constexpr int32_t kQXE_Unspecified = 1018;
 
-// From the engine's own error file alone, which is much sooner read than all of them. Either output may be null. The
-// short string gets 255 bytes at most, and is empty when there is no text; the handle is the caller's.
+// Reads the engine's own error file alone, which is much faster than reading all of them. Either output may be null.
+// The short string gets 255 bytes at most, and is empty when there is no text; the caller owns the handle.
 bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text);
-// With a text for codes that have none. An empty one for code 0.
+// Gets the text of a code, or that of the unspecified error for codes that have none; an empty text for code 0.
 void GetErrorTextOrUnspecified(int32_t code, PStr text);
 MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text);
 

@@ -25,7 +25,7 @@ static const RefnumTest gTest({kRefnumTCPNetConn, kRefnumUDPNetConn, kRefnumIrda
                               [](int64_t, int64_t refnum, int64_t) -> int64_t {
                                   return NCIsConnection(static_cast<uint32_t>(refnum));
                               });
-// Outside of programs nobody closes for the caller.
+// Has the connection closed when the running program ends. Callers outside of programs close it themselves.
 static int32_t SetCleanup(uint32_t connection, int32_t mode) {
     if (!GetCurrentQE()) return 0;
     return RTSetCleanupProc(TCPUDPCleanup, reinterpret_cast<void*>(uintptr_t{connection}), mode);
@@ -163,7 +163,7 @@ static void RegisterServiceDone(MgErr err, uint64_t refcon) {
     if (!err) {
         const uint64_t name = Refcon(new std::string(LStrHandleToStdString(*record->serviceName)));
         err = NCSetConnCleanUpCallBack(record->connection, ServiceCleanUp, name);
-        if (err) ServiceCleanUp(name);  // it was closed meanwhile
+        if (err) ServiceCleanUp(name);  // the connection was closed meanwhile
     }
     record->serviceName = nullptr;
     record->locatorRequest = 0;
@@ -171,7 +171,7 @@ static void RegisterServiceDone(MgErr err, uint64_t refcon) {
     Wake(&record->clump);
 }
 
-// The connection is open, and stays so when this fails.
+// Publishes an open connection as a service. The connection stays open when this fails.
 static MgErr Publish(NetworkNode* record, LStrHandle* serviceName, uint32_t connection, uint16_t port,
                      uint32_t timeoutMs) {
     record->serviceName = serviceName;
@@ -238,7 +238,7 @@ static int32_t TCPWaitListenCallback(const NCEvt* event, uint32_t) {
 MgErr TCPWaitListenCover(TCPWaitNode* record) {
     uint32_t connection;
     NCAddr peer;
-    record->node.connection = record->listener;  // an abort ends the wait so
+    record->node.connection = record->listener;  // so an abort ends the wait
     const MgErr err = ObserveWait(kErrInProgress, [&] {
         return NCWaitOnListen(record->listener, record->timeoutMs ? *record->timeoutMs : -1, TCPWaitListenCallback,
                               Refcon(record), &connection, &peer);

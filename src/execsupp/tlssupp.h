@@ -4,7 +4,7 @@
 #include "network/connectTLS.h"
 #include "qxrt/NetworkRoutines.h"
 
-// A configuration that its program doesn't destroy goes with it.
+// Makes a configuration. It is destroyed with its program, unless the program does so before.
 MgErr TLSConfCreateCover(uint32_t* configuration, int32_t loadCABundle);
 MgErr TLSConfDestroyCover(const uint32_t* configuration);
 MgErr TLSStartCover(uint32_t connection, uint32_t configuration, const LStrHandle* host, int32_t timeoutMs,

@@ -27,7 +27,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 
-// Objects are of classes that derive from these.
+// The classes from which those of objects derive.
 static const HeapClass kBaseClasses[] = {
     {kBaseTableClass, "Base Table Control", kDDOClass, sizeof(BaseTable), FourCC("DDO "), nullptr, nullptr},
     {kBaseListboxClass, "Base Listbox Control", kBaseTableClass, sizeof(BaseTable), FourCC("DDO "), nullptr, nullptr},
@@ -225,7 +225,7 @@ void BaseTable::ScrollToCell(CellIndex cell, bool rows) {
     if (wanted <= first) return SetFirstInView(rows, wanted);
     const int64_t end = axis.Start(wanted + header + 1);
     if (end - axis.Start(first + header) <= room) return;
-    // The first one from which it can be seen whole.
+    // The first row or column from which the wanted one can be seen whole.
     int32_t top = axis.IndexAt(end - room) - header;
     if (axis.Start(top + header) < end - room) top++;
     SetFirstInView(rows, std::min(top, wanted));
@@ -271,7 +271,7 @@ static int32_t CountWithHeaders(const BaseTable* table, bool rows) {
     const TableCells& cells = table->Cells();
     return std::max(table->DataSize(rows), int32_t((rows ? cells.rowHeaders : cells.columnHeaders).size()));
 }
-// Tables have one more behind their last, where something can be typed.
+// Tables have an empty row and column behind the last, where something can be typed.
 int32_t BaseTable::LastFirstInView(bool rows) const {
     const int32_t count = CountWithHeaders(this, rows);
     return ObjIsKindOf(this, kBaseListboxClass) ? count - CountWholeInView(rows) : count + 1 - CountInView(rows);
@@ -290,7 +290,7 @@ BarState BaseTable::StateOfBar(bool vertical) const {
             int32_t(std::min<int64_t>(int64_t{std::max(LastFirstInView(vertical), first)} + visible, INT_MAX))};
 }
 
-// The bars lie along the edges of what is between the frame and the cells, and meet in a corner.
+// The bars lie along the edges of the room between the frame and the cells, and meet in a corner.
 uint32_t BaseTable::LayoutScrollBars() {
     Part* const across = FindPart(this, kHorizontalBarPart);
     Part* const upright = FindPart(this, kVerticalBarPart);
@@ -400,9 +400,10 @@ void BaseTable::FitAllRows() {
     if (!(tableFlags & kRowsFitText)) return;
     const int32_t rows = DataSize(true);
     int32_t count = rows;
-    if (!DataSize(false)) {  // any number of rows takes no room then: only headers and earlier heights matter
+    // Without columns rows need no room, whatever their number: only headers and earlier heights matter.
+    if (!DataSize(false)) {
         count = std::min(count, int32_t(Cells().rowHeaders.size()));
-        const std::vector<CellLook> looks = Cells().looks.List();  // fitting changes them
+        const std::vector<CellLook> looks = Cells().looks.List();  // a copy, since fitting changes the list
         for (const CellLook& look : looks)
             if (look.attributes & kCellHeight && look.cells.row >= count && look.cells.row < rows)
                 FitRow(look.cells.row);

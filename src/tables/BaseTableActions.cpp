@@ -1,5 +1,5 @@
-// What the mouse and the keys do in tables, list boxes and trees: scrolling, moving the lines between rows and columns,
-// and typing into cells.
+// How tables, list boxes and trees react to the mouse and the keys: scrolling, moving the lines between rows and
+// columns, and typing into cells.
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
@@ -44,7 +44,7 @@ bool BaseTable::CanEditCell(CellIndex cell) const {
 }
 
 static void ShowTipOfCutText(Grid* grid, CellIndex index, Point where) {
-    constexpr int32_t kMissing = 2, kMissingBelow = 6;  // pixels without which a line can still be read
+    constexpr int32_t kMissing = 2, kMissingBelow = 6;  // pixels that may be cut off while a line can still be read
     Rect bounds, visible, seen;
     if (grid->IsEditing() || !grid->PlaceOf(index, &bounds, &visible)) return;
     BasicCell* const cell = grid->owner->GetCellInfo(index.row, index.col);
@@ -163,11 +163,11 @@ uint32_t BaseTable::TrackScrollBar(bool vertical, ActionRecord& record) {
     return stored | kReplyTrackOn;
 }
 
-// The line that is dragged, and how far from it the mouse was pressed.
+// The line that the user drags, and how far from it the mouse was pressed.
 static struct {
     CellIndex cell;
     bool isOfRow;
-    int32_t size, offset;  // size: before
+    int32_t size, offset;  // size: before dragging
 } gDivider;
 
 uint32_t BaseTable::TrackCells(ActionRecord& record) {
@@ -191,7 +191,7 @@ uint32_t BaseTable::TrackCells(ActionRecord& record) {
     }
     const bool ofAll = record.event.input.modifiers & kShiftModifier;
     int32_t size = (gDivider.isOfRow ? record.where.v : record.where.h) - gDivider.offset;
-    // Beside a list nothing changes, nor would a column go.
+    // A list box keeps the size while the mouse is beside it, or where a column would vanish.
     const bool isInPlace = size > 1 && DPtInRect(PackPoint(record.where), &grid->bounds);
     if (!isInPlace && ObjIsKindOf(this, kBaseListboxClass)) size = gDivider.size;
     const int32_t dragged = gDivider.isOfRow ? gDivider.cell.row : gDivider.cell.col;
@@ -241,7 +241,7 @@ uint32_t BaseTable::EndCellEdit() {
     return StoreTypedText(this, cell, typed);
 }
 
-// With the keys going to the cell from now on.
+// Opens a cell for typing; the keys go there from now on.
 uint32_t BaseTable::EditCell(CellIndex cell) {
     for (const bool rows : {true, false}) ScrollToCell(cell, rows);
     return EditCellInView(cell);

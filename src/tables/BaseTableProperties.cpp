@@ -1,5 +1,5 @@
-// What programs ask of tables, list boxes and trees, and change. Each of the five kinds has numbers of its own for the
-// same properties.
+// Properties of tables, list boxes and trees, which programs read and change. Each of the five kinds has numbers of its
+// own for the same properties.
 #include <algorithm>
 #include <climits>
 
@@ -37,13 +37,13 @@ void CellToValue(CellIndex cell, QXDataPtr value) {
 uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
     if (!call.IsRead()) return SetCountInView(rows, std::max(call.TakeInt32(), 1));
     const uint32_t flags = tableFlags;
-    tableFlags &= ~uint32_t{kScrollsByPixel};  // as if the first column were seen whole
+    tableFlags &= ~uint32_t{kScrollsByPixel};  // counts as if the first column were seen whole
     const int32_t count = CountInView(rows);
     tableFlags = flags;
     return call.Give(count);
 }
 
-// Where the text is typed, or would be.
+// The cell into which the user types, or would type.
 uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     Grid* const grid = GetGrid();
     if (!grid) return call.Fail(kErrNoPart);
@@ -54,7 +54,7 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     }
     CellIndex cell = CellOfValue(call.Value());
     cell = {std::max(cell.row, call.Value().type.IsCluster() ? kHeaderIndex : 0), std::max(cell.col, kHeaderIndex)};
-    if (ObjClassId(this) == kDigitalTableClass)  // nobody can type elsewhere
+    if (ObjClassId(this) == kDigitalTableClass)  // nobody can type beyond these cells
         cell = {std::clamp(cell.row, 0, DataSize(true)), std::min(cell.col, DataSize(false))};
     if (!IsCellEdited()) {
         const CellIndex place = ToGrid(cell);
@@ -140,11 +140,11 @@ static uint32_t CellPlace(BaseTable* table, PropPair which, PropCall& call) {
     return GivePair(call, which, bounds.left, bounds.top);
 }
 
-// Of the active cell, or of the row, the column or all that it stands for.
+// Properties of the active cell, or of the row, the column or all cells that it stands for.
 
 static constexpr CellIndex kAllCells = {kEveryIndex, kEveryIndex};
 
-static bool HasGone(CellIndex cell, const PropCall& call) {  // so nothing is written
+static bool HasGone(CellIndex cell, const PropCall& call) {  // then nothing is written
     return !call.IsRead() && cell.row < kEveryIndex;
 }
 static uint32_t Store(BaseTable* table, CellLook look, uint32_t attributes) {
@@ -164,7 +164,7 @@ static uint32_t CellColor(BaseTable* table, bool isText, PropCall& call) {
     SetHeapDocMod(table->heap, kColorChanged);
     return Store(table, look, isText ? kCellTextColor : kCellBackColor);
 }
-// As programs know it, without its lines; or with them.
+// The size of a cell without its lines, as programs know it; isOuter: with the lines.
 static uint32_t CellSize(BaseTable* table, bool isOuter, PropPair which, PropCall& call) {
     const CellIndex cell = table->activeCell;
     if (HasGone(cell, call)) return 0;
@@ -191,7 +191,7 @@ static uint32_t CellSize(BaseTable* table, bool isOuter, PropPair which, PropCal
     };
     if (width != oldWidth) {
         setWidth(cell.col);
-        if (isTable && cell.col == kEveryIndex) setWidth(kHeaderIndex);  // whose line is thicker
+        if (isTable && cell.col == kEveryIndex) setWidth(kHeaderIndex);  // the line of headers is thicker
     }
     if (height != oldHeight) {
         setHeight(cell.row);
@@ -272,14 +272,15 @@ static constexpr TableRow kRows[] = {
 // clang-format on
 static const TableProperties<kRows> gProperties;
 
-// Which cell lies at a point: the point, the cell, whether there is one; of list boxes also whether on its symbol.
+// Tells which cell lies at a point. Parameters: the point, the cell, whether there is one; for list boxes also whether
+// the point is on the symbol.
 static uint32_t CellAtPoint(BaseTable* table, MethodCall& call) {
     constexpr int32_t kPoint = 1, kCell = 2, kIsInCell = 3, kIsOnSymbol = 4;
     Grid* const grid = table->GetGrid();
     const QXDataPtr point = ParameterOf(call, kPoint);
     if (!grid || call.count <= kIsInCell || !point.data) return call.Fail(kErrBadArg);
     if (!point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
-    // The point is of the pane, as the places of all objects are.
+    // The point counts from the origin of the pane, as the places of all objects do.
     const Point where = {PinnedAdd16(point.Element(1).GetInt32(), 0), PinnedAdd16(point.Element(0).GetInt32(), 0)};
     CellIndex cell;
     CellZone zone;

@@ -34,7 +34,7 @@ GridAxis::GridAxis(const std::vector<CellLook>& looks, bool rows, bool hasHeader
             m_exceptions.push_back({index, size, 0});
         }
     }
-    // The newest of a row counts.
+    // The newest exception of a row or column counts.
     std::stable_sort(m_exceptions.begin(), m_exceptions.end(),
                      [](const Exception& a, const Exception& b) { return a.index < b.index; });
     int64_t more = 0;
@@ -105,9 +105,9 @@ static void DropAttributes(CellLook& look, uint32_t attributes) {
 
 namespace {
 
-enum class Relation { kSame, kEntryInside, kSetInside, kOverlap, kApart };  // of an entry to a set
+enum class Relation { kSame, kEntryInside, kSetInside, kOverlap, kApart };  // how an entry's set lies to another set
 
-// Both: what they have in common.
+// both becomes the cells that the two sets have in common.
 Relation RelationOf(CellIndex set, CellIndex entry, CellIndex* both = nullptr) {
     const auto common = [](int32_t a, int32_t b, int32_t* out) {
         *out = a == kEveryIndex ? b : a;
@@ -263,7 +263,7 @@ void CellLooks::Append(const CellLook& look) {
 }
 
 CellLook CellLooks::At(CellIndex cells) const {
-    constexpr size_t kFew = 8;  // most lists: each cell asks when it is drawn
+    constexpr size_t kFew = 8;  // most lists are so short: no index, since each cell asks when it is drawn
     CellLook out;
     out.cells = cells;
     const auto take = [&out](const CellLook& look) {
@@ -284,9 +284,9 @@ void CellLooks::Set(const CellLook& given) {
     look.width = Clamped(look.width);
     look.height = Clamped(look.height);
     look.attributes &= kAllCellAttributes & ~uint32_t{kCellFont};
-    uint32_t needed = look.attributes;  // by a new entry
-    uint32_t open = needed;             // whose newest entry for these cells hasn't been found
-    uint32_t hidden = 0;                // where a newer entry has some of the cells
+    uint32_t needed = look.attributes;  // attributes that need a new entry
+    uint32_t open = needed;             // attributes whose newest entry for these cells hasn't been found
+    uint32_t hidden = 0;                // attributes that a newer entry sets for some of the cells
     const auto drop = [this](CellLook& entry, uint32_t attributes) {
         const bool hadSome = entry.attributes;
         DropAttributes(entry, attributes);
@@ -320,7 +320,7 @@ void CellLooks::Set(const CellLook& given) {
                 break;
         }
     }
-    if (m_emptied > m_list.size() / 2) {  // not each time, or every row would cost as much as all
+    if (m_emptied > m_list.size() / 2) {  // not each time: setting one row would take as long as setting all
         ForgetPlaces();
         std::erase_if(m_list, [this](const CellLook& entry) { return &entry != &m_list[0] && !entry.attributes; });
         m_emptied = 0;
@@ -331,7 +331,7 @@ void CellLooks::Set(const CellLook& given) {
     Append(look);
 }
 
-// Cells that lie in several sets keep what each of them gives of the font.
+// Changing fonts. Cells that lie in several sets keep what each of the sets gives of the font.
 void CellLooks::ShareFont(CellIndex from, CellIndex to) {
     const int32_t font = At(from).font;
     if (At(to).font == font) return;
@@ -420,7 +420,7 @@ void MoveRows(std::vector<int32_t>* rows, int32_t at, int32_t count) {
 }
 void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
     constexpr size_t kGone = SIZE_MAX;
-    std::vector<size_t> places(m_list.size());  // of those that stay
+    std::vector<size_t> places(m_list.size());  // the new places of entries that stay
     size_t kept = 0;
     for (size_t i = 0; i < m_list.size(); i++) {
         CellLook& look = m_list[i];

@@ -36,13 +36,13 @@
 static HeapClassRegistration<DigitalTable> gClass(kDigitalTableClass, "Digital Table", kBaseTableClass, "DDO ");
 
 MgErr DigitalTable::EndLoadData(HeapLoad& load) {
-    if (Grid* const grid = GetGrid()) {  // which the program's user needs here
+    if (Grid* const grid = GetGrid()) {  // the user of the program needs the editor here
         grid->gridFlags &= ~uint32_t{Grid::kNoEditor};
         if (Label* const editor = grid->Editor()) editor->objFlags |= kObjHidden;
     }
     constexpr uint32_t kSizedByFont = 0x08002063;
     const MgErr err = SelectingTable::EndLoadData(load);
-    if (!err && load.version >= kSizedByFont) FitToFont();  // which may be another one here
+    if (!err && load.version >= kSizedByFont) FitToFont();  // the font may be another one on this machine
     return err;
 }
 BasicObject* DigitalTable::Init(Point place, int16_t templateId) {
@@ -56,7 +56,7 @@ BasicObject* DigitalTable::Init(Point place, int16_t templateId) {
 
 // The value: the times of the transitions, which may be missing, and a state for each of them and each line.
 
-static struct {  // while a value is drawn that isn't the control's own, as in arrays
+static struct {  // set while a value is drawn that isn't the control's own, as in arrays
     const DigitalTable* table;
     const void* value;
 } gDrawn;
@@ -86,20 +86,20 @@ struct DigitalView {
             lines = second[1];
             states = reinterpret_cast<const uint8_t*>(second + 2);
         }
-        if (timeCount && !lines) lines = 1;  // what has times has states
+        if (timeCount && !lines) lines = 1;  // each time has at least one state
     }
-    // Of two arrays that differ in length, the shorter one goes on.
+    // When the arrays differ in length, the shorter one is continued.
     int32_t Rows() const { return std::max(timeCount, stateRows); }
     uint32_t TimeOf(int32_t row) const {
         if (!timeCount) return uint32_t(row);
         return row < timeCount ? times[row] : times[timeCount - 1] + uint32_t(row - timeCount + 1);
     }
-    const uint8_t* StatesOf(int32_t row) const {  // null: all of them are 0
+    const uint8_t* StatesOf(int32_t row) const {  // null: all states are 0
         return row < stateRows ? states + int64_t{row} * lines : nullptr;
     }
 };
 
-struct DigitalChange {  // a copy, which then takes the place of the value
+struct DigitalChange {  // a copy of the value, which is changed and then stored
     explicit DigitalChange(const DigitalView& from)
         : rows(from.Rows()), lines(from.lines), hasTimes(from.timeCount), states(size_t(rows) * size_t(lines)) {
         for (int32_t row = 0; row < rows; row++) times.push_back(from.TimeOf(row));
@@ -109,7 +109,7 @@ struct DigitalChange {  // a copy, which then takes the place of the value
         times.push_back(time);
         states.resize(size_t(++rows) * size_t(lines));
     }
-    // They come at the times of those that stood there, which come later then, as far as they have to.
+    // New rows take the times of the rows that stood there. Those come later then, as far as they have to.
     void InsertRows(int32_t at, int32_t count) {
         states.insert(states.begin() + long{at} * lines, size_t(count) * size_t(lines), 0);
         const uint32_t first = at < rows ? times[size_t(at)] : rows ? times.back() + 1 : 0;
@@ -171,7 +171,7 @@ static uint32_t StoreChange(DigitalTable* table, DigitalChange&& change) {
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
 
-// The first column has what the others leave.
+// Lines in a column for each format. The first column has those that are left over.
 static constexpr int32_t kLinesPerColumn[] = {1, 3, 4, 32};
 static constexpr int32_t kCodes[] = {kBinaryCode, kOctalCode, kHexCode, kUnsignedCode};
 
@@ -206,8 +206,8 @@ std::string DigitalTable::CellText(CellIndex cell) const {
     return DigitalGroupText(states ? states + lines.first : none.data(), lines.count, kCodes[ShownFormat()]);
 }
 
-// A letter stands for all lines of its cell. Lines that are compared stay so when a number is typed, unless the cell is
-// that of a single line: there 0 and 1 are states like the others.
+// Reads the states of a cell's lines. A letter stands for all of them. Lines that are compared stay so when a number is
+// typed, unless the cell is that of a single line: there 0 and 1 are states like the others.
 static bool TakeStates(const std::string& text, int32_t code, uint8_t* states, int32_t count) {
     uint32_t number = 0;
     const bool isNumber = code != kBinaryCode && TextToNum(text, kNumU32, &number, code, '.');
@@ -329,7 +329,7 @@ uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     return reply | EditCell(cell);
 }
 
-// The selection, which is of whole lines.
+// Selecting, cutting and pasting, always with whole lines.
 
 CellIndex DigitalTable::CellToSelect(Point where, bool isDragged) const {
     const CellIndex cell = SelectingTable::CellToSelect(where, isDragged);
@@ -342,7 +342,7 @@ DigitalTable::Lines DigitalTable::LinesOf(const Block& block, int32_t lineCount)
     return {first, std::max(a.first + a.count, b.first + b.count) - first};
 }
 
-// Whole rows, or whole lines.
+// Cuts whole rows or whole lines, and nothing else.
 uint32_t DigitalTable::CutSelected() {
     const DigitalView view(this);
     const Block block = Selected();
@@ -350,7 +350,7 @@ uint32_t DigitalTable::CutSelected() {
     if (!block.rows || !lines.count) return kReplyFailed;
     DigitalChange change(view);
     if (lines.count == view.lines) {
-        change.hasTimes |= block.row + block.rows < view.Rows();  // those that stay keep their numbers
+        change.hasTimes |= block.row + block.rows < view.Rows();  // rows that stay keep their numbers
         change.RemoveRows(block.row, block.rows);
     } else if (block.rows == view.Rows()) {
         change.RemoveLines(lines.first, lines.count);
@@ -360,7 +360,7 @@ uint32_t DigitalTable::CutSelected() {
     SelectNothing();
     return StoreChange(this, std::move(change));
 }
-// Over as many states; into an empty table all that was copied, with its times.
+// Pastes over a selection with as many states. An empty table takes all that was copied, with its times.
 uint32_t DigitalTable::PasteOverSelected(const QXDataPtr& pasted) {
     const DigitalView view(this), copied(pasted);
     const Block block = Selected();
@@ -390,7 +390,7 @@ MgErr DigitalTable::KeepSelected(const QXDataPtr& copy, std::string* text) const
     return part.Store(copy);
 }
 
-// The selected ones, or the one under the menu; new ones come in front of them.
+// Inserts or removes the selected rows, or the one under the menu. New rows come in front of them.
 uint32_t DigitalTable::ChangeRows(bool inserts, int32_t row) {
     constexpr int32_t kMostRows = 1 << 24;
     const Block block = Selected();
@@ -423,7 +423,7 @@ uint32_t DigitalTable::ChangeColumns(bool inserts, int32_t column) {
 
 // Looks.
 
-// Every fourth digit has twice the room, where its number stands above it.
+// Every fourth column has twice the width, since its number stands above it.
 GridAxis DigitalTable::Axis(bool rows) const {
     constexpr int32_t kPerHeader = 4, kMostNumbered = 1 << 12;
     const int32_t columns = rows || ShownFormat() == kDecimal ? 0 : DataSize(false);
@@ -437,9 +437,9 @@ GridAxis DigitalTable::Axis(bool rows) const {
     }
     return {looks, false, HasHeader(true)};
 }
-static constexpr int32_t kTextMargin = 4;  // with the line
+static constexpr int32_t kTextMargin = 4;  // includes the line
 
-// That a cell can have.
+// The size of the largest text that a cell can have.
 Point32 DigitalTable::LargestText() const {
     const std::string widest = ShownFormat() == kDecimal ? "00000000000" : "M";
     const auto* const text = reinterpret_cast<const uint8_t*>(widest.data());
@@ -455,7 +455,7 @@ void DigitalTable::FitColumns() {
 }
 void DigitalTable::FitToFont() {
     const Point32 size = LargestText();
-    CellLook& usual = Cells().looks.Defaults();  // what the user has sized stays
+    CellLook& usual = Cells().looks.Defaults();  // sizes that the user has set stay
     usual.width = size.h + kTextMargin;
     usual.height = size.v + kTextMargin;
 }
@@ -463,9 +463,9 @@ void DigitalTable::FitToFont() {
 namespace {
 struct DigitalCell final : BasicCell {
     enum Edges : uint32_t { kLeft = 1, kTop = 2, kRight = 4, kBottom = 8 };
-    uint32_t edges = 0;  // of the selection
+    uint32_t edges = 0;  // where the selection ends at this cell
     uint32_t selectionColor = 0;
-    bool isWide = false;  // its text has the left half
+    bool isWide = false;  // the text has the left half of the cell
 
     void Draw() const override {
         BasicCell::Draw();
@@ -483,7 +483,7 @@ struct DigitalCell final : BasicCell {
         if (edges & kRight) line(bounds.top, end - 1, bottom, end - 1);
         if (edges & kBottom) line(bottom - 1, bounds.left, bottom - 1, end);
     }
-    Rect TextArea() const override {  // a digit has all of the room
+    Rect TextArea() const override {  // a digit may use the whole cell
         Rect area = ContentRect();
         area.top = bounds.top;
         area.right = bounds.right;
@@ -546,7 +546,7 @@ uint32_t DigitalTable::UseFormat(Format format) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-// What the user chooses, and programs.
+// The shortcut menu, and properties for programs.
 
 uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
     constexpr int32_t kFormats[] = {1092, 1093, 1094, 1089};
@@ -612,7 +612,7 @@ static uint32_t Selection(DigitalTable* table, bool isSize, PropCall& call) {
     ShowNewestValue(table);
     if (!lives) return 0;
     const uint32_t reply = table->SelectionProperty(isSize, call);
-    if (!call.IsRead())  // within the data
+    if (!call.IsRead())  // stays within the data
         table->minDataSel =
             table->pivotDataSel = {std::min(table->minDataSel.row, std::max(table->DataSize(true) - 1, 0)),
                                    std::min(table->minDataSel.col, std::max(table->DataSize(false) - 1, 0))};

@@ -8,7 +8,7 @@
 class DigitalTable final : public SelectingTable {
 public:
     enum Format { kBinary, kOctal, kHex, kDecimal };    // bits 28 and 29 of tableFlags
-    static constexpr uint32_t kFirstLineIsRight = 0x1;  // of tableFlags; in binary format
+    static constexpr uint32_t kFirstLineIsRight = 0x1;  // a bit of tableFlags; for binary format
 
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr EndLoadData(HeapLoad& load) override;
@@ -34,13 +34,13 @@ protected:
     CellIndex CellToSelect(Point where, bool isDragged) const override;
 
 private:
-    struct Lines {  // that form a column
+    struct Lines {  // the lines that form a column
         int32_t first, count;
     };
     bool Step(uint16_t key, CellIndex* cell) const;  // false: the key is for the text
     Lines LinesOf(int32_t column, int32_t lineCount) const;
     Lines LinesOf(const Block& block, int32_t lineCount) const;
-    uint32_t EdgesOf(CellIndex cell) const;  // DigitalCell's, where the selection ends
+    uint32_t EdgesOf(CellIndex cell) const;  // as DigitalCell::Edges, for the ends of the selection
     uint32_t ChangeRows(bool inserts, int32_t row);
     uint32_t ChangeColumns(bool inserts, int32_t column);
     Point32 LargestText() const;

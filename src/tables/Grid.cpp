@@ -32,7 +32,7 @@ const HeapObjSaveTable& Grid::SaveTable() const {
     return table;
 }
 
-// Kinds of tables that have no functions of their own yet are plain controls.
+// Null for kinds of tables without functions of their own, which are plain controls.
 static BaseTable* TableOf(const Grid* grid) {
     return dynamic_cast<BaseTable*>(grid->owner);
 }
@@ -40,9 +40,9 @@ static BaseTable* TableOf(const Grid* grid) {
 // Life.
 
 MgErr Grid::EndLoadData(HeapLoad& load) {
-    if (label == this || IsOwnerOf(label, this)) label = nullptr;  // nothing contains itself
+    if (label == this || IsOwnerOf(label, this)) label = nullptr;  // an object can't contain itself
     if (label) label->owner = this;
-    if (Label* const editor = Editor()) editor->objFlags |= kObjHidden;  // nothing is being edited
+    if (Label* const editor = Editor()) editor->objFlags |= kObjHidden;  // no cell is being edited yet
     return Grouper::EndLoadData(load);
 }
 BasicObject* Grid::Init(Point place, int16_t templateId) {
@@ -121,7 +121,7 @@ GridRegions Grid::Regions(const Rect& wanted, bool onLine) const {
     const int32_t more = onLine;
     struct Span {
         int32_t from, to;  // within the cell area
-        int64_t origin;    // of the first row or column
+        int64_t origin;    // the position of the first row or column
     };
     const auto spans = [more](int32_t from, int32_t to, int32_t header, int32_t scroll, Span(&both)[2]) {
         const int32_t end = header ? header + more : 0;
@@ -294,14 +294,14 @@ void Grid::PutEditor(const Rect& place) {
     TSetRect(editor->textRec, &frame);
     InvalObj(heap, &place);
 }
-// As large as its cell, or as its text needs, but never beyond what can be seen.
+// Makes the editor as large as its cell, or as its text needs, but no larger than the visible part.
 void Grid::FitEditor() {
     constexpr int32_t kRoomForCaret = 10;
     if (!IsEditing()) return;
     Label* const editor = Editor();
     Rect bounds, visible, place;
     if (!PlaceOf({labelPosRow, labelPosCol}, &bounds, &visible)) {
-        // It is seen again when the cell is. Until then it lies above the cells, where no click finds it.
+        // The cell is out of sight. Until it comes back the editor waits above the cells, where no click finds it.
         const Rect cells = CellArea();
         return PutEditor({PinnedAdd16(cells.top, -20), cells.left, cells.top, PinnedAdd16(cells.left, 20)});
     }

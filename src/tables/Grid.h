@@ -14,9 +14,9 @@
 class GridAxis;
 
 struct GridRegion {
-    Rect rect;              // that can be seen of it
-    CellIndex first, last;  // in there; last -1: none
-    int64_t top, left;      // of the first one
+    Rect rect;              // the part of the region that can be seen
+    CellIndex first, last;  // the cells that can be seen there; last -1: none
+    int64_t top, left;      // the position of the first one
     bool rowsScroll, colsScroll;
 };
 struct GridRegions {
@@ -24,7 +24,7 @@ struct GridRegions {
     GridRegion regions[4];
     const GridRegion* begin() const { return regions; }
     const GridRegion* end() const { return regions + count; }
-    const GridRegion* Data() const;  // null when no cell but headers can be seen
+    const GridRegion* Data() const;  // null when only headers can be seen
 };
 
 class GridVisitor {
@@ -42,7 +42,7 @@ public:
     enum GridFlags : uint32_t { kNoEditor = 0x1 };
     int32_t numFrozenRows, numFrozenCols;  // headers: 0 or 1
     BasicObject* label;
-    int32_t labelPosRow, labelPosCol;  // where it lies
+    int32_t labelPosRow, labelPosCol;  // the cell over which the label lies
     uint32_t gridFlags;
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -55,21 +55,22 @@ public:
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;
 
-    Rect CellArea() const;  // empty without one
-    // Of what lies in the rectangle. onLine: a cell goes on for one pixel over the line behind it.
+    Rect CellArea() const;  // empty without room for cells
+    // The regions within the rectangle. onLine: a cell goes on for one pixel over the line behind it.
     GridRegions Regions(const Rect& area, bool onLine = false) const;
     void VisitCells(const Rect& area, GridVisitor& visitor);
 
-    // The cell under a point: where it is, and what of it. False beside the cells.
+    // Finds the cell under a point, and which zone of the cell. False beside the cells.
     bool CellAt(Point p, CellIndex* index, CellZone* zone, Rect* bounds = nullptr);
-    // Where a cell lies, seen or not. Whether any of it can be seen; visible: in which part of the panel.
+    // Finds where a cell lies, also when it can't be seen. True when some of it can; visible: the part of the panel
+    // where it can.
     bool PlaceOf(CellIndex index, Rect* bounds, Rect* visible = nullptr) const;
 
-    // The text that is being typed into a cell.
-    Label* Editor() const;  // null without one
+    // Typing into a cell.
+    Label* Editor() const;  // null when there is none
     bool IsEditing() const;
     bool BeginEdit(CellIndex index);  // false: nothing can be typed there
-    void FitEditor();                 // its text has changed, or the grid is scrolled
+    void FitEditor();                 // call it when the text has changed or the grid is scrolled
     void EndEdit();
 
 private:

@@ -14,7 +14,7 @@
 
 TypedBeginning& gTyped = *new TypedBeginning;
 
-// Which of the words that the application knows for it; otherwise the answer for no setting.
+// Answers which of the application's words the setting has; otherwise when it has none of them.
 static size_t ReadChoice(const char* setting, int32_t firstWord, size_t otherwise) {
     constexpr int32_t kWords = 11130;
     constexpr size_t kCount = 3;
@@ -138,7 +138,8 @@ uint32_t BaseListbox::SweepOver(int32_t row, int32_t from, Sweep* sweep) {
 
 // Keys.
 
-// What was typed, or the next text behind it; when there is none, the last text of all. -1: nothing can be selected.
+// Finds the first text in the alphabet from what was typed on; when there is none, the last text of all. -1: nothing
+// can be selected.
 int32_t BaseListbox::FindClosestText(const std::string& typed) const {
     int32_t closest = -1, last = -1;
     const auto isBefore = [anyCase = listboxFlags & kAnyCase](const std::string& a, const std::string& b) {

@@ -5,19 +5,19 @@
 #include <string>
 
 enum class ListStyle {
-    kPlain,         // keys move a focus of their own where several can be selected
-    kExtending,     // as before, and Shift selects all from the last item on
-    kUsual,         //
-    kWithoutFocus,  // keys go on from what is selected
+    kPlain,         // keys move a separate focus where several items can be selected
+    kExtending,     // like kPlain, and Shift selects all from the last item on
+    kUsual,         // see ListboxActions.cpp
+    kWithoutFocus,  // keys start from what is selected
 };
-ListStyle& TheListStyle();  // read from the settings when it is first wanted
+ListStyle& TheListStyle();  // read from the settings on the first call
 
 enum class Sweep {  // what the mouse does with the items that it passes while its button is down
     kNothing,
     kSelects,
     kAdds,
     kRemoves,
-    kLikeTheFirst,  // adds when the first one wasn't selected, else removes
+    kLikeTheFirst,  // adds when the first item wasn't selected, else removes
     kFromTheLast,   // selects all from the last selected item on
     kFromThePress,
 };
@@ -25,7 +25,8 @@ enum class Sweep {  // what the mouse does with the items that it passes while i
 // What the user is typing to find an item, until a second has passed.
 class TypedBeginning {
 public:
-    bool Add(uint32_t character);  // of several bytes the first one lowest; false: it can't belong to it
+    // A character of several bytes has the first one lowest; false: it can't be a part of the text.
+    bool Add(uint32_t character);
     void End() { m_text.clear(); }
     bool IsGoingOn() const;
     const std::string& Text() const { return m_text; }

@@ -80,7 +80,8 @@ SaveLoadErr BaseListbox::LoadObjectData(HeapLoad& load, const SLTag& tag, const 
         case SaveTag("lastSelRow"):
         case SaveTag("lastSelCol"):
         case SaveTag("baseListboxDoubleClickedRow"):
-        case SaveTag("baseListboxClickedColumnHeader"):  // none of them since the panel was opened
+        // These are forgotten: there was no click since the panel was opened.
+        case SaveTag("baseListboxClickedColumnHeader"):
             return load.reader.ReadInt32(&unused);
         default:
             return BaseTable::LoadObjectData(load, tag, field);
@@ -238,7 +239,7 @@ void TellOfCellText(const Listbox* listbox, CellIndex cell, const std::string& t
     else
         RaiseEvent<SCLCellEditD>(source, kCellEditEvent, typed, cell.row);
 }
-// What the user has typed into a cell, when programs have let it pass. They may have changed it.
+// Text that the user has typed into a cell, while programs are asked about it. They may change it.
 class HeldCellText final : public FilterEventData {
 public:
     HeldCellText(Listbox* listbox, CellIndex cell) : m_listbox(listbox), m_watcher(listbox), m_cell(cell) {}
@@ -297,7 +298,8 @@ std::vector<int32_t> Listbox::SelectedRows() const {
     rows.resize(size_t(std::max(count, 0)));
     int32_t given = 0;
     value.GetNumericArray(kTCInt32, rows.data(), int32_t(rows.size()), &given);
-    if (!std::is_sorted(rows.begin(), rows.end())) std::sort(rows.begin(), rows.end());  // a program may have set them
+    // A program may have stored them in any order.
+    if (!std::is_sorted(rows.begin(), rows.end())) std::sort(rows.begin(), rows.end());
     return rows;
 }
 uint32_t Listbox::StoreSelection(const std::vector<int32_t>& rows) {
@@ -400,7 +402,7 @@ uint32_t BaseListbox::SetSymbol(CellIndex cell, int32_t symbol) {
     } else if (SymbolOf(cell) != kSeparator) {
         look.cells = {item, tableFlags & kSymbolsInColumns ? cell.col : 0};
     } else {
-        Cells().looks.Set(look);  // it was a line over the whole row
+        Cells().looks.Set(look);  // the separator was a look of the whole row
         look.cells = {item, tableFlags & kSymbolsInColumns ? cell.col : 0};
     }
     look.glyph = symbol;
@@ -444,7 +446,7 @@ void ListboxCell::DrawText() const {
     }
     BasicCell::DrawText();
     if (!symbol) return;
-    // At its own size in the middle, or as much smaller as that needs.
+    // Draws the symbol in the middle at its own size, or smaller if there is no room for that.
     const Rect room = SymbolRect();
     Rect size = {}, place;
     IGetRect(symbol, &size);
@@ -490,7 +492,7 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     cell.textColor = look.textColor;
     cell.backColor = look.backColor;
     cell.bottomLine = {tableFlags & kNoRowLines ? 0 : 1, borderColor};
-    constexpr int32_t kDropLine = 3;  // between the rows where it would go
+    constexpr int32_t kDropLine = 3;  // the kind of line between the rows where dragged items would go
     if (Data().drop.row >= 0 && index.row == Data().drop.row - 1) cell.bottomLine = {kDropLine, 0};
     cell.rightLine = {tableFlags & kNoColumnLines || !(listboxFlags & kHasColumns) ? 0 : 1, borderColor};
     const int32_t symbol = isData ? look.glyph : 0;
@@ -503,7 +505,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     cell.symbol = showsSymbol && !cell.isSeparator ? SymbolImage(symbol) : 0;
     cell.keepsSymbolRoom = showsSymbol && !(tableFlags & kNoRoomWithoutSymbol);
     cell.indent = listboxFlags & kIndents && showsSymbol ? (symbol >> 16) * kIndentPixels : 0;
-    cell.symbolSize = partID == kTreeLegendPart ? Point{19, 29} : Point{16, 16};  // a plot needs more room
+    // The picture of a plot needs more room.
+    cell.symbolSize = partID == kTreeLegendPart ? Point{19, 29} : Point{16, 16};
     if (cell.symbol && listboxFlags & kOwnSymbolSizes && Data().symbols.At(int16_t(symbol))) {
         Rect size = {};
         IGetRect(cell.symbol, &size);

@@ -14,8 +14,8 @@ struct ListboxCell : BasicCell {
     int32_t indent = 0;  // in pixels
     Point symbolSize = {16, 16};
     bool keepsSymbolRoom = false, isSeparator = false, hasFocus = false, focusOnWholeCell = false;
-    uint32_t highlight = 0;      // behind the text, or kNoColor
-    Colors own = {0, 0xFFFFFF};  // of the item, when it isn't selected
+    uint32_t highlight = 0;      // the colour behind the text, or kNoColor
+    Colors own = {0, 0xFFFFFF};  // the item's colours when it isn't selected
 
     void Draw() const override;
     Rect ContentRect() const override;
@@ -27,51 +27,51 @@ protected:
     CellZone HitTestContent(Point p) const override;
 };
 
-struct DragPlace {      // where what is dragged over would go; rows are those that can be seen
-    int32_t row = -1;   // in front of this one; -1: it doesn't go between rows
-    int32_t into = -1;  // or into an item of a tree
+struct DragPlace {      // where dragged items would go; rows are those that can be seen
+    int32_t row = -1;   // in front of this row; -1: not between rows
+    int32_t into = -1;  // into this item of a tree; -1: into none
     bool operator==(const DragPlace&) const = default;
     explicit operator bool() const { return row >= 0 || into >= 0; }
 };
 
-struct ListboxData {  // what is behind a list box or a tree, besides its value
+struct ListboxData {  // what a list box or a tree keeps besides its value
     ItemTexts texts;
     ItemSymbols symbols;
-    std::vector<int32_t> disabled, symbolColumns;  // rows and columns, in order
-    // kEveryIndex: none, since it was last asked. Of trees the first one is an item.
+    std::vector<int32_t> disabled, symbolColumns;  // rows and columns, in ascending order
+    // The last clicks, until a program asks for them; kEveryIndex: none. In trees doubleClickedRow is an item.
     int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;
     CellIndex clickedCell = {-5, -5};
-    DragPlace drop;                                        // which is shown
-    bool isDropUnmarked = false;                           // its program marks the item itself
-    const std::vector<int32_t>* drawnSelection = nullptr;  // while it is drawn: each cell asks
+    DragPlace drop;                                        // the place that is marked
+    bool isDropUnmarked = false;                           // the program marks the place itself
+    const std::vector<int32_t>* drawnSelection = nullptr;  // kept while the list is drawn, as each cell needs it
 };
 
 class BaseListbox : public BaseTable {
 public:
     enum ListFlags : uint32_t {
-        kAtLeastOne = 0x1,  // is always selected
-        kSeveral = 0x2,     // may be
+        kAtLeastOne = 0x1,  // one item at least is always selected
+        kSeveral = 0x2,     // several items may be selected
         kSelectionMode = 0x3,
         kDragsItems = 0x8,
-        kCaseCounts = 0x10,  // for typing; the next one: it doesn't
+        kCaseCounts = 0x10,  // case counts in typing; with the next one it doesn't
         kAnyCase = 0x20,
         kHasColumns = 0x80,
         kHighlightsCell = 0x100,
-        kIndents = 0x200,  // by the high half of an item's symbol
+        kIndents = 0x200,  // the high half of an item's symbol indents it
         kShowsSymbols = 0x1000,
-        kHasMoreSymbols = 0x8000,  // from 1000 on
+        kHasMoreSymbols = 0x8000,  // has symbols from 1000 on
         kTakesDrops = 0x4000,
-        kEditsItems = 0x10000,  // a click on a selected one
+        kEditsItems = 0x10000,  // a click on a selected item edits its text
         kShowsFocus = 0x20000,
         kIgnoresDragging = 0x40000,
         kOwnSymbolSizes = 0x80000,
         kHighlightsRow = 0x100000,
     };
-    static constexpr uint32_t kSymbolsInColumns = 0x40, kNoRoomWithoutSymbol = 0x80;  // of tableFlags
-    static constexpr int32_t kSeparator = -1;                                         // in the place of a symbol
+    static constexpr uint32_t kSymbolsInColumns = 0x40, kNoRoomWithoutSymbol = 0x80;  // bits of tableFlags
+    static constexpr int32_t kSeparator = -1;                                         // takes the place of a symbol
     uint32_t listboxFlags;
-    int32_t focusRow;                             // on which keys act; -1 for none, as the next
-    int32_t headerImage, lastSelRow, lastSelCol;  // where a range begins
+    int32_t focusRow;                             // the row on which keys act; -1 for none; the same for lastSelRow
+    int32_t headerImage, lastSelRow, lastSelCol;  // lastSel: where a range begins
     ListboxData* listData;                        // owned; see Data
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
@@ -87,70 +87,75 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
-    MgErr MakeDragData(DragData& data) override;  // the selected items
+    MgErr MakeDragData(DragData& data) override;  // for the selected items
     GridAxis Axis(bool rows) const override;
-    int32_t LeastTextHeight() const override { return listboxFlags & kShowsSymbols ? 15 : 0; }  // a symbol's
+    // The height of a symbol.
+    int32_t LeastTextHeight() const override { return listboxFlags & kShowsSymbols ? 15 : 0; }
 
     ListboxData& Data();
     const ListboxData& Data() const { return const_cast<BaseListbox*>(this)->Data(); }
 
-    // Items, by their rows.
+    // Items are known by their rows here.
     virtual int32_t ItemCount() const = 0;
-    virtual const std::string* ItemText(int32_t row) const = 0;  // of its first column; null when it has none
+    // The text in the first column; null when there is none.
+    virtual const std::string* ItemText(int32_t row) const = 0;
     virtual bool IsSelectable(int32_t row) const = 0;
     int32_t SymbolOf(CellIndex cell) const { return Cells().looks.At(ItemOfCell(cell)).glyph; }
 
     // The selection: rows in their order. The answers are those of ObjReply.
     virtual std::vector<int32_t> SelectedRows() const = 0;
-    virtual uint32_t StoreSelection(const std::vector<int32_t>& rows) = 0;  // all of them can be selected
+    virtual uint32_t StoreSelection(const std::vector<int32_t>& rows) = 0;  // all of these rows can be selected
     virtual uint32_t StoreSeenSelection(const std::vector<int32_t>& rows) { return StoreSelection(rows); }
     bool IsSelected(int32_t row) const;
-    // In any order; what can't be selected is left out. What can't be seen stays selected when it is asked to.
+    // Takes rows in any order, and leaves out those that can't be selected. keepsUnseen: selected items that can't be
+    // seen stay selected.
     uint32_t Select(std::vector<int32_t> rows, bool keepsUnseen = false);
     uint32_t SelectRange(int32_t from, int32_t to, bool adds);
     uint32_t Toggle(int32_t row);
     bool MayBeEmpty() const { return !(listboxFlags & kAtLeastOne); }
     bool SelectsSeveral() const { return listboxFlags & kSeveral; }
-    int32_t FocusRow() const;  // or that of the selected item; -1 for none
+    int32_t FocusRow() const;  // the row of the focus, or of the selected item; -1 for none
 
     int32_t SymbolImage(int32_t symbol) const;  // 0 for none
     uint32_t SetSymbol(CellIndex cell, int32_t symbol);
 
-    void ShowSymbolsIn(int32_t column, bool show);  // with kSymbolsInColumns
+    void ShowSymbolsIn(int32_t column, bool show);  // for kSymbolsInColumns
 
-    MgErr UseSeveral(bool several);  // the value becomes an array, or a single one
+    MgErr UseSeveral(bool several);  // makes the value an array, or a single item
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties for programs, see heapobjs/ObjectProperties.h.
     uint32_t FlagProperty(uint32_t bits, PropCall& call);
 
 protected:
     struct CellState {
         bool isHighlighted, isDisabled;
     };
-    void FillCell(ListboxCell& cell, CellIndex index, CellState state) const;  // all but its text
+    void FillCell(ListboxCell& cell, CellIndex index, CellState state) const;  // fills in all but its text
     bool CanEditCell(CellIndex cell) const override;
-    bool ItemsAreWritten() const;  // by the user, who edits the panel; those of a graph's legends come from the graph
+    // True when the user edits the panel; a graph's legends get their items from the graph.
+    bool ItemsAreWritten() const;
     bool NextCell(const InputEvent& key, CellIndex* cell) const override;
     Option OptionOf(int32_t item) override;
     virtual bool IsItemDisabled(int32_t row) const = 0;
     virtual uint32_t DisableItem(int32_t row, bool disable) = 0;
-    virtual uint32_t InsertRow(int32_t row, bool behind) = 0;  // an empty one
+    virtual uint32_t InsertRow(int32_t row, bool behind) = 0;  // inserts an empty row
     virtual uint32_t RemoveRow(int32_t row) = 0;
     uint32_t TrackCells(ActionRecord& record) override;
     virtual void RaiseDoubleClick(int32_t row, const ActionRecord& record);
 
-    // Dragging: see ListboxDragging.cpp. Items are those that the class keeps.
+    // Dragging: see ListboxDragging.cpp. dragged has rows of a list box, or items of a tree.
     virtual MgErr DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const = 0;
     virtual DragPlace PlaceForDrop(Point where) const;
     virtual bool AcceptsDrag(const DragRecord& drag, DragPlace place) const = 0;
     virtual uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) = 0;
-    virtual uint32_t RemoveDragged(const std::vector<int32_t>& dragged) = 0;  // they are elsewhere now
-    // A program is asked about the place, and shows it when it agrees; otherwise nothing can be dropped there.
+    virtual uint32_t RemoveDragged(const std::vector<int32_t>& dragged) = 0;  // after they were moved elsewhere
+    // Asks a program about the place; the place is marked when the program agrees, and otherwise takes no drop.
     virtual bool AsksAboutPlace(DragPlace, uint32_t) { return false; }
     void ShowDropPlace(DragPlace place);
-    const std::vector<int32_t>* OwnDraggedItems() const;  // null: what comes is none of its own
-    std::vector<int32_t>* ItemsThatGo() const;            // the same, wherever they are; for who moves items
-    void KeepDraggedItems() const;                        // the drop has moved them already
+    const std::vector<int32_t>* OwnDraggedItems() const;  // null: they come from another control
+    // Own items that are dragged anywhere; for functions that move items.
+    std::vector<int32_t>* ItemsThatGo() const;
+    void KeepDraggedItems() const;                        // when the drop has moved them already
 
 private:
     void BuildMenu(ActionRecord& record, CellIndex at);
@@ -163,7 +168,7 @@ private:
     CellIndex CellUnder(Point where, CellZone* zone) const;
     uint32_t PressCell(ActionRecord& record);
     uint32_t MoveFromCell(ActionRecord& record);
-    uint32_t LetCellGo(Point where, bool isUp);  // else the press has been taken away
+    uint32_t LetCellGo(Point where, bool isUp);  // isUp false: the press was taken away
     uint32_t Press(int32_t row, uint32_t modifiers, Sweep* sweep);
     uint32_t SweepOver(int32_t row, int32_t from, Sweep* sweep);
     uint32_t TakeKey(const ActionRecord& record);
@@ -173,10 +178,10 @@ private:
     bool IsSelectAll(const InputEvent& key) const;
     int32_t FindNextMatch(int32_t from, bool forward, const std::string& typed) const;
     void ChooseByReturn(int32_t row);
-    int32_t RangeStart() const;                       // where one goes on that the user extends
-    bool Navigate(uint16_t key, int32_t* row) const;  // false: it is no such key, or there is nothing
+    int32_t RangeStart() const;                       // where a selection begins that the user extends
+    bool Navigate(uint16_t key, int32_t* row) const;  // false: another key, or an empty list
 
-    // The ways to select that settings choose instead: see ListStyles.h.
+    // Other ways to select, which settings choose: see ListStyles.h.
     uint32_t PressPlain(int32_t row, bool extends, Sweep* sweep);
     uint32_t PressExtending(int32_t row, bool extends, bool toggles, Sweep* sweep);
     uint32_t PressWithoutFocus(int32_t row, bool extends, bool toggles, Sweep* sweep);
@@ -199,11 +204,11 @@ public:
 
     int32_t DataSize(bool rows) const override { return rows ? Data().texts.Rows() : Data().texts.Columns(); }
     std::string CellText(CellIndex cell) const override;
-    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // unless programs are asked first
+    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // asks programs first
     uint32_t SetCellText(CellIndex cell, const std::string& text);
     uint32_t ReplaceItems(ItemTexts texts);            // the selection and the looks stay at their rows
-    uint32_t DisableItems(std::vector<int32_t> rows);  // and no others
-    // Rows come there, empty ones, or go: what belongs to the others moves with them.
+    uint32_t DisableItems(std::vector<int32_t> rows);  // enables all others
+    // Inserts empty rows, or removes rows for a negative count. What belongs to the other rows moves with them.
     uint32_t MoveItems(int32_t at, int32_t count);
     int32_t ItemCount() const override { return Data().texts.Rows(); }
     const std::string* ItemText(int32_t row) const override;
@@ -211,7 +216,7 @@ public:
     std::vector<int32_t> SelectedRows() const override;
     uint32_t StoreSelection(const std::vector<int32_t>& rows) override;
 
-    // What programs ask, see heapobjs/ObjectProperties.h.
+    // Properties for programs, see heapobjs/ObjectProperties.h.
     uint32_t ItemsProperty(PropCall& call);
     uint32_t SymbolsProperty(PropCall& call);
     uint32_t DisabledProperty(PropCall& call);
@@ -227,6 +232,6 @@ protected:
     uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
 
 private:
-    uint32_t ReorderItems(const std::vector<int32_t>& order);  // which row comes next
+    uint32_t ReorderItems(const std::vector<int32_t>& order);  // order: the old row for each new one
     QXDataPtr Value(int32_t mode) const;
 };

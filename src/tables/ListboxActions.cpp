@@ -36,7 +36,7 @@ bool BaseListbox::CanEditCell(CellIndex cell) const {
 bool BaseListbox::ItemsAreWritten() const {
     return HeapTakesAllInput(heap) && !ObjIsKindOf(owner, kGraphClass);
 }
-// Only while the panel is edited; else Return ends the text.
+// Goes on to another cell only while the panel is edited; else Return ends the text.
 bool BaseListbox::NextCell(const InputEvent& key, CellIndex* cell) const {
     if (!ItemsAreWritten() || (key.virtualKey == vkReturn && tableFlags & kReturnIsText)) return false;
     const uint16_t arrow = key.modifiers & kShiftModifier ? key.virtualKey : uint16_t{noVirtualKey};
@@ -57,7 +57,7 @@ bool BaseListbox::NextCell(const InputEvent& key, CellIndex* cell) const {
 // The press that is being followed. A click on what was selected already changes nothing until the button is up, since
 // it may begin to drag the items.
 static struct {
-    bool sizes;  // a row or a column; then the others mean nothing
+    bool sizes;  // the user sizes a row or a column; then the other members mean nothing
     bool hasLeft, editsLater, drags, selectsLater;
     uint32_t modifiers;
     Sweep sweep;
@@ -65,13 +65,13 @@ static struct {
 } gPress;
 
 namespace {
-struct LaterEdit {  // of a cell whose item was clicked once more
+struct LaterEdit {  // a cell that will be edited, since its selected item was clicked once more
     explicit LaterEdit(BaseListbox* object) : listbox(object), watcher(object) {}
     BaseListbox* const listbox;
     const ObjWatcher watcher;
     CellIndex cell;
 };
-LaterEdit* gLaterEdit;  // any key and any click forgets it
+LaterEdit* gLaterEdit;  // forgotten on any key and any click
 }  // namespace
 
 static void ForgetLaterEdit() {
@@ -84,7 +84,7 @@ static void EditNow(uint64_t which, uint64_t, uint64_t, uint64_t) {
     ForgetLaterEdit();
     if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && PartIsOperable(listbox) &&
         listbox->IsSelected(cell.row) && cell.row < listbox->ItemCount())  // programs may have changed the items
-        listbox->EditCellInView(cell);                                     // nothing moves under the mouse
+        listbox->EditCellInView(cell);                                     // the list isn't scrolled under the mouse
 }
 
 uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
@@ -98,7 +98,7 @@ uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
     if (!MayBeEmpty() && !(SelectsSeveral() && adds)) *sweep = Sweep::kSelects;
     focusRow = row;
     listboxFlags |= kShowsFocus;
-    oUpdate(this, 0);  // its frame, also where the selection stays
+    oUpdate(this, 0);  // draws the focus, also when the selection stays
     if (!SelectsSeveral()) return adds && MayBeEmpty() ? Toggle(row) : Select({row});
     if (extends) return SelectRange(RangeStart(), row, adds);
     lastSelRow = row;
@@ -145,7 +145,7 @@ uint32_t BaseListbox::PressCell(ActionRecord& record) {
         RaiseDoubleClick(cell.row, record);
         return stored;
     }
-    oUpdate(this, 0);  // the focus moves, or the cell, also where the selection stays
+    oUpdate(this, 0);  // draws the focus or the cell, also when the selection stays
     Data().clickedCell = cell.row < 0 || cell.col < 0 ? ListboxData().clickedCell : cell;
     if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
     gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
@@ -222,7 +222,7 @@ static bool BeginsWith(const std::string& text, const std::string& typed, bool c
     };
     return text.size() >= typed.size() && std::equal(typed.begin(), typed.end(), text.begin(), same);
 }
-// From the row behind another one, or in front of it, once around. -1: there is none.
+// Searches from the row behind or in front of another one, once around the list. -1: nothing matches.
 int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string& typed) const {
     const int32_t count = ItemCount();
     const bool caseCounts = !(listboxFlags & kAnyCase);
@@ -234,11 +234,11 @@ int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string
     }
     return -1;
 }
-// The same letter again goes on to the next item that begins with it.
+// Selects the next item that begins with what was typed. Typing the same letter again goes on to the next one.
 uint32_t BaseListbox::TypeAhead(uint32_t character) {
     if (!gTyped.Add(character)) return 0;
     const std::string& typed = gTyped.Text();
-    size_t letter = 0;  // its bytes
+    size_t letter = 0;  // the number of bytes in the character
     for (uint32_t rest = character; rest; rest >>= 8) letter++;
     const bool isRepeated = std::equal(typed.begin() + long(letter), typed.end(), typed.begin());
     const int32_t now = FocusRow();
@@ -255,7 +255,7 @@ bool BaseListbox::IsSelectAll(const InputEvent& key) const {
     return SelectsSeveral() && key.virtualKey == vkAscii && key.modifiers & kControlModifier &&
            (key.character | 0x20) == 'a';
 }
-// Like a double click on it.
+// Return has the effect of a double click on the item.
 void BaseListbox::ChooseByReturn(int32_t row) {
     if (row >= 0 && row < ItemCount()) Data().doubleClickedRow = ItemOfCell({row, 0}).row;
     gTyped.End();
@@ -266,7 +266,7 @@ int32_t BaseListbox::RangeStart() const {
 bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
     const int32_t count = ItemCount(), inView = CountWholeInView(true), top = indexPosRow;
     int32_t from = *row;
-    if (from < 0 || from >= count) {  // from what a program has selected
+    if (from < 0 || from >= count) {  // begins with what a program has selected
         const std::vector<int32_t> selected = SelectedRows();
         from = selected.empty() || selected[0] >= count ? -1 : selected[0];
     }
@@ -299,7 +299,7 @@ bool BaseListbox::Navigate(uint16_t key, int32_t* row) const {
     return count > 0;
 }
 
-// The cell is the one that was clicked last.
+// Moves from the cell that was clicked last.
 uint32_t BaseListbox::MoveCell(uint16_t key) {
     CellIndex cell = Data().clickedCell;
     cell.row += (key == vkDown) - (key == vkUp);
@@ -315,7 +315,8 @@ uint32_t BaseListbox::MoveCell(uint16_t key) {
 
 uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     InputEvent key = record.event.input;
-    if (key.virtualKey == vkFocusInto) key.virtualKey = vkDown;  // what Control makes of the arrows
+    // vkFocusInto and vkFocusOutOf come from arrows with Control.
+    if (key.virtualKey == vkFocusInto) key.virtualKey = vkDown;
     if (key.virtualKey == vkFocusOutOf) key.virtualKey = vkUp;
     if (listboxFlags & kHighlightsCell) return MoveCell(key.virtualKey);
     if (TheListStyle() == ListStyle::kWithoutFocus) return TakeKeyWithoutFocus(key);
@@ -360,7 +361,7 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     return Select({row});
 }
 
-static bool IsInContainer(const BasicObject* list) {  // which takes the keys when they leave the list
+static bool IsInContainer(const BasicObject* list) {  // the container takes the keys when they leave the list
     const BasicObject* const panel = HeapExtension(list->heap)->root;
     for (const BasicObject* at = list->owner; at && at != panel; at = at->owner)
         if (at->IsKindOf(kDDOClass) && !at->IsKindOf(kTypeDefClass)) return true;
@@ -382,7 +383,7 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     const uint32_t reply = BaseTable::Doit(at, action, record);
     if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
-        return reply | kReplyTrackOn;  // the next keys are for the list
+        return reply | kReplyTrackOn;  // the list takes the next keys
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
     if (!self || !isForList || reply & kReplyFailed || !PartIsOperable(this)) return reply;
     constexpr uint32_t kLeaves = kReplyNotTaken | kReplyKeyUsed;

@@ -1,5 +1,5 @@
-// Items that the user drags out of list boxes and trees, and into them. While something is over a list, a line shows
-// between which rows it would go.
+// Items that the user drags out of list boxes and trees, and into them. While something is dragged over a list, a line
+// shows between which rows it would go.
 #include <algorithm>
 #include <numeric>
 #include <utility>
@@ -22,19 +22,19 @@ namespace {
 struct DraggedItems {
     KeptObject control;
     std::vector<int32_t> items;
-    bool isMoved = false;  // within the control, which the drop has done already
-    DragPlace lastPlace;   // that it was over
+    bool isMoved = false;  // the items were moved within the control, and the drop has done that already
+    DragPlace lastPlace;   // the last place under the mouse
     bool isAsked = false;  // a program decides about places
 };
 DraggedItems& Dragged() {
-    static auto& dragged = *new DraggedItems;  // panels may go after static objects
+    static auto& dragged = *new DraggedItems;  // never destroyed: panels may go after static objects
     return dragged;
 }
 uint32_t DragOptions(const BasicObject* control) {
     const Annex* const annex = FindAnnex(control);
     return annex ? annex->annexDDOFlag : 0;
 }
-constexpr uint32_t kStaysInSource = 0x10, kOnlyOwn = 0x20;  // of these options
+constexpr uint32_t kStaysInSource = 0x10, kOnlyOwn = 0x20;  // bits of DragOptions
 
 }  // namespace
 
@@ -118,7 +118,7 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
         case kGrabAction: {
             const DragPlace place = PlaceForDrop(record.where), shown = Data().drop;
             ShowDropPlace({});
-            if (IsTreeDragTarget(this)) return 0;  // the dialog that it is in does the rest
+            if (IsTreeDragTarget(this)) return 0;  // the tree's dialog does the rest
             if (OwnDraggedItems() && Dragged().isAsked && !(place == shown)) return kReplyFailed;
             if (!place || !drag.data || !PartIsOperable(this) || !AcceptsDrag(drag, place)) return kReplyFailed;
             return TakeDrop(drag, place, record.event.input.modifiers);
@@ -182,14 +182,14 @@ MgErr Listbox::DescribeDragged(const std::vector<int32_t>& dragged, DragData& da
     }
     if (MgErr err = data.Add(kDragListRows, all.data)) return err;
     if (dragged.size() != 1) return kErrNone;
-    if (MgErr err = data.Add(kDragListRow, one.data)) return err;  // by itself, too
+    if (MgErr err = data.Add(kDragListRow, one.data)) return err;  // a single row comes by itself, too
     return data.AddText(CellText({dragged[0], 0}));
 }
 bool Listbox::AcceptsDrag(const DragRecord& drag, DragPlace) const {
     return drag.data->Has(kDragText) || drag.data->Has(kDragListRows) || drag.data->Has(kDragListRow);
 }
 
-// Everything that belongs to a row comes along.
+// Reorders the rows with everything that belongs to them.
 uint32_t Listbox::ReorderItems(const std::vector<int32_t>& order) {
     std::vector<int32_t> places(order.size());
     for (size_t i = 0; i < order.size(); i++) places[size_t(order[i])] = int32_t(i);
@@ -227,7 +227,8 @@ uint32_t Listbox::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t) {
         std::vector<int32_t> order;
         order.resize(size_t(ItemCount()));
         std::iota(order.begin(), order.end(), 0);
-        if (dragged.empty() || dragged.back() >= ItemCount()) return kReplyFailed;  // the program has changed the list
+        // The program has changed the list meanwhile.
+        if (dragged.empty() || dragged.back() >= ItemCount()) return kReplyFailed;
         const auto between = order.begin() + place.row;
         const auto first = std::stable_partition(order.begin(), between, [&](int32_t row) { return !isDragged(row); });
         std::stable_partition(between, order.end(), isDragged);

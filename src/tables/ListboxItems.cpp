@@ -71,7 +71,8 @@ void ItemTexts::Reorder(int32_t first, const std::vector<int32_t>& order) {
     std::move(moved.begin(), moved.end(), m_texts.begin() + long(Index(first, 0)));
 }
 
-// Behind the handle stand the sizes of the dimensions, and from the next multiple of 8 on the strings.
+// Copies the texts of an array. Its memory has the sizes of the dimensions first, then the strings from a multiple of 8
+// on.
 MgErr ItemTexts::Take(const QXDataPtr& array) {
     const TDRead<TDArrayImp> type(array.type);
     if (!type || !type->Elt().IsString() || type->NumDims() > 2) return kErrBadArg;

@@ -1,4 +1,4 @@
-// What is in a list box: texts in rows and columns, and the symbols in front of them.
+// The texts of a list box in rows and columns, and the symbols in front of them.
 #pragma once
 #include <string>
 #include <vector>
@@ -19,14 +19,16 @@ public:
     }
     const std::string& At(int32_t row, int32_t column) const { return m_texts[Index(row, column)]; }
     std::string& At(int32_t row, int32_t column) { return m_texts[Index(row, column)]; }
-    bool Resize(int32_t rows, int32_t columns);  // what is in both stays; false: too large, and nothing is changed
-    void InsertRows(int32_t at, int32_t count);  // empty ones
+    // Texts that fit both sizes stay; false: too large, and nothing is changed.
+    bool Resize(int32_t rows, int32_t columns);
+    void InsertRows(int32_t at, int32_t count);  // inserts empty rows
     void RemoveRows(int32_t at, int32_t count);
-    bool InsertColumn(int32_t at);                                   // an empty one; false: there is no room
-    bool RemoveColumn(int32_t at);                                   // false: it is the only one
-    void Reorder(int32_t first, const std::vector<int32_t>& order);  // from there on: which row comes next
+    bool InsertColumn(int32_t at);                                   // inserts an empty column; false: there is no room
+    bool RemoveColumn(int32_t at);                                   // false: it is the only column
+    // order: the old row for each new one from first on.
+    void Reorder(int32_t first, const std::vector<int32_t>& order);
 
-    // An array of strings with one dimension or two.
+    // Copies the texts of an array of strings with one dimension or two.
     MgErr Take(const QXDataPtr& array);
     MgErr Give(QXDataPtr array) const;
     SaveLoadErr Load(LoadFormat& reader);
@@ -48,11 +50,11 @@ public:
 
     int32_t Count() const { return int32_t(m_images.size()); }
     int32_t At(int32_t symbol) const;
-    MgErr Set(int32_t symbol, int32_t image);  // takes the image, also when it fails
+    MgErr Set(int32_t symbol, int32_t image);  // owns the image from now on, even if it fails
     void Clear();
     SaveLoadErr Load(HeapLoad& load);
 
 private:
     std::vector<int32_t> m_images;
 };
-int32_t BuiltInSymbol(int32_t symbol);  // its image, from 1 to 41; 0 for none
+int32_t BuiltInSymbol(int32_t symbol);  // the image of a symbol from 1 to 41; 0 for none

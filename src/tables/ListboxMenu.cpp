@@ -1,5 +1,5 @@
-// The shortcut menu of list boxes and trees while their panel is edited: what they show, how the user chooses there,
-// and the item and the column under the mouse.
+// The shortcut menu of list boxes and trees while their panel is edited: what they show, how the user selects, and
+// commands for the item and the column under the mouse.
 #include <algorithm>
 
 #include "execsys/DataSpace.h"
@@ -47,7 +47,7 @@ enum Item : int32_t {
     kDrag = 957,
     kDrop = 1289,
     kDragsOut = 1136,
-    kNoSymbol = 3000,  // none of the application's; the built-in ones and the line follow
+    kNoSymbol = 3000,  // no symbol; the built-in ones and the line follow
     kLine = kNoSymbol + kBuiltInSymbols + 1,
 };
 enum Menu : int32_t { kSymbolMenu = 96, kSelectionMenu = 133, kKeyboardMenu, kValueMenu = 197, kDragMenu = 255 };
@@ -146,7 +146,7 @@ void BaseListbox::BuildMenu(ActionRecord& record, CellIndex at) {
     if (tableFlags & kSymbolsInColumns) AddShortcutItem(record, kSymbolsInColumn, isColumn, has);
 }
 
-// What was chosen.
+// Carrying out what was chosen.
 
 uint32_t BaseListbox::UseSelectionMode(uint32_t mode) {
     if (!(mode & kSeveral))
@@ -226,10 +226,10 @@ uint32_t BaseListbox::DoMenuItem(int32_t item, CellIndex at) {
     return DoOption(item, &reply) ? reply : ChangeItem(item, at);
 }
 
-// While the panel runs its user has nothing to change here.
+// The menu is for editing the panel; while the panel runs it has nothing for the user.
 uint32_t BaseListbox::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
-    const bool isOfGraph = ObjIsKindOf(owner, kGraphClass);  // a legend, which that one looks after
+    const bool isOfGraph = ObjIsKindOf(owner, kGraphClass);  // the graph looks after its legends
     if (BuildsShortcutMenu(record)) {
         if (record.popUp.phase == kBuildMenu && !isOfGraph) BuildMenu(record, CellAt(record.where));
         return 0;
@@ -242,13 +242,14 @@ uint32_t BaseListbox::InternalPopUp(ActionRecord& record) {
     return reply;
 }
 
-// One value, or an array of them. The type of a container around the control would have to change, too.
+// Changes between one value and an array of them. The type of a container around the control would have to change, too.
 
 MgErr BaseListbox::MayUseSeveral(bool several) const {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (ObjGetTDR(this).IsArray() == several) return kErrNone;
     if (!ObjIsKindOf(owner, kFPDCOClass)) return kErrBadValue;
-    return !vi || ProgramOf(vi) ? MgErr{kErrNotWhileRunning} : MgErr{kErrNone};  // it has values of the other kind
+    // The program has values of the other type.
+    return !vi || ProgramOf(vi) ? MgErr{kErrNotWhileRunning} : MgErr{kErrNone};
 }
 static MgErr TakeSelection(const QXDataPtr& from, QXDataPtr to) {
     if (from.type.IsArray()) {

@@ -1,4 +1,4 @@
-// What programs ask of list boxes and trees, and change.
+// Properties of list boxes and trees, which programs read and change.
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -60,7 +60,7 @@ static uint32_t ShowsSymbols(BaseListbox* list, PropCall& call) {
 static uint32_t IsArray(BaseListbox* list, PropCall& call) {
     return call.IsRead() ? call.Give(ObjGetTDR(list).IsArray()) : call.Fail(list->UseSeveral(call.TakeBool()));
 }
-static uint32_t DragMode(BaseListbox* list, PropCall& call) {  // 0: either, 1 and 2: only copies, only moves
+static uint32_t DragMode(BaseListbox* list, PropCall& call) {  // 0: copies and moves, 1: only copies, 2: only moves
     constexpr uint32_t kDragModes = 0xC;
     Annex* const annex = FindAnnex(list);
     if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kErrNoPart);
@@ -102,7 +102,7 @@ static constexpr TableRow kRows[] = {
 };
 static const TableProperties<kRows> gProperties;
 
-// Symbols of their own, as image data.
+// Symbols that programs supply as image data.
 
 static bool IsImage(const QXDataPtr& value) {
     return value.data && value.type.IsCluster() && value.type.DataSize() == sizeof(ImageData);
@@ -177,7 +177,7 @@ static uint32_t ResetSymbols(BaseListbox* list, MethodCall& call) {
     return SymbolsHaveChanged(list, kErrNone, call);
 }
 
-// Of list boxes alone.
+// Properties of list boxes alone.
 
 static std::vector<int32_t> NumbersIn(const QXDataPtr& array) {
     std::vector<int32_t> out;
@@ -193,7 +193,7 @@ static uint32_t GiveNumbers(const std::vector<int32_t>& numbers, PropCall& call)
     return err ? call.Fail(err) : 0;
 }
 
-// What was selected beyond the last item isn't any more.
+// Items that were selected beyond the new end aren't selected any more.
 uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (call.IsRead()) {
         const MgErr err = Data().texts.Give(call.Value());
@@ -219,7 +219,7 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
     none.attributes = kCellGlyph;
     Cells().looks.Set(none);
     uint32_t reply = kReplyLookChanged | kReplyRedrawn;
-    for (size_t row = 0; row < symbols.size(); row++)  // the items may come later
+    for (size_t row = 0; row < symbols.size(); row++)  // the items for them may come later
         if (symbols[row]) reply |= SetSymbol({int32_t(row), column}, symbols[row]);
     oUpdate(this, 0);
     return reply;
@@ -305,7 +305,7 @@ static uint32_t ColorsOfCells(Listbox* list, uint32_t attribute, PropCall& call)
     }
     return Redrawn(list);
 }
-// Where the user was last; asked once.
+// Tells where the last click was. Each click is told only once.
 static uint32_t TakeClick(Listbox* list, int32_t ListboxData::*place, MethodCall& call) {
     const int32_t answer = std::exchange(list->Data().*place, kEveryIndex);
     if (QXDataPtr value = ParameterOf(call, 0); value.data) value.SetInt32(answer);

@@ -1,7 +1,7 @@
 #include "tables/OlderTables.h"
 
-// The list boxes and tables of the first panels. They are loaded with what was saved of them, and show it; their text
-// is one of their parts.
+// The list boxes and tables of the first panels. They are loaded with the fields that were saved, and show those; their
+// text is one of their parts.
 #include <utility>
 
 #include "heapobjs/DDO.h"
@@ -15,7 +15,7 @@ namespace {
 
 class OlderList : public DDO {
 public:
-    BasicObject* label;  // only while it is loaded
+    BasicObject* label;  // set only while the table is loaded
     int32_t dsOffset, tdOffset;
 
     MgErr EndLoadData(HeapLoad& load) override {
@@ -42,7 +42,7 @@ public:
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override {
         if (tag.id == SaveTag("headerImage") || tag.id == SaveTag("image")) return LoadImageField(load, &headerImage);
-        int32_t fonts;  // of cells, which show no more than the label
+        int32_t fonts;  // the fonts of cells are skipped: the label is all that is shown
         return tag.id == SaveTag("pMap") ? load.reader.ReadInt32(&fonts) : DDO::LoadObjectData(load, tag, field);
     }
     MgErr Dispose(int32_t mode) override {

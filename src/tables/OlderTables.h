@@ -3,4 +3,4 @@
 class BasicObject;
 
 constexpr int32_t kOlderTableClass = 92;
-bool OlderTableHasStrictRefs(const BasicObject* table);  // references to it tell the type of its value
+bool OlderTableHasStrictRefs(const BasicObject* table);  // whether references to it tell the type of its value

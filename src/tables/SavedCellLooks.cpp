@@ -9,7 +9,7 @@
 namespace {
 
 enum Item { kRow, kCol, kFont, kMode, kForeground, kBackground, kWidth, kHeight, kFlags, kGlyph };
-// All of these names are those of fields, too, and binary files may number them so.
+// These are names of fields, too, and binary files may use the numbers of those fields.
 const SLTag kItems[] = {{kRow, "cellPosRow"},
                         {kCol, "cellPosCol"},
                         {kFont, "font"},
@@ -19,7 +19,7 @@ const SLTag kItems[] = {{kRow, "cellPosRow"},
                         {kWidth, "width"},
                         {kHeight, "height"},
                         {kFlags, "flags"},
-                        {kGlyph, "glyphIndex"},  // or bgColor
+                        {kGlyph, "glyphIndex"},  // or bgColor, which has the same number
                         {SaveTag("cellPosRow"), "cellPosRow"},
                         {SaveTag("cellPosCol"), "cellPosCol"},
                         {SaveTag("font"), "font"},
@@ -36,7 +36,7 @@ struct LookLoader final : ISpecificObjectLoader {
     explicit LookLoader(CellLook& to) : ISpecificObjectLoader(nullptr, 0, kItems), look(to) {}
     SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& item) override {
         const auto read = [&reader](uint32_t* to) { return reader.ReadInt32(reinterpret_cast<int32_t*>(to)); };
-        m_hasFieldTags |= item.id > kGlyph;  // the first one says so
+        m_hasFieldTags |= item.id > kGlyph;  // the first item tells which numbers are used
         const SLTag* first = kItems;
         while (std::strcmp(first->name, item.name)) first++;
         switch (m_hasFieldTags && item.id == kGlyph ? kBackground : first->id) {

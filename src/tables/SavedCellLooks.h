@@ -1,4 +1,4 @@
-// The looks of cells as panels have them. For the UI thread.
+// Reads the looks of cells that panels have saved. For the UI thread.
 #pragma once
 #include <vector>
 
@@ -7,5 +7,5 @@
 
 class LoadFormat;
 
-// As they stand there: whoever asks checks them, and finds the fonts by their numbers.
+// Reads the looks as they are saved. The caller checks them, and finds the fonts by their numbers.
 SaveLoadErr LoadCellLooks(LoadFormat& reader, std::vector<CellLook>* looks);

@@ -38,10 +38,11 @@ SaveLoadErr SelectingTable::LoadObjectData(HeapLoad& load, const SLTag& tag, con
     return BaseTable::LoadObjectData(load, tag, field);
 }
 
-// By mouse. A press marks a place, and opens the cell for typing; once the mouse reaches another cell, it marks a
-// block.
+// Selecting by mouse. A press marks a place, and opens the cell for typing; once the mouse reaches another cell, it
+// marks a block.
 
-// Headers stand for their whole row or column. So does what lies beside the cells, for the mouse that has come there.
+// Finds the cell to select. Headers stand for their whole row or column; so does the room beside the cells while the
+// mouse is dragged.
 CellIndex SelectingTable::CellToSelect(Point where, bool isDragged) const {
     Grid* const grid = GetGrid();
     if (!grid) return {kNoIndex, kNoIndex};
@@ -72,7 +73,7 @@ uint32_t SelectingTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord
         record.cursor = cell.row >= 0 ? cell.col < 0 ? kSelectsRow : 0 : cell.col < 0 ? kSelectsAll : kSelectsColumn;
         return action;
     }
-    const bool isInText = action == kEventAction && record.text.record;  // that is being typed already
+    const bool isInText = action == kEventAction && record.text.record;  // the click goes to a text that is being typed
     if (tool.kind != kPressTool || isInText || (action != kEventAction && !isOnFrame)) return action;
     record.track.heap = heap;
     record.track.object = this;
@@ -98,7 +99,7 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
     if (!self) return reply;
     const CellIndex hit = CellToSelect(record.where, false);
     oUpdate(this, 0);
-    if (record.event.input.modifiers & kShiftModifier) {  // from the other end of the block
+    if (record.event.input.modifiers & kShiftModifier) {  // the block begins at its other end
         const auto pivot = [](int32_t first, int32_t last, int32_t index) {
             return first < 0 ? 0 : index >= first ? first : std::max(first, last);
         };
@@ -159,7 +160,7 @@ uint32_t SelectingTable::TrackCells(ActionRecord& record) {
     return reply;
 }
 
-// The selected ones, when it is one of them.
+// The selected rows or columns, when the given one is among them.
 BaseTable::SizedLines SelectingTable::LinesSizedWith(int32_t line, bool rows) const {
     const int32_t first = rows ? minDataSel.row : minDataSel.col, last = rows ? maxDataSel.row : maxDataSel.col;
     const bool isSelected = objFlags & kShowsSelection && first >= 0 && line >= first && line <= last;
@@ -189,7 +190,7 @@ void SelectingTable::SelectNothing() {
     pivotDataSel = minDataSel;
 }
 
-// As text.
+// The cells as text.
 
 static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
     std::string out;

@@ -13,28 +13,29 @@ public:
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
-    // Cut, copy and paste concern what is selected: a copy loses all else. text: the same for other programs.
+    // Cut, copy and paste the selected cells. KeepSelected removes all others from a copy of the value; text: the same
+    // cells for other programs.
     virtual MgErr KeepSelected(const QXDataPtr& copy, std::string* text) const = 0;
     virtual uint32_t CutSelected() = 0;
     virtual uint32_t PasteOverSelected(const QXDataPtr& value) = 0;
     uint32_t SelectionProperty(bool isSize, PropCall& call);
 
 protected:
-    struct Block {  // of the selected cells, within the value
+    struct Block {  // a block of cells within the value
         int32_t row = 0, col = 0, rows = 0, cols = 0;
     };
     Block Selected() const;
     Block SelectedOrAll() const;                        // all cells when none is selected
-    std::string TextOfCells(const Block& block) const;  // with a tab behind each cell, and lines for rows
-    // What is selected, or the cell behind the place that is; everything when nothing is shown as selected.
+    std::string TextOfCells(const Block& block) const;  // a tab behind each cell, and a line for each row
+    // Copies the selected cells, or the cell behind the selected place; all of them when the selection isn't shown.
     MgErr CopySelectedText() const;
-    void SelectNothing();  // but the place where the block was
+    void SelectNothing();  // keeps the place where the block was
 
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
     uint32_t TrackCells(ActionRecord& record) override;
     SizedLines LinesSizedWith(int32_t line, bool rows) const override;
-    // Tab goes through the cells that can be seen. False: it has passed the last of them, or the first, and starts
-    // anew.
+    // Moves with Tab through the cells that can be seen. False: it has passed the last of them, or the first, and
+    // starts anew.
     bool GoByTab(bool isBackward, CellIndex* cell) const;
 
 private:
@@ -42,5 +43,5 @@ private:
     uint32_t BeginSelection(ActionRecord& record);
 };
 
-MgErr CopyCellsAsText(const BaseTable& table);                  // to the clipboard
-uint32_t CellsToClipboard(BaseTable* table, MethodCall& call);  // the same, as a method of programs
+MgErr CopyCellsAsText(const BaseTable& table);                  // copies them to the clipboard
+uint32_t CellsToClipboard(BaseTable* table, MethodCall& call);  // does this as a method for programs

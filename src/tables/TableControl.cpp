@@ -54,14 +54,14 @@ BasicObject* TableControl::Init(Point place, int16_t templateId) {
 
 // The value.
 
-struct TextTable {  // behind the handle
+struct TextTable {  // the memory behind the handle
     int32_t rows, cols;
     LStrHandle texts[1];  // row by row
 };
 static TextTable* TableIn(UHandle value) {
     return value ? reinterpret_cast<TextTable*>(*value) : nullptr;
 }
-static struct {  // while a value is drawn that isn't the control's own, as in arrays
+static struct {  // set while a value is drawn that isn't the control's own, as in arrays
     const TableControl* table;
     const void* value;
 } gDrawn;
@@ -127,7 +127,7 @@ void* TableControl::DataPtr(BasicObject* object, int32_t mode) {
     return BaseTable::DataPtr(object, mode);
 }
 const void* TableControl::DataOfIndexDisplay(const Part* display) const {
-    const TDImpPtr type = ObjGetTDR(display);  // a damaged panel's may be any
+    const TDImpPtr type = ObjGetTDR(display);  // a damaged panel may have any type here
     if (!type.IsNumeric() || type.DataSize() != sizeof(int32_t)) return nullptr;
     return display->partOrder ? &indexPosRow : &indexPosCol;
 }
@@ -198,7 +198,8 @@ uint32_t TableControl::DisplayVal(const void*, const void* value, int32_t) {
     return kReplyRedrawn;
 }
 
-// From cell to cell. The displays of the first cell in view stand in front of the cells, the row's first.
+// Moving from cell to cell. The displays of the indices of the first cell in view come before the cells, the row's
+// first.
 
 bool TableControl::NextCell(const InputEvent& event, CellIndex* cell) const {
     const uint16_t key = event.virtualKey;
@@ -214,7 +215,7 @@ bool TableControl::NextCell(const InputEvent& event, CellIndex* cell) const {
     if (isBehind(cell->col, false)) *cell = {cell->row < 0 ? cell->row : indexPosRow, indexPosCol};
     return true;
 }
-// With Shift, arrows go from cell to cell; without, they move within the text.
+// Moves to another cell when Shift is held with an arrow; without Shift, arrows move within the text.
 bool TableControl::CellByArrow(const InputEvent& key, CellIndex* cell) const {
     const uint16_t arrow = key.virtualKey;
     if (arrow < vkUp || arrow > vkRight || !(key.modifiers & kShiftModifier)) return false;
@@ -259,7 +260,8 @@ MgErr TableControl::KeepSelected(const QXDataPtr& copy, std::string* text) const
     *text = TextOfCells(block);
     return KeepArrayBlock(copy, ArrayBlockOf(block));
 }
-// Of whole rows the table loses or gets some, of whole columns too; of other blocks both change.
+// Cutting and pasting whole rows changes the number of rows alone, whole columns that of columns; other blocks change
+// both.
 uint32_t TableControl::CutSelected() {
     const Block block = Selected();
     if (!block.rows || !block.cols) return 0;
@@ -285,7 +287,7 @@ uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     return reply;
 }
 
-// Its shortcut menu.
+// The shortcut menu of the table.
 
 uint32_t TableControl::ChangeLines(CellIndex at, int32_t rows, int32_t cols) {
     KeepForUndo(this);
@@ -380,14 +382,14 @@ uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     const uint32_t reply = SelectingTable::Doit(at, action, record);
     if (!self || isForItself || record.partID != kValueDisplayPart) return reply;
     if (reply & kReplyValueChanged) {
-        SetFirstInView(true, indexPosRow);  // typed into the displays of the first cell in view
+        SetFirstInView(true, indexPosRow);  // the user has typed into the displays of the first cell's indices
         SetFirstInView(false, indexPosCol);
     }
     const uint32_t rest = reply & ~uint32_t{kReplyValueChanged};
     return action == kEventAction && reply & kReplyNotTaken ? LeaveIndexDisplay(record.partOrder, rest, record) : rest;
 }
 
-// What programs ask.
+// Properties for programs.
 
 static uint32_t ShowsIndices(TableControl* table, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(table, kValueDisplayPart));

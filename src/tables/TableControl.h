@@ -36,11 +36,13 @@ protected:
 private:
     bool CellByArrow(const InputEvent& key, CellIndex* cell) const;  // false: the key is for the text
     uint32_t FocusIndexDisplay(int32_t order, ActionRecord& record);
-    uint32_t LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRecord& record);  // by Tab
+    // Leaves the display of an index with Tab.
+    uint32_t LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRecord& record);
     UHandle Shown() const;  // the value: a count of rows, one of columns, and the texts row by row
     LStrHandle TextAt(CellIndex cell) const;
     TableControlCell::Marking MarkingOf(CellIndex cell) const;
     void AddMenuOfEditedPanel(ActionRecord& record);
-    uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);  // with their headers and looks
+    // Inserts or removes rows and columns with their headers and looks.
+    uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
 };

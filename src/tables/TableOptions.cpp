@@ -1,4 +1,4 @@
-// What the shortcut menus of tables, list boxes and trees turn on and off while their panel is edited.
+// Options of tables, list boxes and trees that shortcut menus turn on and off while the panel is edited.
 #include "QXManager/ScrollBars.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
@@ -53,7 +53,7 @@ BaseTable::Option BaseTable::OptionOf(int32_t item) {
     }
 }
 
-// A second one needs more room: the corner between them has its own.
+// A second bar needs more room, since the corner between the two takes some.
 bool BaseTable::HasRoomForBar(bool vertical) const {
     const Part* const frame = FindPart(this, kFramePart);
     const bool isSecond = !BarShows(this, vertical) && BarShows(this, !vertical);
@@ -103,7 +103,7 @@ bool BaseTable::DoOption(int32_t item, uint32_t* reply) {
     else
         ShowHidePart(this, kValueDisplayPart, PartIsHidden(this, kValueDisplayPart));
     FitAllRows();
-    SetFirstInView(false, indexPosCol);  // also in pixels
+    SetFirstInView(false, indexPosCol);  // brings the position in pixels up to date, too
     *reply |= kReplyLookChanged | kReplyRedrawn;
     return true;
 }

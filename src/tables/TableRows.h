@@ -7,14 +7,14 @@
 
 class BaseTable;
 
-uint32_t Redrawn(BaseTable* table);  // has it drawn; the reply of what has changed its look
+uint32_t Redrawn(BaseTable* table);  // has the table drawn; answers that its look has changed
 
 struct TableRow {
     ObjFunction<PropCall> function;
-    // Of list boxes, tables, multicolumn list boxes, digital tables and trees, from the first ones on; 0: they don't
-    // have it.
+    // The first id for list boxes, tables, multicolumn list boxes, digital tables and trees; 0: that kind doesn't have
+    // the property.
     uint32_t ids[5];
-    uint32_t count = 1;  // of consecutive ids
+    uint32_t count = 1;  // the number of consecutive ids
     uint32_t flags = kPropLookFlags;
 };
 constexpr uint32_t kListboxIds = 0x06337400, kTableIds = 0x06338000, kMulticolumnIds = 0x18D99000,
@@ -29,12 +29,12 @@ constexpr RowsOfTables<N> RowsOfKind(const TableRow (&all)[N], int32_t kind, std
     const auto make = [kind](const TableRow& row) {
         const uint32_t first = row.ids[kind];
         return first ? PropRow(first, first + row.count - 1, row.function, kPropAnyType, row.flags)
-                     : PropRow(1, 0, row.function);  // no ids
+                     : PropRow(1, 0, row.function);  // an id that no property has
     };
     return {{make(all[kPlaces])...}};
 }
 template <const auto& kAll>
-class TableProperties {  // of a static object
+class TableProperties {  // registers the rows of a static array for all five kinds
     template <int32_t kKind>
     static constexpr auto kRows = RowsOfKind(kAll, kKind, std::make_index_sequence<std::size(kAll)>());
     const PropRows m_listbox{kListboxRefClass, kRows<0>.rows}, m_table{kTableRefClass, kRows<1>.rows},

@@ -1,5 +1,5 @@
-// Undo for what tables, list boxes and trees keep beside their value: headers, looks, items. For what the user changes;
-// without an open transaction nothing is kept.
+// Undo for what tables, list boxes and trees keep beside their value: headers, looks, items. Only for changes by the
+// user; without an open transaction nothing is kept.
 #pragma once
 #include <string>
 
@@ -7,5 +7,5 @@
 
 class BaseTable;
 
-void KeepForUndo(BaseTable* table);                                              // before anything of it changes
-void KeepTextForUndo(BaseTable* table, CellIndex item, const std::string& old);  // one text has changed
+void KeepForUndo(BaseTable* table);                                              // call it before any change
+void KeepTextForUndo(BaseTable* table, CellIndex item, const std::string& old);  // call it after changing a single text

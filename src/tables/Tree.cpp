@@ -56,7 +56,7 @@ SaveLoadErr Tree::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFie
     if (tag.id != SaveTag("treeNodeArray")) return BaseListbox::LoadObjectData(load, tag, field);
     return Items().Load(load.reader, 0);
 }
-MgErr Tree::EndLoadData(HeapLoad& load) {  // as many items as there are texts
+MgErr Tree::EndLoadData(HeapLoad& load) {  // makes as many items as there are texts
     const int32_t count = std::max(Items().Count(), Data().texts.Rows());
     if (!Data().texts.Resize(count, Data().texts.Columns())) return kErrNoMemory;
     Items().Insert(Items().Count(), count - Items().Count());
@@ -106,7 +106,7 @@ bool Tree::IsItemSelectable(int32_t item) const {
            (flags & TreeItem::kChildOnly || treeFlags & kParentsSelectable);
 }
 
-// While items change their rows: the focus, what scrolls, and the cell that is being typed into stay with theirs.
+// While items change their rows, this keeps the focus, the scroll position and the cell being edited with their items.
 class Tree::KeepPlaces {
 public:
     explicit KeepPlaces(Tree* tree)
@@ -166,14 +166,14 @@ private:
             grid->labelPosRow = m_tree->ToGrid({items.RowOf(m_edited), 0}).row;
             return grid->FitEditor();
         }
-        const int32_t column = m_tree->EditedCell().col;  // in an item that was closed
+        const int32_t column = m_tree->EditedCell().col;  // the cell is in an item that was closed
         const std::string typed(TextOf(grid->Editor()->GetText()));
         grid->EndEdit();
         m_tree->SetItemText(m_edited, column, typed, false);
     }
     Tree* const m_tree;
-    int32_t m_focus, m_last, m_clicked;  // items
-    int32_t m_edited;                    // the same; kHeaderIndex for none, kNoIndex when it has gone
+    int32_t m_focus, m_last, m_clicked;  // numbers of items
+    int32_t m_edited;                    // an item, too; kHeaderIndex for none, kNoIndex when it has gone
 };
 
 void Tree::InsertItem(int32_t at, const NewItem& item) {
@@ -228,8 +228,8 @@ bool Tree::MoveItem(int32_t item, int32_t to, int32_t level, bool withContent) {
     return true;
 }
 
-// Children take along what is in them. The levels still to be sorted wait in a list: a tree may be as deep as it is
-// long.
+// Sorts the children of an item, which take along what they contain. The levels still to be sorted wait in a list
+// instead of a recursion: a tree may be as deep as it is long.
 void Tree::Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending) {
     struct Range {
         int32_t first, end;
@@ -248,7 +248,7 @@ void Tree::Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool de
     };
     std::vector<int32_t> order;
     order.reserve(size_t(whole.end - whole.first));
-    std::vector<Range> waiting;  // the next one last; of a single item, or of all that is in one
+    std::vector<Range> waiting;  // the next one last; the children of a single item, or everything in it
     std::vector<Range> children;
     const auto sortInto = [&](const Range& range) {
         children.clear();
@@ -290,7 +290,7 @@ void Tree::ShowItem(int32_t item) {
         if (Items().At(above).flags & TreeItem::kClosed) SetOpen(above, true);
     const int32_t row = Items().RowOf(item), inView = CountWholeInView(true);
     if (row >= indexPosRow && row <= indexPosRow + inView) return ScrollToCell({row, 0}, true);
-    SetFirstInView(true, std::min(row, std::max(Items().RowCount() - inView, 0)));  // with what follows it
+    SetFirstInView(true, std::min(row, std::max(Items().RowCount() - inView, 0)));  // shows the items behind it, too
 }
 uint32_t Tree::LocateObject(ObjRecipe& place) {
     const int64_t item = place.indices.empty() ? -1 : place.indices[0];
@@ -373,13 +373,13 @@ uint32_t Tree::SetItemText(int32_t item, int32_t column, const std::string& text
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-// While the panel is edited items are named after their texts, and what is typed behind the last one is a new one.
+// While the panel is edited, items get tags like their texts, and text typed behind the last item makes a new one.
 uint32_t Tree::StoreCellText(CellIndex cell, const std::string& text) {
     if (CellText(cell) == text) return 0;
     if (cell.row < 0 || cell.col < 0) return cell.row < 0 && cell.col < 0 ? 0 : StoreHeader(cell, text);
     const int32_t item = Items().ItemInRow(cell.row);
     const bool isEdited = ItemsAreWritten();
-    if (isEdited) KeepForUndo(this);  // with its tag
+    if (isEdited) KeepForUndo(this);  // the tag changes, too
     if (!Items().Has(item)) {
         if (!isEdited) return 0;
         InsertItem(Items().Count(), {});
@@ -425,7 +425,7 @@ uint32_t Tree::StoreSelection(const std::vector<int32_t>& rows) {
     }
     return StoreTags(tags);
 }
-// In the order in which they were selected; what lies in closed items stays selected.
+// Keeps the order in which items were selected. Selected items within closed ones stay selected.
 uint32_t Tree::StoreSeenSelection(const std::vector<int32_t>& rows) {
     const std::vector<int32_t> before = SelectedRows();
     const auto has = [](const std::vector<int32_t>& all, int32_t row) {
@@ -455,7 +455,7 @@ uint32_t Tree::StoreTags(const std::vector<std::string>& tags) {
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
 
-// What the user changes while the panel is edited.
+// Changes by the user while the panel is edited.
 
 bool Tree::IsItemDisabled(int32_t row) const {
     return Items().At(Items().ItemInRow(row)).flags & TreeItem::kDisabled;
@@ -468,7 +468,7 @@ uint32_t Tree::DisableItem(int32_t row, bool disable) {
     if (disable) std::erase(tags, Items().At(item).tag);
     return kReplyLookChanged | StoreTags(tags);
 }
-// Behind an open item it is the first one there.
+// Inserts an item. Behind an open item it becomes the first child of that one.
 uint32_t Tree::InsertRow(int32_t row, bool behind) {
     const int32_t item = Items().ItemInRow(row);
     const bool isThere = Items().Has(item);
@@ -490,7 +490,7 @@ uint32_t Tree::Indent(int32_t item, bool deeper) {
     TreeItems& its = Items();
     const int32_t end = its.EndOf(item), level = its.At(item).level;
     if (deeper) {
-        if (!item || its.At(item - 1).level < level) return 0;  // it lies right below its parent
+        if (!item || its.At(item - 1).level < level) return 0;  // it is the first child of its parent
         if (its.At(item - 1).level == level && IsChildOnly(item - 1)) return 0;
     } else if (level <= 0 || (item + 1 < its.Count() && IsChildOnly(item) && its.At(item + 1).level == level)) {
         return 0;
@@ -512,7 +512,7 @@ CellZone TreeCell::HitTestContent(Point p) const {
     const Rect zone = ExpanderZone();
     return DPtInRect(PackPoint(p), &zone) ? kOnExpander : ListboxCell::HitTestContent(p);
 }
-// The lines of a level lie in the middle of its expanders.
+// Draws the lines of the outline and the expander. The lines of a level lie in the middle of its expanders.
 void TreeCell::DrawText() const {
     constexpr int32_t kMiddle = 10, kMostLevels = 32, kSize = 10;
     const Rect room = SymbolRect();
@@ -552,7 +552,7 @@ void TreeCell::DrawText() const {
     ListboxCell::DrawText();
 }
 
-// Rows are as high as their items.
+// Rows have the heights of the items that they show.
 GridAxis Tree::Axis(bool rows) const {
     if (!rows) return BaseListbox::Axis(false);
     std::vector<CellLook> looks;
@@ -577,7 +577,7 @@ static uint32_t LevelsThatEnd(const TreeItems& items, int32_t item) {
 }
 
 BasicCell* Tree::GetCellInfo(int32_t row, int32_t col) {
-    constexpr int32_t kClosedImages[] = {0, 662, 660};  // the open ones follow them
+    constexpr int32_t kClosedImages[] = {0, 662, 660};  // each is followed by the image of the open expander
     static TreeCell& cell = *new TreeCell;
     static std::string text;
     const CellIndex index = FromGrid({row, col});
@@ -618,7 +618,7 @@ void Tree::RaiseDoubleClick(int32_t row, const ActionRecord& record) {
     RaiseEvent<TreeDblClkD>(EventsOfControl(this), kTreeDoubleClickEvent, record.event.input.where,
                             record.event.input.modifiers, EventText(tag.data(), tag.size()), ClickCode(item, zone));
 }
-// As programs know what lies under the mouse.
+// The code by which programs know what lies under the mouse.
 uint32_t Tree::ClickCode(int32_t item, CellZone zone) const {
     enum Code : uint32_t { kText, kBeside, kSymbol, kExpander, kLine, kRightEdge, kBottomEdge, kEdgeCorner, kNothing };
     const uint32_t beside = ShowsLines() ? kLine : kBeside;
@@ -659,8 +659,8 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
     }
     return self && Items().Has(item) ? OpenItem(item, Items().At(item).flags & TreeItem::kClosed) : 0;
 }
-// Right and left open and close, and go on to what is in the item or around it. While the panel is edited, "." and ","
-// change its level.
+// The right and left arrows open and close an item, or go on to its children or its parent. While the panel is edited,
+// "." and "," change its level.
 uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const InputEvent& key = record.event.input;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
@@ -674,7 +674,7 @@ uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return kReplyTrackOn | (Items().Has(item) && PartIsOperable(this) ? Indent(item, key.character == '.') : 0);
     }
     if (!isForItems || !(opens || closes)) return BaseListbox::Doit(at, action, record);
-    if (TheListStyle() == ListStyle::kWithoutFocus) {  // all that is selected
+    if (TheListStyle() == ListStyle::kWithoutFocus) {  // opens or closes all selected items
         const ObjWatcher self(this);
         uint32_t reply = kReplyTrackOn;
         for (const std::string& tag : SelectedTags())

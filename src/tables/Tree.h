@@ -7,7 +7,7 @@
 #include "tables/TreeItems.h"
 
 struct TreeCell final : ListboxCell {
-    int32_t level = -1;    // -1: no item; it is drawn with so many steps to the right
+    int32_t level = -1;    // how many steps the item is drawn to the right; -1: no item
     int32_t expander = 0;  // an image; 0 for none
     bool hasLines = false, linesToChildren = false, isFirst = false;
     uint32_t ends = 0;  // a bit for each level whose line ends in this row
@@ -24,14 +24,14 @@ protected:
 class Tree final : public BaseListbox {
 public:
     enum TreeFlags : uint32_t {
-        kExpanders = 0x7,  // which ones, or none
+        kExpanders = 0x7,  // which images they have, or none
         kLines = 0x10,
         kAllSelectable = 0x20,
-        kFixedExpanders = 0x40,  // those of the desktop, as all of its look
+        kFixedExpanders = 0x40,  // the desktop's images; all of its look is fixed
         kParentsSelectable = 0x80,
         kAllChildOnly = 0x100,
-        kDropsBetween = 0x200,  // near the upper edge of an item, and in its lower half
-        kOnlySiblings = 0x400,  // are selected together
+        kDropsBetween = 0x200,  // dropping near the upper edge of an item, or on its lower half, goes between items
+        kOnlySiblings = 0x400,  // only siblings are selected together
         kNoTopIndent = 0x800,
         kUsualLines = 0x1000,
     };
@@ -47,7 +47,8 @@ public:
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     GridAxis Axis(bool rows) const override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
-    uint32_t LocateObject(ObjRecipe& place) override;  // of an item, which may be in a closed one, and its column
+    // Answers an item, which may be within a closed one, and its column.
+    uint32_t LocateObject(ObjRecipe& place) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
 
@@ -57,7 +58,7 @@ public:
     CellIndex CellOfItem(CellIndex item) const override { return {Items().RowOf(item.row), item.col}; }
     int32_t DataSize(bool rows) const override { return rows ? Items().RowCount() : Data().texts.Columns(); }
     std::string CellText(CellIndex cell) const override;
-    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // unless programs are asked first
+    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // asks programs first
     uint32_t SetItemText(int32_t item, int32_t column, const std::string& text, bool isNamedAfterIt);
 
     int32_t ItemCount() const override { return Items().RowCount(); }
@@ -71,25 +72,26 @@ public:
     uint32_t StoreTags(const std::vector<std::string>& tags);
     bool IsChildOnly(int32_t item) const;
 
-    // Programs are asked first, and told afterwards. 0: nothing is in it, or it is so already.
+    // Opens or closes an item. Programs are asked first, and told afterwards. 0: it has no children, or is in that
+    // state already.
     uint32_t OpenItem(int32_t item, bool open);
     void SetOpen(int32_t item, bool open);
     void SetAllOpen(bool open);
-    void ShowItem(int32_t item);  // opens what it is in, and scrolls there
+    void ShowItem(int32_t item);  // opens the items around it, and scrolls to it
 
     struct NewItem {
-        std::vector<std::string> texts;  // of its columns
+        std::vector<std::string> texts;  // one for each column
         std::string tag;
         int32_t level = 0, symbol = 0;
         bool isChildOnly = false;
     };
     void InsertItem(int32_t at, const NewItem& item);
-    // contentStays: what is in the one item that goes comes a level up.
+    // contentStays: the children of a single removed item move up by one level.
     void RemoveItems(int32_t first, int32_t end, bool contentStays = false);
-    // At a place where the items still are as before. False: it would come into itself.
+    // to: a place in the present order of items. False: the item would come into itself.
     bool MoveItem(int32_t item, int32_t to, int32_t level, bool withContent);
-    uint32_t Indent(int32_t item, bool deeper);  // with what is in it; 0: it can't
-    // What is in an item, or the whole tree for -1.
+    uint32_t Indent(int32_t item, bool deeper);  // moves its children along; 0: it can't change its level
+    // Sorts the children of an item, or the whole tree for -1.
     void Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending);
 
 protected:
@@ -111,11 +113,11 @@ private:
     class HeldDrop;
     class HeldPlace;
     uint32_t ClickCode(int32_t item, CellZone zone) const;
-    std::string TagAt(DragPlace place) const;  // by which programs know it
-    struct DropTarget {                        // where an item would come
+    std::string TagAt(DragPlace place) const;  // the tag by which programs know the place
+    struct DropTarget {                        // the place and level for an item that is dropped
         int32_t item = -1, level = 0;
     };
-    DropTarget TargetOf(DragPlace place) const;  // item -1: nowhere
+    DropTarget TargetOf(DragPlace place) const;  // item -1: no drop is possible there
     uint32_t MoveDragged(const std::vector<std::string>& tags, DropTarget target);
     uint32_t CopyDragged(const Tree& source, int32_t item, DropTarget target);
     uint32_t SelectItems(const std::vector<std::string>& tags);

@@ -1,5 +1,5 @@
-// Items that the user drags within a tree, from one tree to another, and texts that become items. What is in an item
-// comes along. Programs are asked before an item moves within its tree.
+// Items that the user drags within a tree, from one tree to another, and texts that become items. Items take their
+// children along. Programs are asked before an item moves within its tree.
 #include <algorithm>
 
 #include "actions/DragManager.h"
@@ -20,7 +20,7 @@ static EventText TextOf(const std::string& text) {
 }
 
 MgErr Tree::DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const {
-    if (dragged.size() == 1) {  // also known by its tag
+    if (dragged.size() == 1) {  // a single item also has its tag in the data
         const AutoDSHandle<LStrHandle> tag(StdStringToLStrHandle(Items().At(dragged[0]).tag));
         const LStrHandle handle = tag.Get();
         if (MgErr err = handle ? data.Add(kDragTreeTag, &handle) : MgErr{kErrNoMemory}) return err;
@@ -29,7 +29,7 @@ MgErr Tree::DescribeDragged(const std::vector<int32_t>& dragged, DragData& data)
     const QXLocalValue one(GetEltTDRFromContainer(all.type));
     int32_t end = 0;
     for (const int32_t top : dragged) {
-        if (top < end) continue;  // it comes along with what it is in
+        if (top < end) continue;  // its parent takes it along
         end = Items().EndOf(top);
         for (int32_t item = top; item < end; item++) {
             std::vector<std::string> texts;
@@ -44,8 +44,8 @@ MgErr Tree::DescribeDragged(const std::vector<int32_t>& dragged, DragData& data)
     return data.Add(kDragTreeItems, all.data);
 }
 
-// Over an item that can have others in it that is where it goes; unless the tree says otherwise, and then only near the
-// middle.
+// Over an item that can have children the drop goes into that item. With kDropsBetween this is so only near the middle
+// of the item.
 DragPlace Tree::PlaceForDrop(Point where) const {
     const DragPlace between = BaseListbox::PlaceForDrop(where);
     CellIndex cell;
@@ -59,7 +59,8 @@ DragPlace Tree::PlaceForDrop(Point where) const {
     return {-1, row};
 }
 
-// Between two rows it becomes a sibling of the upper one, or its first child when that is open.
+// Finds the place for a drop. Between two rows the item becomes a sibling of the upper one, or its first child when
+// that is open.
 Tree::DropTarget Tree::TargetOf(DragPlace place) const {
     const TreeItems& its = Items();
     if (place.into >= 0) {
@@ -75,7 +76,7 @@ Tree::DropTarget Tree::TargetOf(DragPlace place) const {
     return {its.EndOf(above), its.At(above).level};
 }
 
-// What is grabbed on a panel that is edited may go into the tree of a dialog.
+// An item that is dragged from a panel being edited may go into the tree of a dialog.
 uint32_t Tree::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = BaseListbox::Mouse(tool, at, record);
     if (!action || tool.kind != kDragTool || !GrabRuns() || !PanelFocusOnClick(heap)) return action;
@@ -88,12 +89,12 @@ bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
     if (target.item < 0) return false;
     if (!drag.data) return IsTreeDragTarget(this);
     const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems();
-    if (own && own->empty()) return false;  // a program has removed them
+    if (own && own->empty()) return false;  // a program has removed the items
     if (own)
         for (const int32_t item : *own)
             if (!Items().Has(item) ||
                 (target.item > item && target.item <= Items().EndOf(item) && target.level > Items().At(item).level))
-                return false;  // into itself
+                return false;  // an item can't go into itself
     return drag.data->Has(kDragTreeTag) || drag.data->Has(kDragTreeItems) || drag.data->Has(kDragText);
 }
 
@@ -107,7 +108,7 @@ uint32_t Tree::SelectItems(const std::vector<std::string>& tags) {
     return Select(std::move(rows));
 }
 
-// One after the other, each behind the one before. What is in an item that moves too has come along.
+// Moves the items one after the other, each behind the one before. Those whose parent moves too have come along.
 uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget target) {
     std::string previous;
     for (const std::string& tag : tags) {
@@ -128,7 +129,7 @@ uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget targ
 }
 
 uint32_t Tree::CopyDragged(const Tree& source, int32_t item, DropTarget target) {
-    std::vector<NewItem> copies;  // made first: source and target may be one tree
+    std::vector<NewItem> copies;  // complete before any is inserted, as source and target may be one tree
     const int32_t top = source.Items().At(item).level;
     for (int32_t i = item; i < source.Items().EndOf(item); i++) {
         NewItem copy;
@@ -144,7 +145,7 @@ uint32_t Tree::CopyDragged(const Tree& source, int32_t item, DropTarget target) 
     return kReplyLookChanged | kReplyRedrawn | SelectItems({Items().At(target.item).tag});
 }
 
-// Between two rows that of the upper one.
+// The tag of the item at a place; between two rows that of the upper one.
 std::string Tree::TagAt(DragPlace place) const {
     const int32_t item = Items().ItemInRow(place.into >= 0 ? place.into : place.row - 1);
     return Items().Has(item) ? Items().At(item).tag : "TREE_COLUMN_HEADERS";
@@ -181,7 +182,7 @@ bool Tree::AsksAboutPlace(DragPlace place, uint32_t modifiers) {
     return false;
 }
 
-// Items are known by their tags while a program is asked, and so is the place: within an item or behind it.
+// A drop that waits while a program is asked. Tags stand for the items, and for the place: within an item or behind it.
 class Tree::HeldDrop final : public FilterEventData {
 public:
     HeldDrop(Tree* tree, std::vector<std::string> tags, std::string parent, DropTarget target)
@@ -200,7 +201,7 @@ public:
         DropTarget target = {0, 0};
         if (!m_beside.empty()) {
             const int32_t beside = items.Find(m_beside);
-            if (beside < 0) return;  // the program has removed it
+            if (beside < 0) return;  // the program has removed the item there
             target = {m_isWithin ? beside + 1 : items.EndOf(beside), items.At(beside).level + m_isWithin};
         }
         const auto& drop = static_cast<const TreeDropD&>(answer);
@@ -238,12 +239,13 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
             RaiseEvent<TreeDropD>(source, kTreeDropEvent, TextOf(tags[0]), TextOf(parent), isBetween, modifiers);
         return reply;
     }
-    const bool isOneOfTree = drag.data->Has(kDragTreeTag) && ObjIsKindOf(drag.source, kTreeClass);  // which knows more
+    // The source tree knows more about its item.
+    const bool isOneOfTree = drag.data->Has(kDragTreeTag) && ObjIsKindOf(drag.source, kTreeClass);
     if (!isOneOfTree && drag.data->Has(kDragTreeItems)) {
         const QXLocalValue all(TypeOfDragKind(kDragTreeItems));
         if (drag.data->Get(kDragTreeItems, all.data)) return kReplyFailed;
         std::vector<std::string> tags;
-        int32_t deepest = 0;  // programs make such data too
+        int32_t deepest = 0;  // programs make such data, too, with any levels
         for (int32_t i = 0; i < all.ArrayElementCount(); i++) {
             const QXDataPtr one = all.Element(i);
             NewItem item;

@@ -14,7 +14,7 @@ int32_t TreeItems::EndOf(int32_t item) const {
 }
 int32_t TreeItems::ParentOf(int32_t item) const {
     const int32_t level = At(item).level;
-    if (!level) return -1;  // without a walk to the first one
+    if (!level) return -1;  // saves going through all items before it
     while (--item >= 0 && At(item).level >= level) continue;
     return item;
 }
@@ -32,7 +32,7 @@ bool TreeItems::AreSiblings(int32_t a, int32_t b) const {
 }
 int32_t TreeItems::PlaceOfChild(int32_t parent, int32_t position) const {
     if (parent < 0 && position < 0)
-        return Count();  // without a walk through all, for each item of a tree that is filled
+        return Count();  // saves going through the whole tree for each item that is added
     const int32_t level = parent < 0 ? 0 : At(parent).level + 1;
     int32_t at = parent + 1;
     for (int32_t children = 0; at < Count() && At(at).level >= level; at++)
@@ -102,7 +102,7 @@ int32_t TreeItems::Find(const std::string& tag) const {
     int32_t item = first;
     while (item < Count() && At(item).tag != tag) item++;
     m_steps += item - first;
-    if (m_steps > Count()) m_placesAreGood = false;  // many searches are worth looking through all of them again
+    if (m_steps > Count()) m_placesAreGood = false;  // after many steps it is better to go through all items again
     return item < Count() ? item : -1;
 }
 
@@ -129,7 +129,7 @@ void TreeItems::SetTag(int32_t item, std::string tag, bool exactly) {
     }
     if (own == tag) return;
     if (!own.empty() && m_hasTwins) m_placesAreGood = false;
-    if (m_placesAreGood) {  // changing many items doesn't begin anew each time
+    if (m_placesAreGood) {  // kept up to date, so that changing many tags doesn't go through all items each time
         m_places.erase(own);
         if (!tag.empty()) {
             const auto [place, isNew] = m_places.try_emplace(tag, item);
@@ -174,7 +174,7 @@ void TreeItems::Reorder(int32_t first, const std::vector<int32_t>& order) {
     ItemsMoved(first);
 }
 
-// As they are saved.
+// Loading saved items.
 
 SaveLoadErr TreeItems::Load(LoadFormat& reader, int32_t texts) {
     static const SLTag kItems[] = {{0, "nodeFlags"}, {1, "tag"}, {2, "indentLevel"}, kEndOfTags};

@@ -1,4 +1,5 @@
-// What programs ask of trees, and change. They name items by their tags, of which two stand for more than an item.
+// Properties and methods of trees for programs. Programs name items by their tags, of which two stand for more than an
+// item.
 #include <algorithm>
 #include <climits>
 #include <utility>
@@ -34,7 +35,7 @@ static std::string TagOf(const Tree& tree, int32_t item) {
                                     : std::string();
 }
 
-// The levels that an item may have without another one losing its place.
+// True for a level that an item may have without another item losing its place.
 static bool IsLevelPossible(const TreeItems& items, int32_t item, int32_t level) {
     if (level < 0 || (!item && level)) return false;
     if (item) {
@@ -44,7 +45,7 @@ static bool IsLevelPossible(const TreeItems& items, int32_t item, int32_t level)
     return !items.HasChildren(item) || level >= items.At(item).level;
 }
 
-// Of the active item.
+// Properties of the active item.
 
 static uint32_t TextOfItem(Tree* tree, PropCall& call) {
     const TreeItems& its = tree->Items();
@@ -76,7 +77,7 @@ static uint32_t SymbolOfItem(Tree* tree, PropCall& call) {
     look.attributes = kCellGlyph;
     look.cells = {item, kEveryIndex};
     if (symbol != Tree::kSeparator && item != kEveryIndex) {
-        if (now == Tree::kSeparator) tree->SetCellLook(look);  // it was a line over all columns
+        if (now == Tree::kSeparator) tree->SetCellLook(look);  // the separator was a look of the whole row
         look.cells.col = 0;
     }
     look.glyph = symbol;
@@ -113,9 +114,9 @@ static uint32_t LevelOfItem(Tree* tree, PropCall& call) {
     return Redrawn(tree);
 }
 
-// Which item is active, or has the focus.
+// The active item, and the one with the focus.
 
-static int32_t ItemOfTag(const Tree& tree, const std::string& tag) {  // INT_MIN for none
+static int32_t ItemOfTag(const Tree& tree, const std::string& tag) {  // INT_MIN when no item has the tag
     return tag == kHeaderTag            ? kHeaderIndex
            : tag == kAllRowsTag         ? kEveryIndex
            : tree.Items().Find(tag) < 0 ? INT_MIN
@@ -167,7 +168,7 @@ static uint32_t FocusTag(Tree* tree, PropCall& call) {
     return kReplyRedrawn;
 }
 
-// Of the whole tree.
+// Properties of the whole tree.
 
 static uint32_t ExpanderStyle(Tree* tree, PropCall& call) {
     constexpr int32_t kStyles = 5;
@@ -177,7 +178,7 @@ static uint32_t ExpanderStyle(Tree* tree, PropCall& call) {
     tree->treeFlags = (tree->treeFlags & ~uint32_t{Tree::kExpanders}) | uint32_t(call.TakeInt32());
     return Redrawn(tree);
 }
-static uint32_t LineStyle(Tree* tree, PropCall& call) {  // never, always, as usual
+static uint32_t LineStyle(Tree* tree, PropCall& call) {  // 0 always, 1 never, 2 as usual
     static constexpr uint32_t kStyles[] = {Tree::kLines, 0, Tree::kUsualLines};
     constexpr uint32_t kBits = Tree::kLines | Tree::kUsualLines;
     const uint32_t flags = tree->treeFlags;
@@ -226,7 +227,7 @@ static constexpr PropRow kRows[] = {
 };
 static const PropRows gProperties(kTreeRefClass, kRows);
 
-// Methods. The answer is parameter 0; what one is given follows in the order told beside it.
+// Methods. Parameter 0 is the result; the comment beside each method names the parameters from 1 on.
 
 namespace {
 
@@ -238,13 +239,14 @@ public:
     QXDataPtr Value(int32_t i) const { return ParameterOf(m_call, i); }
     std::string Text(int32_t i) const { return TextIn(Value(i)); }
     int32_t Number(int32_t i, int32_t other) const { return Value(i).data ? Value(i).GetInt32() : other; }
-    std::vector<std::string> Texts(int32_t first) const {  // with those of the array behind it
+    std::vector<std::string> Texts(int32_t first) const {  // one text, and those of the array in the next parameter
         std::vector<std::string> all = {Text(first)};
         if (const QXDataPtr more = Value(first + 1); more.data && IsArrayOfTexts(more.type, 1))
             for (std::string& one : TextsOfArray(more.GetHandle())) all.push_back(std::move(one));
         return all;
     }
-    // By the tag that comes first; item -1 for an empty one. False: there is none, and the call has failed.
+    // Finds the item by the tag in parameter 1; item -1 for an empty tag. False: no item has the tag, and the call has
+    // failed.
     bool FindItem(int32_t* item, bool mayBeNone, MgErr error = kErrNoSuchTag) const {
         *item = m_tree.Items().Find(Text(1));
         if (*item >= 0 || (mayBeNone && Text(1).empty())) return true;
@@ -261,9 +263,9 @@ private:
 
 }  // namespace
 
-// Each item is a cluster: where it comes (the place of another one: it takes its looks and texts; -1: last), the texts
-// of its columns, its symbol, whether it is open, its level. Of fewer numbers the first ones are missing; a text by
-// itself is the tag. All of them come, or none.
+// Adds several items, all or none of them. Each is a cluster: its position (it replaces the item there, with its looks
+// and texts; -1: last), the texts of its columns, its symbol, whether it is open, its level. When there are fewer
+// numbers the first ones are missing; a single text is the tag.
 static uint32_t AddMany(Tree* tree, MethodCall& call) {
     const QXDataPtr items = TreeCall(tree, call).Value(1), tags = TreeCall(tree, call).Value(0);
     struct Record {
@@ -293,7 +295,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
     };
     if (!items.data || !items.type.IsArray() || !GetEltTDRFromContainer(items.type).IsCluster())
         return call.Fail(kErrBadArg);
-    std::vector<int32_t> levels;  // as they will be
+    std::vector<int32_t> levels;  // the levels of all items after the change
     for (int32_t i = 0; i < tree->Items().Count(); i++) levels.push_back(tree->Items().At(i).level);
     std::vector<Record> records;
     for (int64_t i = 0; i < items.ArrayElementCount(); i++) {
@@ -310,7 +312,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
             return tree->Items().Has(int32_t(item)) && levels[item] == tree->Items().At(int32_t(item)).level;
         };
         const int64_t deepest = i ? int64_t{levels[i - 1]} + 1 : 0;
-        const bool wasSo = i && isAsBefore(i) && isAsBefore(i - 1);  // programs may have changed single levels
+        const bool wasSo = i && isAsBefore(i) && isAsBefore(i - 1);  // programs may have set single levels before
         if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kErrBadMethodArg);
     }
     std::vector<std::string> given;
@@ -324,7 +326,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
     return err ? call.Fail(err) : kShownAnew;
 }
 
-static uint32_t Next(Tree* tree, MethodCall& call) {  // tag; none: the first item
+static uint32_t Next(Tree* tree, MethodCall& call) {  // tag; without it: the first item
     const TreeCall given(tree, call);
     const TreeItems& its = tree->Items();
     int32_t item;
@@ -354,7 +356,7 @@ static uint32_t FirstChild(Tree* tree, MethodCall& call) {  // tag
     if (!given.FindItem(&item, true)) return 0;
     return given.Give(item < 0 ? its.Count() ? 0 : -1 : its.HasChildren(item) ? item + 1 : -1);
 }
-static uint32_t PathTo(Tree* tree, MethodCall& call) {  // tag; the tags from the top down to it
+static uint32_t PathTo(Tree* tree, MethodCall& call) {  // tag; the result has the tags from the top down to it
     const TreeCall given(tree, call);
     const TreeItems& its = tree->Items();
     int32_t item;
@@ -363,7 +365,7 @@ static uint32_t PathTo(Tree* tree, MethodCall& call) {  // tag; the tags from th
     for (int32_t at = item; at >= 0; at = its.ParentOf(at)) path.insert(path.begin(), its.At(at).tag);
     return given.Value(0).data && item >= 0 ? call.Fail(TextsToArray(path, given.Value(0))) : 0;
 }
-static uint32_t Delete(Tree* tree, MethodCall& call) {  // tag; none: all of them | with what is in it
+static uint32_t Delete(Tree* tree, MethodCall& call) {  // tag; without it: all items | with its children
     const TreeCall given(tree, call);
     const bool withContent = given.Number(2, true);
     int32_t item;
@@ -428,7 +430,7 @@ static uint32_t DoubleClicked(Tree* tree, MethodCall& call) {
     const int32_t clicked = std::exchange(tree->Data().doubleClickedRow, kEveryIndex);
     return TreeCall(tree, call).Give(tree->Items().Has(clicked) ? clicked : -1);
 }
-static uint32_t Move(Tree* tree, MethodCall& call) {  // tag | new parent's tag | position | with what is in it
+static uint32_t Move(Tree* tree, MethodCall& call) {  // tag | new parent's tag | position | with its children
     const TreeCall given(tree, call);
     const TreeItems& its = tree->Items();
     const int32_t parent = its.Find(given.Text(2)), position = given.Number(3, -1);
