@@ -17,6 +17,7 @@ public:
     MgErr RefeeChanged() override;
     const TDImpPtr& GetSavedType() const { return m_savedType; }  // of the refee, when they were last put together
     bool HadOtherRefee() const { return m_hadOtherRefee; }        // then: this one doesn't fit what was compiled
+    bool HadOtherName() const { return m_hadOtherName; }          // then: which the code has, so that it can't run
 
 protected:
     VIToVIBaseLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType)
@@ -27,6 +28,7 @@ protected:
     void TakeRefee(const char* site);  // after a patch: marks the refer unless the refee fits
 
     TDImpPtr m_savedType;
+    bool m_hadOtherName = false;
 
 private:
     bool m_hadOtherRefee = false;
