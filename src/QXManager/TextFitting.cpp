@@ -95,6 +95,17 @@ MgErr TrimFromCenterAbbreviationStyle::PerformAbbreviation(const std::list<PathR
     });
 }
 
+std::string FitPathInto(TextRecord* record, const PathRef& path) {
+    Rect room;
+    TGetOuterRect(record, &room);
+    const int32_t font = TGetFont(record);
+    TrimFromCenterAbbreviationStyle style(PathRefFormatDisplay(), font);
+    std::vector<std::string> texts;
+    PathRef::Abbreviate({path}, &texts, style,
+                        FontAndRectMeasurementStyle(font, RectHeight(&room), RectWidth(&room), TGetFlags(record)));
+    return texts.empty() ? std::string() : texts[0];
+}
+
 MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32_t flags, int32_t size[2]) {
     if (!size || kind < 0 || kind > 3 || (!kind && !fontRecord)) return kErrBadArg;
     if (ThIsStartUpThread()) StartFonts();  // starts the fonts, since nothing may have been shown yet

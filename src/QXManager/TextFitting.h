@@ -2,6 +2,8 @@
 #pragma once
 #include "mgcore/PathAbbreviation.h"
 
+struct TextRecord;
+
 class FontAndRectMeasurementStyle final : public PathRef::MeasurementStyle {
 public:
     FontAndRectMeasurementStyle(int32_t font, int32_t height, int32_t width, uint32_t textFlags)
@@ -29,3 +31,6 @@ private:
     const char* m_format;
     int32_t m_font;  // borrowed font; names are cut between its characters
 };
+
+// As the record has room for it, which stays as it is. Empty for what is no path.
+std::string FitPathInto(TextRecord* record, const PathRef& path);

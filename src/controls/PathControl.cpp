@@ -199,16 +199,7 @@ void StdPath::ShowPath(const void* value) {
     std::string text = TextOfPath(path);
     const uint32_t flags = TGetFlags(label->textRec);
     const bool isShort = objFlags & kAbbreviates && !(label->objFlags & (kFitsWidth | kFitsHeight)) && !(flags & kBars);
-    if (isShort && path.IsAPath() && !LabelIsEdited(label)) {
-        Rect room;
-        TGetOuterRect(label->textRec, &room);
-        const int32_t font = TGetFont(label->textRec);
-        TrimFromCenterAbbreviationStyle style(PathRefFormatDisplay(), font);
-        std::vector<std::string> texts;
-        PathRef::Abbreviate({path}, &texts, style,
-                            FontAndRectMeasurementStyle(font, RectHeight(&room), RectWidth(&room), flags));
-        if (!texts.empty()) text = texts[0];
-    }
+    if (isShort && path.Depth() && !LabelIsEdited(label)) text = FitPathInto(label->textRec, path);
     static constexpr LStr kNone = {};
     LStrHandle shown = nullptr;
     if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(shown ? **shown : kNone);

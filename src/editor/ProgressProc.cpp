@@ -4,8 +4,10 @@
 
 #include <utility>
 
+#include "QXManager/TextFitting.h"
 #include "context/AppState.h"
 #include "context/QXContext.h"
+#include "controls/TextBoxes.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
@@ -75,6 +77,12 @@ private:
     void EnableSearchButtons(bool on) {
         for (const int32_t item : {kSkip, kSkipAll, kBrowse}) DlgGrayControl(m_dialog, item, on && !m_skipsAll ? 0 : 2);
     }
+    // The last name of a path matters most.
+    void ShowPlace(int32_t item, const std::string& text) {
+        const Label* const label = TextOfBox(DialogItem(m_dialog, item));
+        const PathRef path = text.empty() ? PathRef() : PathRef(text, PathRefFormatUnix());
+        DlgSetCtrlValText(m_dialog, item, label && path.Depth() ? FitPathInto(label->textRec, path) : text);
+    }
     void Show(LoadStep step, const std::string& text) {
         constexpr int64_t kIntervalMs = 500;
         const int64_t now = MonotonicMs();
@@ -84,8 +92,8 @@ private:
             DlgSetCtrlValText(m_dialog, kAction, Text(kActions, step));
             EnableSearchButtons(step == kSearchesFile);
         }
-        DlgSetCtrlValText(m_dialog, kFile, m_item);
-        DlgSetCtrlValText(m_dialog, kFolder, step == kSearchesFile ? text : std::string());
+        ShowPlace(kFile, m_item);
+        ShowPlace(kFolder, step == kSearchesFile ? text : std::string());
         const bool areItems = step == kLoadsProjectItem;
         DlgSetCtrlValText(m_dialog, kCounter,
                           Text(kTexts, areItems ? 13 : 7, std::to_string(areItems ? m_items : m_files)));

@@ -46,6 +46,7 @@ enum Reason : int32_t {
     kMissingOwner = 16,
     kUnknownToOwner = 17,
     kPrivate = 18,
+    kOtherName = 19,
 };
 
 // Why the VI can't run when this reference finds nothing; 0: that doesn't matter.
@@ -163,8 +164,9 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
             for (VILinkRefsIterator refs(&refer); refs.More(); refs.Next()) {
                 const LinkRef& ref = *refs.Current();
                 const auto* const toVI = dynamic_cast<const VIToVIBaseLinkRef*>(&ref);
-                if (toVI && ref.GetRefee() && toVI->HadOtherRefee()) {
-                    add(Line(kOtherVersion, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                if (toVI && ref.GetRefee() && (toVI->HadOtherRefee() || toVI->HadOtherName())) {
+                    const int32_t reason = toVI->HadOtherRefee() ? kOtherVersion : kOtherName;
+                    add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
                     isExplained = true;
                 }
                 XCtlInterfaceLinkObj* const interface =

@@ -99,9 +99,10 @@ bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
 void VIToVILinkRef::BeforePatch(LinkObj& refee) {
     VirtualInstrument* const vi = GetRefer().GetVI();
     const LinkIdentity &wanted = GetIdentity(), &found = refee.GetIdentity();
-    const bool isSame =
-        wanted.GetContext() == found.GetContext() && !wanted.GetQualifiedName().CompareNoCase(found.GetQualifiedName());
-    if (vi && !isSame) NotifyVIOfChangedLink(*vi, "VIToVILinkRef::PatchCore", refee.GetIdentity());
+    const bool isOtherName = wanted.GetQualifiedName().CompareNoCase(found.GetQualifiedName()) != 0;
+    m_hadOtherName |= isOtherName;
+    if (vi && (isOtherName || wanted.GetContext() != found.GetContext()))
+        NotifyVIOfChangedLink(*vi, "VIToVILinkRef::PatchCore", refee.GetIdentity());
 }
 
 TDImpPtr VIToVIBaseLinkRef::GetRefeeTD() const {

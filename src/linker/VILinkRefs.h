@@ -17,6 +17,7 @@ public:
     MgErr RefeeChanged() override;
     const TDImpPtr& GetSavedType() const { return m_savedType; }  // the refee's type when the refer was compiled
     bool HadOtherRefee() const { return m_hadOtherRefee; }        // the refer was compiled for another refee
+    bool HadOtherName() const { return m_hadOtherName; }          // the code contains another name: it can't run
 
 protected:
     VIToVIBaseLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType)
@@ -27,6 +28,7 @@ protected:
     void TakeRefee(const char* site);  // call it after a patch: the refer is marked when the refee doesn't fit
 
     TDImpPtr m_savedType;
+    bool m_hadOtherName = false;
 
 private:
     bool m_hadOtherRefee = false;

@@ -5,11 +5,13 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkIds.h"
 #include "linker/LoadState.h"
 #include "mgcore/ResFiles.h"
+#include "panel/VIWindows.h"
 #include "qxrt/Resources.h"
 
 namespace {
@@ -20,7 +22,8 @@ class ProgressProcThreadTest : public DialogUserTest {};
 TEST_F(ProgressProcThreadTest, TheUserEndsASearchOrTheLoad) {
     const AppTexts texts;
     const LinkIdentity item = LinkId("Main.vi");
-    const PathRef folder("/some/folder", PathRefFormatUnix());
+    const PathRef folder("/home/me/Measurement Station North/Test Programs 2026/Instrument Drivers/Pumps",
+                         PathRefFormatUnix());
     EXPECT_EQ(kNobodySees, PostLoadProgress(kSearchesFile, item, folder));
     StartLoadProgress();
     EXPECT_FALSE(InstallProgressProc([](void*, LoadStep, const LinkIdentity&, const PathRef&) { return 0; }, nullptr));
@@ -29,6 +32,9 @@ TEST_F(ProgressProcThreadTest, TheUserEndsASearchOrTheLoad) {
     EXPECT_EQ(kNothingStops, PostLoadProgress(kSearchesFile, item, folder));
     const WindHandle window = WActiveDocWind(0);
     ASSERT_TRUE(window);
+    constexpr int32_t kFolder = 2;
+    const std::string shown = DlgGetCtrlValText(HeapFromWindow(window), kFolder);
+    EXPECT_TRUE(shown.find("...") != shown.npos && shown.ends_with("/Pumps")) << "what has no room is left out";
     const struct {
         int32_t h;
         int32_t answer;

@@ -110,6 +110,15 @@ TEST_F(BrokenVILogTest, UsersReadWhyAVICannotRun) {
     EXPECT_EQ("", ExplainWhyVINotRunnable(*b));
 }
 
+TEST_F(BrokenVILogTest, UsersReadWhichVIHasBeenRenamed) {
+    const AppTexts texts;
+    const std::unique_ptr<VirtualInstrument> a(New("a.vi")), renamed(New("new.vi"));
+    Link(*a, a->Identity().WithQualifiedName(QualifiedName(ConstPStr("\7gone.vi"))));
+    renamed->SetExecState(kVIIsIdle);
+    EXPECT_EQ(0, a->linkObj->GetHeldLinkRefs().front()->Patch(renamed->linkObj));
+    EXPECT_EQ("new.vi has another name than the VI that a.vi was made with.", ExplainWhyVINotRunnable(*a));
+}
+
 TEST_F(BrokenVILogTest, UsersReadWhichVIsMayNotCallThemselves) {
     const AppTexts texts;
     const std::unique_ptr<VirtualInstrument> a(New("a.vi")), b(New("b.vi"));

@@ -122,7 +122,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         OpenRequest request;
         request.open = kOpenReserve;
         EXPECT_EQ(err, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / name)), request)) << name;
-        EXPECT_EQ("The VI " + (folder / name) + " cannot be opened.\n" + why, request.errorText);
+        EXPECT_EQ("The VI " + (folder / name) + " cannot be used.\n" + why, request.errorText);
     }
 }
 
