@@ -25,7 +25,7 @@ typedef CountedCookies** CountedCookieHandle;
  * runs out. */
 QX_EXPORT MagicCookieJar MCNewJar(void);
 QX_EXPORT MagicCookieJar MCNewBigJar(uint32_t infoSize);
-QX_EXPORT MgErr MCDisposeJar(MagicCookieJar jar);  /* also disposes the cookies left in the jar */
+QX_EXPORT MgErr MCDisposeJar(MagicCookieJar jar); /* also disposes the cookies left in the jar */
 
 QX_EXPORT MagicCookie MCNewCookie(MagicCookieJar jar, const void* info); /* 0 when the jar is full or memory runs out */
 /* These functions answer 1 for anything that isn't a cookie of the jar. infoOut gets the record; MCDisposeCookie

@@ -25,10 +25,10 @@ struct ExternalDataValueReferenceData {
     uint32_t unused1;
     void* data; /* the first element; the dimensions give its strides in bytes */
     SubArrayDim dims[5];
-    void (*release)(ExternalDataValueReferenceData* record);     /* called when the engine no longer needs the memory */
+    void (*release)(ExternalDataValueReferenceData* record); /* called when the engine no longer needs the memory */
     /* Called after a program has locked the memory for writing. */
     MgErr (*postLock)(ExternalDataValueReferenceData* record);
-    MgErr (*preUnlock)(ExternalDataValueReferenceData* record);  /* called before the program unlocks it */
+    MgErr (*preUnlock)(ExternalDataValueReferenceData* record); /* called before the program unlocks it */
     uint8_t noLock;
     uint8_t unused2[7];
 };

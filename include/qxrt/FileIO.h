@@ -20,7 +20,7 @@
 
 /* ---- Open files */
 
-enum { /* operations */
+enum {                   /* operations */
        kFileOpen = 0,    /* 7 when the file doesn't exist, like the next one */
        kFileReplace = 1, /* replaces the file by an empty one */
        kFileCreate = 2,  /* 10 when the file exists */
@@ -116,7 +116,7 @@ QX_EXPORT MgErr FPGetOrSetFileSize(uint64_t file, int32_t isPath, const DSTM* ty
  * null. types: lists only data logs of this record type. */
 QX_EXPORT MgErr FPListFolder(Path path, LStrHandle pattern, const DSTM* types, uint32_t recordIndex, UHandle* files,
                              UHandle* folders);
-QX_EXPORT MgErr FPCreateFolder(Path path);                          /* also makes its parents; 10 when it exists */
+QX_EXPORT MgErr FPCreateFolder(Path path); /* also makes its parents; 10 when it exists */
 /* 6 for a folder that isn't empty, unless recursive is set. */
 QX_EXPORT MgErr FPDeleteWithContents(Path path, int32_t recursive);
 /* If the target is a folder, these move or copy into it. newPath: the resulting path; failedPath: the target that

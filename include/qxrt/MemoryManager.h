@@ -36,7 +36,7 @@ QX_EXPORT MgErr DSSetHSzOrNewHClr(UHandle* var, size_t size);
 QX_EXPORT MgErr DSSetHandleSizeOrNewHandleCache(UHandle* var, size_t size);
 QX_EXPORT MgErr DSSetHSzOrNewHClrCache(UHandle* var, size_t size);
 
-QX_EXPORT MgErr DSDisposeHandle(UHandle h);               /* accepts null */
+QX_EXPORT MgErr DSDisposeHandle(UHandle h); /* accepts null */
 QX_EXPORT MgErr DSDisposeHandleCache(UHandle h);
 QX_EXPORT int64_t DSGetHandleSize(UHandle h);             /* 0 for null; any other address must be a handle */
 QX_EXPORT MgErr DSCheckHandle(UHandle h);                 /* 0, or 3 when it isn't a valid handle */
@@ -52,7 +52,7 @@ QX_EXPORT MgErr DSDisposePtr(UPtr p);
 QX_EXPORT MgErr DSCheckPtr(UPtr p);
 
 QX_EXPORT void ClearMem(void* p, size_t size);
-QX_EXPORT void MoveBlock(const void* src, void* dst, size_t size);          /* src and dst may overlap */
+QX_EXPORT void MoveBlock(const void* src, void* dst, size_t size); /* src and dst may overlap */
 QX_EXPORT void SwapBlock(void* a, void* b, size_t size);
 QX_EXPORT int32_t BlockCmp(const void* a, const void* b, size_t size);      /* as memcmp */
 
@@ -75,8 +75,8 @@ QX_EXPORT MgErr DSMemStats2(uint64_t* totFreeSize, uint64_t* maxFreeSize, int64_
                             uint64_t* maxAllocSize, int64_t* count1, int64_t* count2, int64_t* count3,
                             uint32_t* physHigh, uint32_t* physLow, uint32_t* reserved1, uint32_t* reserved2);
 QX_EXPORT MgErr GetLinuxMemoryInfo(uint64_t* total, uint64_t* available); /* physical memory, in bytes */
-QX_EXPORT MgErr DSMemStatsSlow(uint64_t out[3]); /* gives zeros */
-QX_EXPORT int64_t DSMaxMem(void);                /* always 0 */
+QX_EXPORT MgErr DSMemStatsSlow(uint64_t out[3]);                          /* gives zeros */
+QX_EXPORT int64_t DSMaxMem(void);                                         /* always 0 */
 
 QX_EXPORT UHandle AZNewHandle(size_t size);
 QX_EXPORT UHandle AZNewHClr(size_t size);

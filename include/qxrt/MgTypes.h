@@ -23,7 +23,7 @@ enum {
     kErrNone = 0,
     kErrBadArg = 1,
     kErrNoMemory = 2,
-    kErrBadZone = 3,        /* not a valid handle or pointer */
+    kErrBadZone = 3, /* not a valid handle or pointer */
     kErrEOF = 4,
     kErrFileBusy = 5,
     kErrIO = 6,
@@ -32,7 +32,7 @@ enum {
     kErrDiskFull = 9,
     kErrDuplicatePath = 10,
     kErrTooManyFiles = 11,
-    kErrGeneric = 42,       /* also when a service hasn't been started, and for damaged resource files */
+    kErrGeneric = 42, /* also when a service hasn't been started, and for damaged resource files */
     kErrNotSupported = 53,
     kErrPastEnd = 74,       /* an attempt to read or write past the end of a buffer */
     kErrBadFlattened = 116, /* the flattened data are damaged */

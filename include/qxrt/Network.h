@@ -36,7 +36,7 @@ typedef struct {
     MgErr err;
     uint64_t refcon; /* the value that the caller gave */
     uint32_t requested;
-    uint32_t done;   /* bytes that were read, written or received, even after an error */
+    uint32_t done; /* bytes that were read, written or received, even after an error */
     void* buffer;
     uint32_t connection; /* the accepted connection */
     NCAddr peer;         /* address of the accepted connection, or of the datagram's sender */

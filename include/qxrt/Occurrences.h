@@ -42,8 +42,8 @@ QX_EXPORT MgErr OnOccurrence(MagicCookie hdlr, int32_t ignorePast);
 /* Below 0: no limit. */
 QX_EXPORT MgErr OnOccurrenceWithTimeout(MagicCookie hdlr, int32_t ignorePast, int32_t timeoutMs);
 QX_EXPORT MgErr CancelOnOccur(MagicCookie hdlr);
-QX_EXPORT MgErr FireOccurHdlr(MagicCookie hdlr);      /* fires at once, as after a time-out */
-QX_EXPORT int32_t HandlerTimedOut(MagicCookie hdlr);  /* whether it fired last because of a time-out */
+QX_EXPORT MgErr FireOccurHdlr(MagicCookie hdlr);     /* fires at once, as after a time-out */
+QX_EXPORT int32_t HandlerTimedOut(MagicCookie hdlr); /* whether it fired last because of a time-out */
 
 /* Call the callbacks of a group's fired handlers. Every thread begins with a group of its own. */
 QX_EXPORT MgErr OccServiceGroup(uint32_t group);

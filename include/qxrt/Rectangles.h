@@ -43,8 +43,8 @@ QX_EXPORT void DOffsetRect(Rect* r, int32_t dh, int32_t dv); /* this one and the
 QX_EXPORT void DInsetRect(Rect* r, int32_t dh, int32_t dv);
 QX_EXPORT void ScaleRect(const Rect* from, const Rect* to,
                          Rect* r); /* moves its edges as from's edges would move to those of to; limited */
-QX_EXPORT void PinRectInRect(const Rect* bounds, Rect* r);           /* moves the rectangle */
-QX_EXPORT void CenterRect(Rect* r);                                  /* puts the centre at (0, 0) */
+QX_EXPORT void PinRectInRect(const Rect* bounds, Rect* r); /* moves the rectangle */
+QX_EXPORT void CenterRect(Rect* r);                        /* puts the centre at (0, 0) */
 /* Rectangles that aren't empty keep a size of at least 1. */
 QX_EXPORT void DMapRect(Rect* r, const Rect* from, const Rect* to);
 

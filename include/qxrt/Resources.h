@@ -71,7 +71,7 @@ QX_EXPORT MgErr RRelease(UHandle data); /* frees the data; 1 when there are chan
 QX_EXPORT MgErr RDetach(UHandle data);  /* the data belong to the caller; the resource stays in the file */
 
 /* Texts and paths. A PStr buffer has 256 bytes. The result is empty when nothing is found. */
-QX_EXPORT MgErr RGetStrResource(uint32_t file, int32_t id, PStr text);                /* for the type "STR " */
+QX_EXPORT MgErr RGetStrResource(uint32_t file, int32_t id, PStr text); /* for the type "STR " */
 /* Finds an item of a "STR#" resource. */
 QX_EXPORT MgErr RGetIndString(uint32_t file, PStr text, int32_t id, int32_t index);
 /* *text stays valid as the file's data do. */

@@ -38,9 +38,9 @@ QX_EXPORT int32_t StrNCaseCmp(const char* a, const char* b, int32_t n);
 QX_EXPORT int32_t StrNCaseEqual(const char* a, const char* b, int32_t n);
 QX_EXPORT char* StrFindChar(const char* s, int32_t c);                /* null when there is none */
 QX_EXPORT int32_t StrCaseFindSkipBlanks(const char* hay, const char* needle); /* skips the blanks and tabs of hay */
-QX_EXPORT void StrToUpper(char* s, int32_t n);                        /* changes the first n bytes */
+QX_EXPORT void StrToUpper(char* s, int32_t n);                                /* changes the first n bytes */
 QX_EXPORT void StrToLower(char* s, int32_t n);
-QX_EXPORT int32_t MBNextCharIndex(const char* s, int32_t i);          /* the encoding is that of the locale */
+QX_EXPORT int32_t MBNextCharIndex(const char* s, int32_t i); /* the encoding is that of the locale */
 /* Gives the index after the character that begins at s[i]; 1675 when no character begins there. */
 QX_EXPORT MgErr UTF8CharEnd(const char* s, int32_t i, int32_t* out);
 QX_EXPORT MgErr UTF8CountChars(const char* s, int32_t start, int32_t end, int32_t* count);

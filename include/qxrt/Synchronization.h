@@ -49,7 +49,7 @@ typedef struct {
     uint8_t mustWait;
     uint16_t unused3;
     uint32_t deadline; /* a time of MilliSecs(); 0: no limit */
-    void* wait; /* for the engine, between Init and Uninit */
+    void* wait;        /* for the engine, between Init and Uninit */
     uint32_t sequence; /* the number of the notification */
     uint32_t primitive;
     uint32_t nodeId;

@@ -13,7 +13,7 @@
 #include "qxrt/MgTypes.h"
 
 /* For a null record the answer is 0, or the unchanged offset. */
-QX_EXPORT int32_t DataSize(const void* td);                  /* the size of a value in bytes */
+QX_EXPORT int32_t DataSize(const void* td);                   /* the size of a value in bytes */
 QX_EXPORT int32_t AlignDatum(const void* td, int32_t offset); /* the next offset at which a value can be */
 
 QX_EXPORT MgErr CopyData(const void* td, const void* source, void* destination);

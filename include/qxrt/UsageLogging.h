@@ -1,4 +1,5 @@
-/* These functions exist for libraries that report which features are used. They record nothing, and ignore their arguments.
+/* These functions exist for libraries that report which features are used. They record nothing, and ignore their
+ * arguments.
  *
  *     CountUsage(); // does nothing
  */

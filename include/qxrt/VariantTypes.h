@@ -23,7 +23,7 @@
 #include "qxrt/Time.h"
 #include "qxrt/Variant.h"
 
-typedef struct { /* the type definition to which a type belongs */
+typedef struct {     /* the type definition to which a type belongs */
     LStrHandle name; /* the name, after those of the libraries around it, separated by ":" */
     uint32_t flags;
 } GVariantTypedef;

@@ -13,4 +13,4 @@ MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, s
 bool IsOfOtherFile(ExtLib_t* library, const std::string& path);
 // 0 when the loader would find the file, otherwise 7.
 MgErr FindExternalLibFile(const char* fileName);
-MgErr InitCode(void* code, size_t size);                            // makes the code executable
+MgErr InitCode(void* code, size_t size);  // makes the code executable

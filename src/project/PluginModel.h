@@ -641,7 +641,7 @@ public:
 constexpr InterfaceId kIpzsEnumComponentId = MakeInterfaceId(0xFCDFD764, 0x1181, 0x11D4, 0xAA1E005004D131EE);
 constexpr InterfaceId kIpzsRegistrarId = MakeInterfaceId(0xFCDFD763, 0x1181, 0x11D4, 0xAA1E005004D131EE);
 
-// ---- The framework module: pzGetOrvel2(registrar, &object) answers its object.
+// ---- The framework module. Its function pzGetOrvel2(registrar, &object) makes the framework object.
 
 class IpzChangeNotify;
 class IpzOrvel : public IUnknown {
@@ -678,21 +678,23 @@ public:
 };
 class IpzOrvel3 : public IpzOrvel {
 public:
-    virtual HResult AdviseChangeSink(IpzChangeNotify* sink) = 0;  // borrowed until it is taken back
+    virtual HResult AdviseChangeSink(IpzChangeNotify* sink) = 0;  // must stay valid until UnadviseChangeSink
     virtual HResult UnadviseChangeSink(IpzChangeNotify* sink) = 0;
 };
 class IpzOrvel4 : public IpzOrvel3 {
 public:
     virtual HResult Slot34() { return kHResultNotImplemented; }
-    virtual HResult BindToItem(const CZDIM* item, IUnknown** out) = 0;  // the face that a provider has for it
+    virtual HResult BindToItem(const CZDIM* item, IUnknown** out) = 0;  // the face that a provider has for the item
     virtual HResult GetProviderIDs(QXGuidType** out, uint32_t* count) = 0;
     virtual HResult GetProvidersForCategory(const QXGuidType* type, uint32_t one, QXGuidType** out,
                                             uint32_t* count) = 0;
-    virtual HResult EnumItemRecords(IEnumZDIM** out) = 0;  // of the items that have a face
-    virtual HResult GetProvidersForItemType(const QXGuidType* type, IEnumZDIM** out) = 0;  // by their id
-    // All at once; faces are the caller's, in the order of the items, with null for those that nobody has one for.
+    virtual HResult EnumItemRecords(IEnumZDIM** out) = 0;  // lists the items that have a face
+    // The IDs of the records are those of the providers.
+    virtual HResult GetProvidersForItemType(const QXGuidType* type, IEnumZDIM** out) = 0;
+    // Gets the faces of several items at once, in the same order, with a reference to each; null for an item without
+    // one.
     virtual HResult BulkBindItems(IEnumZDIM* items, IUnknown** faces, uint32_t count) = 0;
-    virtual HResult GetCleanupObject(IUnknown** out) = 0;  // has IpzItemCleanup
+    virtual HResult GetCleanupObject(IUnknown** out) = 0;  // *out has IpzItemCleanup
 };
 class IpzItemCleanup : public IUnknown {
 public:
@@ -704,7 +706,7 @@ public:
     virtual HResult Slot8() { return kHResultNotImplemented; }
     virtual HResult Slot9() { return kHResultNotImplemented; }
     virtual HResult Slot10() { return kHResultNotImplemented; }
-    virtual HResult ReleaseItem(const CZDIM* item) = 0;  // its face is given up, and the change sinks hear of it
+    virtual HResult ReleaseItem(const CZDIM* item) = 0;  // releases the item's face, and tells the change sinks
 };
 class IpzOrvelUI : public IUnknown {
 public:
@@ -727,7 +729,7 @@ public:
     virtual HResult Change6(const CZDIM* item) = 0;
     virtual HResult Change7(const CZDIM* item) = 0;
     virtual HResult Change8(const CZDIM* item) = 0;
-    virtual HResult ItemChanged(const CZDIM* item) = 0;  // also when it has gone
+    virtual HResult ItemChanged(const CZDIM* item) = 0;  // also called when the item has been removed
 };
 class IpzChangeNotify2 : public IpzChangeNotify {
 public:
@@ -791,7 +793,8 @@ public:
 };
 class IpzServiceProvider : public IUnknown {
 public:
-    virtual HResult QueryService(const InterfaceId& service, const InterfaceId& id, void** out) = 0;  // 1: no such one
+    // 1: unknown service.
+    virtual HResult QueryService(const InterfaceId& service, const InterfaceId& id, void** out) = 0;
 };
 constexpr InterfaceId kIpzChangeNotifyId = MakeInterfaceId(0x0CB72D86, 0xB1FE, 0x47F2, 0xBB72773372E9ACF2);
 constexpr InterfaceId kIpzChangeNotify2Id = MakeInterfaceId(0x953113E0, 0x6098, 0x4CF8, 0xAECFD713EFA6155F);
@@ -807,30 +810,31 @@ public:
 };
 constexpr InterfaceId kIqxProjectCallbackId = MakeInterfaceId(0xAD496FD6, 0x023C, 0xAA3A, 0xF495F9DDE9D8468D);
 
-// The services of the engine. Those up to IqxProjectSite8 are also answered by IpzServiceProvider.
+// The services of the engine for projects. The interfaces up to IqxProjectSite8 are also available through
+// IpzServiceProvider.
 struct RTDeviceRecord {
     uint32_t number;
     wchar_t* name;
 };
 struct FoundItemRecord {
     IqxProjectItem* item;
-    uint32_t position;  // of the path that it has
+    uint32_t position;  // the position of the item's path in the given list
 };
 static_assert(sizeof(RTDeviceRecord) == 16 && sizeof(FoundItemRecord) == 16);
-enum SiteContextOptions : uint32_t {  // of CreateContext
+enum SiteContextOptions : uint32_t {  // options for CreateContext
     kSiteContextReads = 0x2,
     kSiteContextParticipatesNot = 0x4,
     kSiteContextIsPrivate = 0x8,
     kSiteContextBuilds = 0x100,
 };
-class CredentialsSink;  // these two stand in DeploymentModel.h
+class CredentialsSink;  // this one and the next are defined in DeploymentModel.h
 class IqxDeploymentFramework;
 class IqxProjectSite : public IUnknown {
 public:
     virtual HResult GetProjectContext(uint64_t, uint64_t, IqxContext** out) = 0;
     virtual HResult GetContextByName(const wchar_t* name, IqxContext** out) = 0;
-    // kind: of machine; see context/QXTarget.h. configuration: a property bag of the project; symbols: an
-    // IqxProjectSymbols. Both may be null. item: the target that it is for.
+    // kind: the kind of machine, see context/QXTarget.h. configuration: a property bag of the project; symbols: an
+    // IqxProjectSymbols; both may be null. item: the target for which the context is made.
     virtual HResult CreateContext(const wchar_t* name, const wchar_t* targetType, uint64_t, uint64_t,
                                   const wchar_t* address, uint32_t kind, const wchar_t* alias, const wchar_t* folder,
                                   uint64_t, uint32_t options, uint64_t, IUnknown* configuration, IUnknown* symbols,
@@ -860,8 +864,10 @@ public:
     virtual HResult FindItemsByPath(const wchar_t* const* paths, uint32_t count, uint32_t* found,
                                     FoundItemRecord** out) = 0;
     virtual HResult GetSpecialDirectory(int32_t kind, wchar_t** out) = 0;
-    virtual HResult GetVirtualInstrument(const wchar_t* name, IqxVirtualInstrument** out) = 0;  // 1: not in memory
-    virtual HResult IsNotQuitting() = 0;                                                        // 1: it isn't
+    // 1: the VI isn't in memory.
+    virtual HResult GetVirtualInstrument(const wchar_t* name, IqxVirtualInstrument** out) = 0;
+    // 1: the application isn't quitting.
+    virtual HResult IsNotQuitting() = 0;
 };
 class IqxProjectSite4 : public IqxProjectSite3 {
 public:
@@ -881,7 +887,8 @@ public:
 class IqxProjectSite6 : public IqxProjectSite5 {
 public:
     virtual HResult GetShellWindowService(IUnknown** out) = 0;
-    virtual HResult QueueNotification(IqxProjectCallback* callback, uint64_t value, uint32_t kind) = 0;  // any thread
+    // Can be called from any thread.
+    virtual HResult QueueNotification(IqxProjectCallback* callback, uint64_t value, uint32_t kind) = 0;
 };
 class IqxProjectSite7 : public IqxProjectSite6 {
 public:
@@ -900,8 +907,8 @@ public:
 };
 class IqxProjectSite9 : public IqxProjectSite8 {
 public:
-    virtual HResult CollectCredentials(uint32_t tries, CredentialsSink* sink) = 0;  // 1: the user gave none
-    virtual HResult GetAttachedObject(IUnknown** out) = 0;                          // 1: none
+    virtual HResult CollectCredentials(uint32_t tries, CredentialsSink* sink) = 0;  // 1: no login succeeded
+    virtual HResult GetAttachedObject(IUnknown** out) = 0;                          // 1: there is none
     virtual HResult SetAttachedObject(IUnknown* object) = 0;
     virtual HResult SetOptionWord(uint32_t value) = 0;
     virtual HResult GetOptionWord(uint32_t* out) = 0;
@@ -930,17 +937,17 @@ constexpr InterfaceId kIqxProjectSite9Id = MakeInterfaceId(0xECDC29CD, 0x56AF, 0
 constexpr InterfaceId kIqxProjectSite10Id = MakeInterfaceId(0xFD8722C6, 0xE7C8, 0x4DEF, 0xAB50E618445513B7);
 constexpr InterfaceId kIqxProjectSite11Id = MakeInterfaceId(0xA661454E, 0xFD7F, 0x4238, 0x969CBCA597851725);
 
-// Smaller ones.
+// Smaller services.
 class IqxDependencyManager;
 class IqxIconToImageConverter : public IUnknown {
 public:
-    virtual HResult ConvertIconToImage(int32_t icon, ImageData* out) = 0;  // what it had is freed
+    virtual HResult ConvertIconToImage(int32_t icon, ImageData* out) = 0;  // frees the old contents of *out
 };
 class IqxDependencyService : public IUnknown {
 public:
     virtual HResult GetDependencyManager(IqxDependencyManager** out) = 0;
 };
-class IqxProjectError : public IUnknown {  // why a validator refused
+class IqxProjectError : public IUnknown {  // records why a validator has refused an item
 public:
     virtual HResult RecordError(uint32_t code) = 0;
     virtual HResult GetRecordedError(uint32_t* out) = 0;
@@ -966,7 +973,8 @@ public:
 };
 class IqxItemTypeAttributesService : public IUnknown {
 public:
-    virtual HResult HasTypeAttributes(QXGuidType type, uint32_t count, const QXGuidType* attributes) = 0;  // 0: all
+    // 0: the type has all the attributes.
+    virtual HResult HasTypeAttributes(QXGuidType type, uint32_t count, const QXGuidType* attributes) = 0;
 };
 class IqxQuillexPreferences : public IUnknown {
 public:

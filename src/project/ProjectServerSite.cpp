@@ -33,7 +33,7 @@ struct CProjectServerSite::Notifications {
         bool isPosted = false;
     };
     std::atomic<bool> isOver = false;  // the site has been deleted: no more callbacks
-    std::mutex mutex;  // guards the other members; never held during a callback
+    std::mutex mutex;                  // guards the other members; never held during a callback
     Kind kinds[2];
 
     std::vector<One> Take(uint32_t kind) {

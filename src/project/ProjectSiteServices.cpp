@@ -369,7 +369,7 @@ HResult CProjectServerSite::CollectCredentials(uint32_t tries, CredentialsSink* 
     return 1;
 }
 
-// Asks the user for a new name of the item. 0 also when he cancels.
+// Asks the user for a new name of the item. Also returns 0 when the user cancels.
 HResult CProjectServerSite::RenameItem(const CZDIM* item) {
     constexpr uint32_t kNewName = 7990;
     constexpr int32_t kCancel = 3;
