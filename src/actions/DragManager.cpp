@@ -1,13 +1,13 @@
 // The steps of a drag, with their events and actions:
 //
-// "Drag Starting?", "Drag Starting"    to the source, which may change the data
-// for each move of the mouse:
-// "Drag Enter", "Drag Over"          to the control under the mouse, if its program has registered; otherwise
-// kDragOverAction                    to the objects there
-// "Drag Source Update"               to the source, which may choose the pointer
-// "Drag Leave"                       to the previous control, if that was another one
-// "Drop", or kGrabAction               when the button is released
-// "Drag Ended", kDragEndedAction       to the source
+//     "Drag Starting?", "Drag Starting"    to the source, which may change the data
+//     for each move of the mouse:
+//       "Drag Enter", "Drag Over"          to the control under the mouse, if its program has registered; otherwise
+//       kDragOverAction                    to the objects there
+//       "Drag Source Update"               to the source, which may choose the pointer
+//       "Drag Leave"                       to the previous control, if that was another one
+//       "Drop", or kGrabAction               when the button is released
+//     "Drag Ended", kDragEndedAction       to the source
 //
 // Programs may answer late. Until then the mouse waits, and the pending question keeps the drag alive.
 #include "actions/DragManager.h"

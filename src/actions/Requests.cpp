@@ -1,10 +1,10 @@
 // The transaction of a VI, from the outside in:
 //
-// vi3InTransaction           other requests to the VI are refused,
-// BeginTransaction           or become a part of this one while vi7SuppressTransactions is set
-// vi7ObjOperation        set when undo records nothing
-// Doit
-// AbortTransaction         when the action fails
+//     vi3InTransaction           other requests to the VI are refused,
+//       BeginTransaction           or become a part of this one while vi7SuppressTransactions is set
+//         vi7ObjOperation        set when undo records nothing
+//           Doit
+//       AbortTransaction         when the action fails
 //
 // An action can have any effect, even close the panel or unload the VI.
 #include "actions/Requests.h"

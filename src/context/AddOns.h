@@ -1,6 +1,6 @@
 // Add-ons: folders with libraries that are installed beside the engine.
 //
-// <root>/<add-on>/<version>/qxaddoninfo.json
+//     <root>/<add-on>/<version>/qxaddoninfo.json
 //
 // Only one version of each add-on is used. Among those that run with this engine, it is the one that needs the newest
 // engine.

@@ -1,7 +1,7 @@
 // The places of contexts:
 //
-// QXSystem "Default QXSystem" --- CompNode "localhost" --- QXTarget this machine
-// `-- contexts, each with its own name
+//     QXSystem "Default QXSystem" --- CompNode "localhost" --- QXTarget this machine
+//                                              `-- contexts, each with its own name
 //
 // A system groups machines: there is a default one, and each project may have its own. A context keeps its node alive,
 // and a node its system. For the UI thread.

@@ -1,7 +1,7 @@
 // The access of others to an application context: the settings of its server. Any thread may ask for them, and gets a
 // copy that doesn't change.
 //
-// if (GetContextConfig(context)->viCallsEnabled) ...
+//     if (GetContextConfig(context)->viCallsEnabled) ...
 #pragma once
 #include <memory>
 #include <string>

@@ -1,8 +1,8 @@
 // Combines the folders of several libraries. The files of a symbolic folder such as "<vilib>" may lie in any of them. A
 // file in one library hides those with the same name in later ones.
 //
-// PathRef path("/<vilib>/u/b.vi", PathRefFormatUnix());
-// LibraryDirectoriesNavigator(libraries).ResolvePseudoPath(path, &path);
+//     PathRef path("/<vilib>/u/b.vi", PathRefFormatUnix());
+//     LibraryDirectoriesNavigator(libraries).ResolvePseudoPath(path, &path);
 #pragma once
 #include <memory>
 #include <string>

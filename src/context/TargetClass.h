@@ -1,6 +1,6 @@
 // A class of machines for running programs, and its folders on this disk, which form a chain:
 //
-// its own folder -> the one that its TargetInfo.ini names as parent -> ... -> the root
+//     its own folder -> the one that its TargetInfo.ini names as parent -> ... -> the root
 //
 // Each folder has libraries and settings. Those of earlier folders take precedence. When a class is read again, it gets
 // a new chain; users of the old one keep that alive.

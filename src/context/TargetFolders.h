@@ -1,9 +1,9 @@
 // The folders for machines other than this one. Each class of machines has a folder below "Targets", with a
 // TargetInfo.ini:
 //
-// [Qarnix]
-// libdir=libraries        the folder of its libraries, when that isn't beside the file
-// ParentDir=../common     the folder to search next; without this entry, the folder is a root
+//     [Qarnix]
+//     libdir=libraries        the folder of its libraries, when that isn't beside the file
+//     ParentDir=../common     the folder to search next; without this entry, the folder is a root
 #pragma once
 #include "context/TargetClass.h"
 

@@ -45,9 +45,8 @@ void ConnectorPattern::Turn(uint8_t to) {
     permutation = to;
 }
 
-// The big-endian form of a pattern: i32 number | box, 4 x i16 | u8 symmetry | u8 permutation | u8 inputs | u8
-// terminals,
-// and for each terminal: u32 control | u16 unused | u16 pattern word | cell, 4 x i16
+// The big-endian form of a pattern: i32 number | box, 4 x i16 | u8 symmetry | u8 permutation | u8 inputs |
+//     u8 terminals, and for each terminal u32 control | u16 unused | u16 pattern word | cell, 4 x i16
 static uint32_t ReadBig(const uint8_t* at, int32_t bytes) {
     uint32_t value = 0;
     for (int32_t i = 0; i < bytes; i++) value = value << 8 | at[i];
