@@ -128,6 +128,7 @@ bool IsMappedIcon(unsigned long xWindow);
 WindHandle NextForKeys();  // the document in front; may be null
 unsigned long XFocus();    // the X window that has the keys
 bool IsNobodys(unsigned long focus);
+bool IsElsewhere();                                          // the user works with another application
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);  // it has come to the screen
