@@ -231,7 +231,7 @@ static bool IsInUse(::Window focus) {
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
            its.map_state == IsViewable;
 }
-static bool IsElsewhere() {  // whether the user works with another application
+bool IsElsewhere() {
     const ::Window focus = XFocus();
     return !WFindWindowForXWindow(focus) && IsInUse(focus);
 }

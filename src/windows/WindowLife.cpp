@@ -111,9 +111,13 @@ void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
         XSetInputFocus(gDisplay, focus, revert, CurrentTime);
 }
 
-void MapWindow(WindHandle window) {
+void AskForActivation(const Wind_t& w) {
     // Window managers may refuse other senders while the user works with another application.
     constexpr unsigned long kAsPager = 2;
+    if (gAtoms.netActiveWindow) SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
+}
+
+void MapWindow(WindHandle window) {
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
     ::Window focus;
@@ -122,8 +126,7 @@ void MapWindow(WindHandle window) {
     gWM.foreignFocus = focus > 1 && !WFindWindowForXWindow(focus) ? focus : 0;
     const bool wasMaximized = w.windowState == kMaximizedWindow;
     if (w.windowState == kMinimizedWindow) w.minimized = 1;
-    if (w.mappedOnce && IsMappedIcon(w.xWindow))
-        SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
+    if (w.mappedOnce && IsMappedIcon(w.xWindow)) AskForActivation(w);
     XMapWindow(gDisplay, w.xWindow);
     if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
     XSync(gDisplay, 0);
@@ -512,9 +515,10 @@ void WBringToFront(WindHandle window) {
     // A modal window that is shown only now is in front of the previous one.
     const HeldWindow& top = !held.IsGone() && gWM.frontModal == window ? held : heldRaised;
     if (top.IsGone() || !IsDocument(**top.Get())) return;
-    const ::Window focus = XFocus();
-    if (!IsNobodys(focus) && !WFindWindowForXWindow(focus)) return;  // the user works with another application
+    if (IsElsewhere()) return;
     FocusXWindow(**top.Get());
+    // A dialog may just have closed, after which the window manager is about to choose another one.
+    if (!gWM.wantsKeys) AskForActivation(**top.Get());
     WActivateForFocus(top.Get(), true);
 }
 

@@ -131,6 +131,7 @@ bool IsMappedIcon(unsigned long xWindow);
 WindHandle NextForKeys();  // the frontmost document, or null
 unsigned long XFocus();    // the X window with the focus
 bool IsNobodys(unsigned long focus);
+bool IsElsewhere();                                          // whether the user works with another application
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // does it when the window becomes visible
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);  // call it when the window has become visible

@@ -8,6 +8,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIWindows.h"
+#include "project/ProjectServerSite.h"
 #include "protocols/AskedQuestion.h"
 #include "windows/TrackingLoop.h"
 
@@ -59,6 +60,24 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         Press(w, vkEscape);
     });
     EXPECT_FALSE(TwoButtonAlert(kMessageIsPStr, "\2No", nullptr, nullptr, 1));
+}
+
+// By numbers that mean "OK", "Cancel", "Abort", "Retry", "Ignore", "Yes" and "No".
+TEST_F(AlertsThreadTest, ModulesOfProjectsHearOfTheLastButtonWhenTheirQuestionIsClosed) {
+    CProjectServerSite* const site = CProjectServerSite::New();
+    constexpr struct {
+        uint32_t style, first, last;
+    } kCases[] = {{0, 1, 1}, {1, 1, 2}, {2, 3, 5}, {3, 6, 2}, {4, 6, 7}, {5, 4, 2}};
+    for (const auto& c : kCases) {
+        uint32_t answer = 0;
+        Answer([](WindHandle w) { Press(w, vkReturn); });
+        EXPECT_EQ(0, site->ShowMessageBox(L"Save it?", L"Project", c.style, &answer));
+        EXPECT_EQ(c.first, answer) << c.style;
+        Answer([](WindHandle w) { Press(w, vkEscape); });
+        EXPECT_EQ(0, site->ShowMessageBox(L"Save it?", L"Project", c.style, &answer));
+        EXPECT_EQ(c.last, answer) << c.style;
+    }
+    site->Release();
 }
 
 TEST_F(AlertsThreadTest, AnAlertThatEndsBehindAnotherOneDoesNotStay) {

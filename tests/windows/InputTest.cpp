@@ -160,6 +160,32 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     EXPECT_EQ("a1:1:400 ", Seen());
 }
 
+TEST_F(InputTest, PanelsInPagesTakeTheKeysWithAClick) {
+    Display* const browser = XOpenDisplay(nullptr);
+    const Window page = XCreateSimpleWindow(browser, DefaultRootWindow(browser), 0, 0, 200, 200, 0, 0, 0);
+    XMapWindow(browser, page);
+    XSync(browser, 0);
+    Make('o', kDecoratedStyle);
+    const unsigned long room = WCreateChildWindow(page, 100, 100);
+    const Rect r = {0, 0, 100, 100};
+    const WindHandle panel = WCreateEx(4, nullptr, Handle, &r, 0, 1, 'a', room);
+    Seen();
+    const auto keysAfterClick = [&](unsigned long time) {
+        Send(panel, Button(panel, ButtonPress, 1, 0, time));
+        Send(panel, Button(panel, ButtonRelease, 1, Button1Mask, time));
+        Seen();
+        return XFocus();
+    };
+    XSetInputFocus(browser, page, RevertToParent, CurrentTime);
+    XSync(browser, 0);
+    Seen();
+    EXPECT_EQ(page, keysAfterClick(1)) << "the browser got them since then";
+    EXPECT_EQ(room, keysAfterClick(CurrentTime));
+    WDestroy(panel);
+    WDestroyChildWindow(room);
+    XCloseDisplay(browser);
+}
+
 TEST_F(InputTest, WhatOpensWhileAMenuIsUpIsActiveAfterIt) {
     Make('a', kDecoratedStyle);
     for (const uint32_t style : {uint32_t{kDecoratedStyle}, kModalStyle | kDecoratedStyle}) {

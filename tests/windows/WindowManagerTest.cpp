@@ -264,4 +264,21 @@ TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 a18 "; })) << s_log;
 }
 
+// The window manager hasn't heard of the dialog's end then, and gives the keys to the window below it.
+TEST_F(WindowManagerTest, AWindowCanComeToTheFrontAsSoonAsADialogHasClosed) {
+    const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b); }));
+    WindHandle above = b, next = a;
+    for (int32_t i = 0; i < 10; i++) {
+        const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
+        ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
+        Pump();
+        WDestroy(dialog);
+        WBringToFront(next);
+        for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
+        ASSERT_TRUE(PumpUntil([&] { return WIsActive(next) && WGetFocusWindow() == next; }, 2000)) << Focus(a, b);
+        std::swap(above, next);
+    }
+}
+
 }  // namespace
