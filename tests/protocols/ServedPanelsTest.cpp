@@ -193,7 +193,10 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
     EXPECT_EQ(1, ask(PropEntry::kRead, 0));
     EXPECT_EQ(0, RunPropertyCall(*vi, told));
     EXPECT_EQ(0, ask(PropEntry::kRead, 1));
-    for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x6327407u}) {  // files here are not theirs
+    // Pictures, tables and graphs are exported into files, digital tables and arrays to the clipboard, too; tags are
+    // saved; and nobody knows the last one.
+    for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x7494BC01u, 0x7494BC02u, 0x7494BC03u, 0x6338800u,
+                                  0x6331C05u, 0x6327407u, 0x7FFFFFF0u}) {
         FPPropertyCall call = told;
         call.call.assign(8, 0);
         for (int i = 0; i < 4; i++) call.call[size_t(i)] = uint8_t(method >> (24 - 8 * i));
