@@ -12,6 +12,7 @@
 #include "qxrt/References.h"
 #include "server/Above.h"
 #include "server/Application.h"
+#include "server/MethodParameters.h"
 #include "vi/Above.h"
 
 namespace {
@@ -33,7 +34,7 @@ bool IsForViewers(uint32_t method) {
         {0x632D400, 0x632D400},    // a label goes to its place
         {0x6331C14, 0x6331C14},    // what is being typed is taken over
         {0x6337004, 0x6337007},    // symbols in lists
-        {0x6337C00, 0x6337C00},    // a cell of a table, or a header
+        {0x6337C00, 0x6337C00},    // a header of a table; its other cells are its value
         {0x6337C06, 0x6337C06},    // likewise
         {0x6345400, 0x6345400},    // a text gets the height that it needs
         {0x18D99405, 0x18D99408},  // symbols in lists with columns
@@ -55,6 +56,14 @@ bool IsForViewers(uint32_t method) {
     };
     return std::any_of(std::begin(kMethods), std::end(kMethods),
                        [method](const auto& one) { return method >= one.first && method <= one.last; });
+}
+
+// A viewer in control sends back each value that changes at his place: an old one could replace what the program has
+// written since.
+bool SetsValue(const MethodRequest& request) {
+    const MethodParameters given(request);
+    const bool isOfTable = request.id == 0x6337C00 || request.id == 0x6337C06;
+    return isOfTable && given.Number(1, -1) >= 0 && given.Number(2, -1) >= 0;
 }
 
 void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_t count) {
@@ -87,7 +96,7 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;
     if (!HasActiveObserver(ref.GetVI())) return;
-    if (IsForViewers(request.id)) Tell(ref, request.id, request.parameters, request.count);
+    if (IsForViewers(request.id) && !SetsValue(request)) Tell(ref, request.id, request.parameters, request.count);
     if (request.id == kInsertIntoSubPanel || request.id == kRemoveFromSubPanel) FPServerUpdateSubPanels(*ref.GetVI());
 }
 
