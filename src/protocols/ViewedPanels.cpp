@@ -27,6 +27,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/PanelControl.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelService.h"
@@ -339,6 +340,7 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
                 const std::string& notice) {
     RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
     if (!own) return;
+    if (state != kControls) EndUsersWork(vi);
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
     if (state == kControls)
@@ -807,6 +809,7 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
     return kErrNone;
 }
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    EndUsersWork(vi);
     viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
