@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <fstream>
@@ -243,6 +244,9 @@ void Work(WebServerKind which, Kind& kind) {
             if (request.on && !kind.server) err = StartWebServer(which, kind);
             if (!request.on && kind.server) StopWebServer(which, kind);
         }
+        if (err && !request.requester)
+            std::fprintf(stderr,
+                         "Nothing is served to browsers and viewers, as the web server can't start (error %d).\n", err);
         lock.lock();
         if (err && kind.requests.empty()) kind.isWanted = false;
         Answer(request.requester, err);
