@@ -104,8 +104,10 @@ public:
         const XML_Error error = XML_GetErrorCode(m_parser);
         if (!isWhole && m_refusal.why.empty()) {
             const bool isOpen = error == XML_ERROR_TAG_MISMATCH || error == XML_ERROR_NO_ELEMENTS;
-            if (isOpen && !m_open.empty()) Refuse(m_open.back().line, "<" + m_open.back().name + "> isn't closed");
-            else Refuse(Line(), XML_ErrorString(error));
+            if (isOpen && !m_open.empty())
+                Refuse(m_open.back().line, "<" + m_open.back().name + "> isn't closed");
+            else
+                Refuse(Line(), XML_ErrorString(error));
         }
         XML_ParserFree(m_parser);
         if (!m_refusal.why.empty()) throw m_refusal;
@@ -293,6 +295,7 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
                       terminalsFile = from + "/terminals.txt";
     const Interface its = ReadInterface(terminalsFile);
     SavedMore more;
+    more.runsWhereCalled = true;  // else panels would stand still during a turn
     const std::string text = ReadFile(panelFile);
     const PanelCheck panel(panelFile, text);
     more.panel = ReadPanel(panelFile, text);
