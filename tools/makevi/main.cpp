@@ -104,10 +104,8 @@ public:
         const XML_Error error = XML_GetErrorCode(m_parser);
         if (!isWhole && m_refusal.why.empty()) {
             const bool isOpen = error == XML_ERROR_TAG_MISMATCH || error == XML_ERROR_NO_ELEMENTS;
-            if (isOpen && !m_open.empty())
-                Refuse(m_open.back().line, "<" + m_open.back().name + "> isn't closed");
-            else
-                Refuse(Line(), XML_ErrorString(error));
+            if (isOpen && !m_open.empty()) Refuse(m_open.back().line, "<" + m_open.back().name + "> isn't closed");
+            else Refuse(Line(), XML_ErrorString(error));
         }
         XML_ParserFree(m_parser);
         if (!m_refusal.why.empty()) throw m_refusal;
