@@ -378,10 +378,6 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
     if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
 }
 
-std::string TitleOf(const VirtualInstrument& vi) {
-    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
-}
-
 void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
     const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
     // The user who operates the program expects it to close its panels, and needs no message.
@@ -514,6 +510,10 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
 }
 
 }  // namespace
+
+std::string TitleOf(const VirtualInstrument& vi) {
+    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
+}
 
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
     if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())

@@ -13,7 +13,6 @@
 #include <thread>
 
 #include "extcode/ExternalCode.h"
-#include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/DirectoryIterator.h"
@@ -54,10 +53,8 @@ PathRef Within(PathRef folder, const std::string& name) {
     return folder;
 }
 PathRef SettingsFolder() {
-    const char* const file = GetPrefFilePath();
-    if (!file || !*file) return PathRef();
-    const std::string text = file;
-    return PathRef(text.substr(0, text.rfind('/') + 1), PathRefFormatUnix());
+    AutoPath file;
+    return CfgGetConfigFilePath(file.Var()) ? PathRef() : PathRef(file).Parent();
 }
 
 struct Settings {
