@@ -264,7 +264,7 @@ void CfgFileNameFromLibName(const char* libraryName, char* out) {
 namespace {
 
 // A file that can't be read counts as empty: who wonders why his settings don't work finds the reason on standard
-// error. Nothing has to be there, unless somebody names a file, or a link leads to one.
+// error. Nothing has to be there, unless somebody has typed the file's name, or a link leads to it.
 class OwnSettings final : public ConfigManager {
 public:
     explicit OwnSettings(const char* named)
@@ -273,7 +273,8 @@ public:
         std::vector<std::string> sections;
         struct stat link;
         const MgErr err = m_file->GetSectionNames(&sections);
-        if (err && (err != kErrNotFound || named || !lstat(path.c_str(), &link)))
+        const bool isTyped = named && named == GetTypedPrefFilePath();
+        if (err && (err != kErrNotFound || isTyped || !lstat(path.c_str(), &link)))
             std::fprintf(stderr, "There are no settings: \"%s\" cannot be read (error %d).\n", path.c_str(), err);
     }
 };

@@ -392,6 +392,7 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
         EXPECT_EQ(err, Main({err == 7 ? name : folder / name}));
         const std::string told = testing::internal::GetCapturedStderr();
         EXPECT_NE(told.npos, told.find(text)) << told;
+        EXPECT_NE(told.npos, told.find("my.conf")) << "-pref names a file that isn't there: " << told;
     }
     EXPECT_EQ(0, gRuns);
 }

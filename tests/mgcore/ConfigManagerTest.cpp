@@ -258,16 +258,19 @@ TEST_F(ConfigManagerTest, SettingsThatCannotBeReadAreToldOnce) {
     std::filesystem::create_symlink(folder / "gone.conf", folder / "link.conf");
     folder.Write("wide.conf", "\xFF\xFE[\0a\0]\0"s);
     folder.Write("good.conf", "[testRT]\na=1\n");
-    for (const char* const name : {"mistyped.conf", "link.conf", "wide.conf", "good.conf"}) {
+    for (const char* const name : {"link.conf", "wide.conf", "good.conf", "new.conf"}) {
+        GetConfigCoreTypesService()->Release();
         GetConfigManagerService()->Release();
         SetPrefFilePath((folder / name).c_str());
         testing::internal::CaptureStderr();
         EXPECT_EQ(0, GetConfigManagerService()->Acquire());
+        EXPECT_EQ(0, GetConfigCoreTypesService()->Acquire());
         EXPECT_EQ(name == "good.conf"s ? 1 : -1, Number("a"));
         Number("b");
         const std::string told = testing::internal::GetCapturedStderr();
-        EXPECT_EQ(name == "good.conf"s ? 0 : 1, std::ranges::count(told, '\n')) << told;
-        EXPECT_EQ(name == "good.conf"s, told.find(folder / name) == told.npos) << told;
+        const bool isIgnored = name == "link.conf"s || name == "wide.conf"s;
+        EXPECT_EQ(isIgnored ? 1 : 0, std::ranges::count(told, '\n')) << told;
+        EXPECT_EQ(isIgnored, told.find(folder / name) != told.npos) << told;
     }
 }
 

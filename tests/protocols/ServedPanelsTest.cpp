@@ -208,6 +208,7 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
     int32_t row = 0, column = 0;
     PropEntry place[3] = {};
     place[1].type = place[2].type = GetInt32TDR();
+    place[1].flags = place[2].flags = 0;
     place[1].data = &row;
     place[2].data = &column;
     MethodRequest setCell;
