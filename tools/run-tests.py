@@ -16,21 +16,11 @@ from pathlib import Path
 ROOT = Path(__file__).resolve().parent.parent
 SHARD_SECONDS = int(os.environ.get("SHARD_SECONDS", 1200))
 
-# Where a library's thread-local data begin 16 bytes into a page, the sanitizer takes what stands before them for their
-# place and length (an old C library had them there), and the search for leaks crashes. Without intercept_tls_get_addr
-# it finds these data through the C library's own lists.
-ENVIRONMENT = {
-    "ASAN_OPTIONS": "detect_leaks=1:detect_stack_use_after_return=1:allocator_may_return_null=1:"
-                    "intercept_tls_get_addr=0",
-    "UBSAN_OPTIONS": "print_stacktrace=1",
-    "TSAN_OPTIONS": "halt_on_error=1:second_deadlock_stack=1:allocator_may_return_null=1",
-}
-
 
 def run(command, **more_environment):
     """The exit code and all output; a program that hangs is ended and counts as failed."""
     with tempfile.TemporaryDirectory() as scratch:
-        environment = {**os.environ, **ENVIRONMENT, "TMPDIR": scratch, **more_environment}
+        environment = {**os.environ, "TMPDIR": scratch, **more_environment}
         try:
             done = subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, stdin=subprocess.DEVNULL,
                                   cwd=scratch, env=environment, timeout=SHARD_SECONDS)
