@@ -26,6 +26,13 @@ int LockForOpening(int fd, const struct flock& range) {
 
 namespace {
 
+// Closing isn't enough: other descriptors may stand for the same opening, also in a command that is just starting.
+void UnlockAll(int fd) {
+    struct flock all {};
+    all.l_type = F_UNLCK;
+    LockForOpening(fd, all);
+}
+
 struct Range {
     int fd;  // of the opening that has asked for it
     short type;
@@ -91,7 +98,7 @@ int LockedFile::MakeWritable(int from) {
     AutoDescriptor old(fd.Release());
     fd.Reset(open(name.c_str(), O_RDWR | O_CLOEXEC));
     const int error = fd ? Apply(0, kFarByte, F_RDLCK) : errno;
-    if (error) fd.Reset(old.Release());
+    error ? fd.Reset(old.Release()) : UnlockAll(old);
     return error;
 }
 
@@ -143,13 +150,7 @@ void EndLocks(int fd) {
     const auto its = std::find_if(Files().begin(), Files().end(), [&](const LockedFile& one) {
         return std::any_of(one.ranges.begin(), one.ranges.end(), isIts);
     });
-    // Closing alone isn't enough: a command that is just starting may keep the descriptor for a moment.
-    if (its == Files().end()) {
-        struct flock all {};
-        all.l_type = F_UNLCK;
-        LockForOpening(fd, all);
-        return;
-    }
+    if (its == Files().end()) return UnlockAll(fd);
     std::erase_if(its->ranges, isIts);
     its->Apply(0, kFarByte);
     if (its->ranges.empty()) Files().erase(its);
