@@ -14,7 +14,9 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 ROOT = Path(__file__).resolve().parent.parent
-SHARD_SECONDS = int(os.environ.get("SHARD_SECONDS", 1200))
+CORES = os.cpu_count() or 1
+# With fewer cores, each share of the tests is larger.
+SHARD_SECONDS = int(os.environ.get("SHARD_SECONDS", max(1200, 9600 // CORES)))
 
 
 def run(command, **more_environment):
@@ -58,12 +60,11 @@ def main():
     wanted = options.only or ["sanitized", "thread-sanitized", "hosts", "checks"]
 
     build = ROOT / "build"
-    cores = os.cpu_count() or 1
     jobs = []
     if "sanitized" in wanted:
-        jobs += [(run_shard, build / "sanitized/qxrt_tests", options.filter, n, cores) for n in range(cores)]
+        jobs += [(run_shard, build / "sanitized/qxrt_tests", options.filter, n, CORES) for n in range(CORES)]
     if "thread-sanitized" in wanted:
-        jobs += [(run_shard, build / "thread-sanitized/qxrt_tests", "*Thread*", n, cores) for n in range(cores)]
+        jobs += [(run_shard, build / "thread-sanitized/qxrt_tests", "*Thread*", n, CORES) for n in range(CORES)]
     if "hosts" in wanted:
         hosts, examples = build / "release/tests/hosts", build / "release/examples"
         jobs += [(run_program, [hosts / host.stem]) for host in sorted((ROOT / "tests/hosts").glob("*.c"))]
@@ -74,7 +75,7 @@ def main():
                  for name in ("private-headers", "floors", "errors", "flags", "exports", "examples")]
 
     passed = failed = 0
-    with ThreadPoolExecutor(cores) as pool:
+    with ThreadPoolExecutor(CORES) as pool:
         for good, bad, text in pool.map(lambda job: job[0](*job[1:]), jobs):
             passed += good
             failed += bad
