@@ -50,7 +50,7 @@ struct LockedFile {
     AutoDescriptor fd;  // has the locks
     std::vector<Range> ranges;
 };
-std::mutex gMutex;
+std::mutex gMutex;                // guards the list; the mutex of a FileStream comes before it
 std::list<LockedFile>& Files() {  // threads may close files while the process ends
     static auto* const files = new std::list<LockedFile>;
     return *files;
@@ -114,7 +114,7 @@ int Lock(int fd, const struct stat& file, const Range& wanted) {
     its->Remove(wanted);
     if (wanted.type != F_UNLCK) its->ranges.push_back(wanted);
     int error = its->fd ? its->Apply(wanted.start, wanted.end) : EMFILE;
-    if (error == EBADF) {  // so far the file was only read
+    if (error == EBADF && (fcntl(fd, F_GETFL) & O_ACCMODE) != O_RDONLY) {  // so far the file was only read
         error = its->MakeWritable(fd);
         if (!error) error = its->Apply(wanted.start, wanted.end);
     }
