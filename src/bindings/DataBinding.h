@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "heapobjs/BindingSigns.h"
 #include "qxrt/CookieManager.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -19,8 +20,6 @@
 
 class BasicObject;
 
-// Parts of controls that show the state of the connection. Each has three images.
-constexpr int32_t kKelvastSignPart = 96, kVBXSignPart = 109;
 constexpr int32_t kBindingTexts = 5301;
 
 enum class BindingKind {
