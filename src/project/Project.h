@@ -19,14 +19,14 @@ class IqxTargetItemUI;
 struct ProjectLock;
 
 enum ProjectFlags : uint32_t {
-    kProjectFlag4 = 0x4,  // set by the caller of LoadProjectFromPath
+    kProjectReadsChanges = 0x4,  // for its contexts: kApplyChanges_ReaderContext
     kProjectIsMade = 0x800,
     kProjectContextsClosed = 0x2000,
     kProjectCloses = 0x4000,
     kProjectClosesFinally = 0x8000,
     kProjectStandsAlone = 0x10000,  // has contexts of its own
     kProjectWasNotHidden = 0x20000,
-    kProjectFlag40000 = 0x40000,
+    kProjectTakesLibrary = 0x40000,      // a library may be an item at the top
     kProjectWithoutProviders = 0x80000,  // providers aren't told of the project
     kProjectKeepsDirtyState = 0x200000,
     kProjectIsSilent = 0x1000000,  // observers aren't told of changes
@@ -35,7 +35,6 @@ enum ProjectFlags : uint32_t {
 
 enum ProjectLoadFlags : uint32_t {
     kLoadProjectAsksNothing = 1,
-    kLoadProjectFlag2 = 2,  // only remembered
     kLoadProjectSilently = 4,
 };
 
@@ -46,7 +45,7 @@ public:
     // Opens a project, or finds it when it is open already. 7, 8, 74, 1125: errors of the document; 43: cancelled by
     // the user; 1364: no module can make contexts. The caller must call EndCreation.
     static CProject* LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err,
-                                         LinkIdentity* identity = nullptr, bool flag4 = false,
+                                         LinkIdentity* identity = nullptr, bool readsChanges = false,
                                          bool creationFlag = false);
     struct EmptyOptions {
         QXContext* context = nullptr;  // the context that the project is for; null: it gets one of its own
@@ -245,7 +244,7 @@ private:
     uint32_t m_changeBits = 0;
     bool m_recordsChanges = false;
     bool m_isDefault = false, m_isHidden = false, m_isLoading = false, m_isRemoving = false, m_creationFlag = false;
-    bool m_loadFlag2 = false, m_isInitialized = false, m_tellsRemoval = false;
+    bool m_isInitialized = false, m_tellsRemoval = false;
     int32_t m_creationHolds = 1, m_serverRefCount = 0;
     uint32_t m_itemCount = 0, m_observerCount = 0;
     CProjectItem *m_libraryOnlyItem = nullptr, *m_targetItem = nullptr;

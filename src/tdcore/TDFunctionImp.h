@@ -37,7 +37,7 @@ public:
     uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
     int32_t Compare(const TDImp& other) const override;
     bool IsFunction() const override { return true; }
-    bool ContainsFlag13() const override;
+    bool ContainsGeneric() const override;
     bool HasFunctionExtra() const override;
     static bool IsKind(const TDImp& type) { return type.IsFunction(); }
 
