@@ -40,10 +40,11 @@ enum ProjectLoadFlags : uint32_t {
 
 class CProject final : public CProjectItem {
 public:
-    // Makes a project without a document. 1328: the framework for modules could not be loaded.
+    // Makes a project without a document. kErrNoProjectFramework: the framework for modules could not be loaded.
     static CProject* CreateProject(const LinkIdentity& file, MgErr* err, bool creationFlag = false);
-    // Opens a project, or finds it when it is open already. 7, 8, 74, 1125: errors of the document; 43: cancelled by
-    // the user; 1364: no module can make contexts. The caller must call EndCreation.
+    // Opens a project, or finds it when it is open already. kErrNotFound, kErrNoPermission, kErrPastEnd, kErrNewerFile:
+    // errors of the document; kErrCancelled: cancelled by the user; kErrNoProjectContext: no module can make contexts.
+    // The caller must call EndCreation.
     static CProject* LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err,
                                          LinkIdentity* identity = nullptr, bool readsChanges = false,
                                          bool creationFlag = false);
@@ -202,7 +203,7 @@ public:
         bool interactive = false, unlink = false, final = false, keepReferences = false, eventDone = false,
              onlyIfIdle = false, programsKnow = false;
     };
-    // 0: closed, or closing soon; 1: refused. The project may have been deleted.
+    // 0: closed, or closing soon; kErrBadArg: refused. The project may have been deleted.
     MgErr Close(const CloseOptions& options);
 
     // Items for libraries follow changes of their lists; while this is suspended, they wait for its end.

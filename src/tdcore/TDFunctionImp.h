@@ -52,7 +52,7 @@ public:
     void GetTimestamp(uint32_t* seconds, uint32_t* milliseconds) const;
     void SetTimestamp(uint32_t seconds, uint32_t milliseconds);
     TDImpPtr RecursiveElement() const;  // null for none, and when recursive types are off
-    MgErr SetRecursiveElement(const TDImpPtr& element);  // 53 when recursive types are off
+    MgErr SetRecursiveElement(const TDImpPtr& element);  // kErrNotSupported when recursive types are off
     uint16_t FirstDynamicInput() const;                  // 0xFFFF for none
 
 private:
