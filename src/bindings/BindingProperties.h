@@ -5,10 +5,10 @@
 #include "heapobjs/DDO.h"
 #include "heapobjs/PropCall.h"
 
-// Binds a control to an item, in place of another one that it has. access: 1 to 3, as the property. 1038 for an empty
-// URL; 1086: the object can't be bound, here and below.
+// Binds a control to an item, in place of another one that it has. access: 1 to 3, as the property.
+// kErrMissingParameter for an empty URL; kErrControlKind: the object can't be bound, here and below.
 MgErr BindControl(BasicObject* object, BindingKind kind, const std::string& url, uint32_t access, bool enabled);
-MgErr UnbindControl(BasicObject* object, BindingKind kind);  // 1087: it isn't bound
+MgErr UnbindControl(BasicObject* object, BindingKind kind);  // kErrNotBound: it isn't bound
 
 std::string BindingTip(const BasicObject* sign);  // what the sign beside a control means; empty for other objects
 

@@ -65,7 +65,7 @@ public:
     void TakeValue(const QxVariant& value);
     virtual void TakeQuality(uint32_t) {}
 
-    // 54: there is no library to connect with.
+    // kErrBadAddress: there is no library to connect with.
     virtual MgErr GetStatus(uint32_t* status, std::string* text) const = 0;
     int32_t LastError() const { return m_error; }
     virtual void ShowState() const;  // call it when a panel opens

@@ -184,7 +184,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
         if (host)
             static_cast<StdSubPanel*>(host)->Remove();  // the VI closes with it, as it does below
         else if (IsPanelOpen(*vi))
-            ClosePanelLater(*vi, true);
+            CloseOpenPanel(*vi, true);
         else
             PostCloseVI(*vi);
     }
