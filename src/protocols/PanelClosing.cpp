@@ -12,6 +12,7 @@
 #include "network/connect.h"
 #include "panel/Above.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIDescription.h"
 #include "protocols/DebugRequests.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
@@ -148,7 +149,7 @@ static bool IsLastPanelOfApplication(const VirtualInstrument& vi) {
 }
 static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
     constexpr int32_t kButtons = 11114, kCancel = 10, kClose = 2;
-    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {TitleOf(vi)}), GetAppIndString(kButtons, kClose),
+    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {NameForUsers(vi)}), GetAppIndString(kButtons, kClose),
                              GetAppIndString(kButtons, kCancel), 2, {});
 }
 bool MayClosePanelForViewers(VirtualInstrument& vi) {

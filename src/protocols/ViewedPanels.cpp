@@ -23,6 +23,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIDescription.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
@@ -382,7 +383,7 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
     // The user who operates the program expects it to close its panels, and needs no message.
     if (!isOfProgram || !own || !own->HasControl())
-        FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
+        FPPutUpClientAlert(connection, kPeerClosedPanel, NameForUsers(*record.vi));
     Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kErrConnectionClosed});
 }
 
@@ -511,10 +512,6 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
 
 }  // namespace
 
-std::string TitleOf(const VirtualInstrument& vi) {
-    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
-}
-
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
     if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
         return;
@@ -590,7 +587,8 @@ void FPClientConnection::CloseSelf(MgErr error) {
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     std::string closed;
     for (const auto& one : shown)
-        if (one->vi && !one->subPanel.Uid() && !one->plugin) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
+        if (one->vi && !one->subPanel.Uid() && !one->plugin)
+            closed += (closed.empty() ? "" : ", ") + NameForUsers(*one->vi);
     for (const auto& one : shown)
         if (one->vi && one->plugin && hasSaidSo)
             FPSetPluginError(*one->plugin, kErrBadArg,
