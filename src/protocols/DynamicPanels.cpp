@@ -22,16 +22,20 @@ static bool CanBeSent(const VirtualInstrument& vi) {
     return !(vi.flags2 & vi2IsInstance) && !vi.IsClone();
 }
 
+MgErr FPServerSendDCOValue(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey,
+                           uint32_t control) {
+    if (control >= uint32_t(vi.FPData().GetCount())) return kErrBadArg;
+    FPMsgInfo message;
+    message.opCode = kFPServerScheduleUpdateDCODisplay;
+    message.viRef = message.viKey = viKey;
+    message.control = control;
+    return connection.PostMessage(std::move(message));
+}
 MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
     MgErr err = kErrNone;
     connection.ExpectMessages(size_t(std::max(vi.FPData().GetCount(), 0)));
-    for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++) {
-        FPMsgInfo message;
-        message.opCode = kFPServerScheduleUpdateDCODisplay;
-        message.viRef = message.viKey = viKey;
-        message.control = static_cast<uint32_t>(i);
-        err = connection.PostMessage(std::move(message));
-    }
+    for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++)
+        err = FPServerSendDCOValue(connection, vi, viKey, static_cast<uint32_t>(i));
     return err;
 }
 
