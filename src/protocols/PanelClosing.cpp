@@ -21,6 +21,7 @@
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PluginPanels.h"
+#include "protocols/PropertyNews.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "protocols/RemoteVI.h"
@@ -124,6 +125,7 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
     ForgetRemoteVIObj(*vi);
     ForgetOpenedPanels(*vi);
     ForgetPluginPanel(*vi);
+    ForgetWrittenProperties(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;

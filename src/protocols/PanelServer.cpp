@@ -27,6 +27,7 @@
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PropertyNews.h"
 #include "protocols/RemoteValues.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewerEvents.h"
@@ -83,6 +84,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
     if (!err) err = FollowProgram(vi);
     RedrawAfterRemoteChange(vi);
+    if (!err) TellNewViewerOfProperties(connection, vi, message.viKey);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
     // The viewer may have control already, when the VI shows in a subpanel.
