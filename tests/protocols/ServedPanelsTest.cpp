@@ -3,6 +3,7 @@
 #include "data/PanelBytes.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/PropCall.h"
+#include "panel/PanelLoading.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
@@ -169,6 +170,7 @@ TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
 TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
     constexpr uint32_t kVisible = 0x6332000;
     OpenTable table;
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
     BasicObject* const control = HeapUIDToObj(vi->GetFPHeap(), kNumber);
     uint32_t controlRef = 0;
     ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &controlRef));
