@@ -134,7 +134,7 @@ uint32_t StdBool::Press(const ActionRecord& record) {
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;
     const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
-    // A double click is one press for the program, which may have ended with it: the next run would find the second one.
+    // A double click is one press: the program may have ended with it, and would take the second one in its next run.
     const bool isSecondHalf = (record.event.input.modifiers & (kDoubleClick | kTripleClick)) == kDoubleClick;
     // A click on the text of the present value changes nothing.
     if (event == weMouseDown && (record.partID == ownLabel || (isSecondHalf && IsLatched()))) return 0;

@@ -156,8 +156,8 @@ bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
     return false;
 }
 
-// Ends an aborted call. The panel that was opened for it closes: a modal one would keep the user from all others. Nobody
-// waits for that, since the aborted program may be freed at once.
+// Ends an aborted call. The panel that was opened for it closes: a modal one would keep the user from all others.
+// Nobody waits for that, since the aborted program may be freed at once.
 int64_t AbandonCall(const DSHeader* program) {
     const auto close = [](uint64_t address, uint64_t options, uint64_t, uint64_t) {
         auto* const vi = reinterpret_cast<VirtualInstrument*>(address);

@@ -26,8 +26,8 @@ bool OnlyPanelAnswers(ObjectHeap* heap);
 // The user has clicked the close box. When a program waits in the panel, he is asked whether to stop it; true when
 // nothing keeps the panel open any more.
 bool StopForClosing(ObjectHeap* heap);
-// Closes the panel, and its VI when nobody else needs it. A program that runs for nobody else is aborted, unless it knows
-// of the closing: then it ends by itself, and can first switch off what it has switched on.
+// Closes the panel, and its VI when nobody else needs it. A program that runs for nobody else is aborted, unless it
+// knows of the closing: then it ends by itself, and can first switch off what it has switched on.
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows);
 
 bool VIPanelHasKeyFocus(const VirtualInstrument* vi);
