@@ -486,6 +486,10 @@ void ShowCallHere(VirtualInstrument& vi) {
     const bool wasOpen = IsPanelOpen(vi);  // a panel that was open stays open after the call
     if (OpenFrontPanel(&vi, true) && !wasOpen) program->panelWasShown = 1;
 }
+bool IsPanelAwaited(const VirtualInstrument& vi) {
+    const DSHeader* const program = ProgramOf(&vi);
+    return program && program->panelWasShown && program->callOptions & kCloses && !program->entryQE.rAction;
+}
 void ServePanelsOfPrograms() {
     SetFrontPanelExec(&gPanels);
 }
