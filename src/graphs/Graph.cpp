@@ -5,6 +5,7 @@
 
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphScales.h"
@@ -81,6 +82,9 @@ MgErr StdGraph::EndLoadData(HeapLoad& load) {
     DescribeNewScales(this);
     PinGraphRecords(this);
     return DDO::EndLoadData(load);
+}
+void StdGraph::CoordinatesAreAbsolute(bool) {
+    RebuildCursorLegend(this);  // only now its tree is loaded, too
 }
 
 template <class Record>

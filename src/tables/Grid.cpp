@@ -15,6 +15,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
+#include "panel/ObjectTips.h"
 #include "tables/BaseTable.h"
 
 static HeapClassRegistration<Grid> gClass(kGridClass, "Grid Part", kGrouperClass, "DDO ");
@@ -270,6 +271,7 @@ bool Grid::BeginEdit(CellIndex index) {
     if (!editor || !PlaceOf(index, &bounds)) return false;
     const BasicCell* const cell = owner->GetCellInfo(index.row, index.col);
     if (!cell || !cell->showsText) return false;
+    KeepTextTip();  // none may lie over the editor
     labelPosRow = index.row;
     labelPosCol = index.col;
     constexpr uint32_t kKept = kAlignRight | kAlignCenter | kCenterVertically | kCenterVertically2;

@@ -631,6 +631,10 @@ TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
     EXPECT_EQ(std::pair(true, false), selectedAfterClick(0));
     EXPECT_EQ(std::pair(false, true), selectedAfterClick(2)) << "its plot stands below it";
     EXPECT_EQ(1, graph->graphData->activeCursor);
+    EXPECT_EQ(std::vector<int32_t>{2}, legend->SelectedRows()) << "the next click opens an editor there";
+    legend->RemoveItems(0, legend->Items().Count());  // as files may have it
+    graph->CoordinatesAreAbsolute(false);
+    EXPECT_EQ(3, legend->Items().Count());
 }
 TEST_F(CursorsThreadTest, AnnotationsNameAPoint) {
     Show();
