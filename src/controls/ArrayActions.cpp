@@ -88,7 +88,7 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const uint32_t action = element->Mouse(tool, at.Next(), record);
     if (!self) return kSwallowedAction;
     if (!stays) GoToCell(own);
-    if (!action) return askItself();
+    if (!action || (tool.kind == kWheelTool && action == kSwallowedAction)) return askItself();
     if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp) && MenuIsItsOwn(at.Peek(), action)) return askItself();
     *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;

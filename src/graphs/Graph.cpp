@@ -81,10 +81,9 @@ MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (MgErr err = EnsureGraphData(this)) return err;
     DescribeNewScales(this);
     PinGraphRecords(this);
-    return DDO::EndLoadData(load);
-}
-void StdGraph::CoordinatesAreAbsolute(bool) {
-    RebuildCursorLegend(this);  // only now its tree is loaded, too
+    if (const MgErr err = DDO::EndLoadData(load)) return err;
+    RebuildCursorLegend(this);
+    return kErrNone;
 }
 
 template <class Record>

@@ -30,7 +30,6 @@ public:
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     MgErr EndLoadData(HeapLoad& load) override;
-    void CoordinatesAreAbsolute(bool isOld) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;

@@ -220,7 +220,7 @@ private:
 
 struct Layout {
     Rect area = {};      // the area of a page, below its header
-    bool isWhole = true; // false: only the part of the panel that its window shows is printed
+    bool isWhole = true;  // false: only the part of the panel that its window shows is printed
     Rect panel = {};     // this part, in the panel's coordinates
     Rect32 placed = {};  // the panel's place on the plane
     Rect32 rule = {};    // the line above the panel; empty for none

@@ -269,9 +269,9 @@ bool Grid::BeginEdit(CellIndex index) {
     Label* const editor = Editor();
     Rect bounds;
     if (!editor || !PlaceOf(index, &bounds)) return false;
+    KeepTextTip();  // none may lie over the editor
     const BasicCell* const cell = owner->GetCellInfo(index.row, index.col);
     if (!cell || !cell->showsText) return false;
-    KeepTextTip();  // none may lie over the editor
     labelPosRow = index.row;
     labelPosCol = index.col;
     constexpr uint32_t kKept = kAlignRight | kAlignCenter | kCenterVertically | kCenterVertically2;

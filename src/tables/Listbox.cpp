@@ -193,7 +193,7 @@ uint32_t Listbox::ReplaceItems(ItemTexts texts) {
     focusRow = std::min(focusRow, count - 1);
     SetHeapDocMod(heap, kTextsChanged);
     FitAllRows();
-    if (isShorter) ScrollBackToRows();
+    if (isShorter || indexPosRow >= count) ScrollBackToRows();
     EndOldTip();
     oUpdate(this, 0);
     return reply | kReplyLookChanged | kReplyRedrawn;

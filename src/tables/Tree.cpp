@@ -122,7 +122,7 @@ public:
         m_tree->focusRow = items.RowOf(std::min(m_focus, items.Count() - 1));
         m_tree->lastSelRow = items.RowOf(std::min(m_last, items.Count() - 1));
         m_tree->Data().doubleClickedRow = m_clicked;
-        if (items.RowCount() < m_rows) m_tree->ScrollBackToRows();
+        if (items.RowCount() < m_rows || m_tree->indexPosRow >= items.RowCount()) m_tree->ScrollBackToRows();
         m_tree->EndOldTip();
         SetHeapDocMod(m_tree->heap, kItemsChanged);
         oUpdate(m_tree, 0);
