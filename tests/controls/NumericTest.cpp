@@ -96,6 +96,7 @@ TEST_F(NumericThreadTest, TheUserTypesANumber) {
 
 TEST_F(NumericThreadTest, ALongNumberShowsItsBeginningWhenNobodyEditsIt) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 60}, "%.0f");
+    TSetFlags(NumberTextOf(number)->textRec, kUnwrapped | kEditable, false);
     Set(number, 123456789012);
     Open();
     const auto isAtBeginning = [&] {

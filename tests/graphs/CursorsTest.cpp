@@ -627,7 +627,9 @@ TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
     for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
     WindowsFixture::Pump();
     const auto selectedAfterClick = [&](int row) {
-        ClickAt(110, 10 + row * kRowHeight + 8);
+        Rect place;  // rows are as high as their texts need
+        EXPECT_TRUE(legend->GetGrid()->PlaceOf(legend->ToGrid({row, 0}), &place));
+        ClickAt(110, place.top + 8);
         return std::pair(Cursor(0).active != 0, Cursor(1).active != 0);
     };
     EXPECT_EQ(std::pair(false, true), selectedAfterClick(1));
