@@ -6,7 +6,11 @@
 //     names: u32 count, u32 text of each | identities: u32 path, u32 name
 //
 // Paths 0 to 3 are empty ones of each kind, then come those of the image and of what it needs.
+//
+// Each use of a text copies it, and an image of a few bytes can name the same texts any number of times: so these copies
+// are counted.
 #pragma once
+#include <atomic>
 #include <string_view>
 #include <vector>
 
@@ -39,7 +43,10 @@ public:
     }
 
 private:
+    bool MayCopy(const QualifiedName& name);
+
     const uint64_t m_context;
+    std::atomic<size_t> m_copied{0};
     std::span<const uint8_t> m_pathList, m_nameList, m_identityList;
     std::vector<std::string_view> m_texts;
     std::vector<PathRef> m_paths;
