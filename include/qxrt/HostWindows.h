@@ -1,13 +1,14 @@
 /* Panels in windows of a host, as examples/panels.c has them.
  *
- * The host makes a plain X window for each panel (XCreateSimpleWindow) inside of the widget that is its place, and
- * resizes it with that. The widget's own window won't do: X tells only one program of its clicks. Then one call opens the
- * panel there, from C as from any language that can call it:
+ * The host makes a plain X window for each panel (XCreateSimpleWindow) inside of the widget that is its place, maps it,
+ * and resizes it with the widget. The widget's own window won't do: X tells only one program of its clicks. Then one
+ * call opens the panel there, by the window's number, from C as from Python:
  *
- *     uint64_t window = XCreateSimpleWindow(display, widget, 0, 0, width, height, 0, 0, white);
- *     void* const in[] = {NULL, &window};
- *     XMapWindow(display, window), XSync(display, 0);
- *     MgErr err = qx->InvokeVIMethod(vi, kQXOpenPanelInWindow, 2, in, text);
+ *     #include "qxrt/Hosts.h"
+ *     MgErr OpenPanelIn(uint64_t window, const QXHostFunctions* qx, uint32_t vi) {
+ *         void* const values[] = {NULL, &window};
+ *         return qx->InvokeVIMethod(vi, kQXOpenPanelInWindow, 2, values, NULL);
+ *     }
  *
  * - Opening and closing a panel waits while a dialog of the engine is open. The thread of the host's own windows
  *   shouldn't do it, since these would stand still meanwhile.
@@ -15,7 +16,7 @@
  *   back; for the others the host calls XSetInputFocus with its own window.
  * - When a panel has closed, its last picture stays in the window until the host clears or destroys that.
  *
- * A host that wants to be asked for a window whenever a panel opens, and to hear what happens to it, installs a provider:
+ * A host that wants to be asked for a window whenever a panel opens, and to hear what happens to it, has a provider:
  *
  *     I_QXAppServices* TakePanels(IAssimilatedWindowProvider* provider) { // a class of yours, which brings windows
  *         I_QXAppServices* services = nullptr;

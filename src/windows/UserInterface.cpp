@@ -93,8 +93,8 @@ int HandleXError(Display* display, XErrorEvent* error) {
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && gAdoptedWindows) gHasLostAdopted = true;
         if (isAboutGone && (gIgnoreScopes || gAdoptedWindows || error->serial <= gLastIgnored)) return 0;
-        const bool isAboutItsParts = error->error_code == BadGC || error->error_code == BadPixmap ||
-                                     error->error_code >= FirstExtensionError;
+        const bool isAboutItsParts =
+            error->error_code == BadGC || error->error_code == BadPixmap || error->error_code >= FirstExtensionError;
         if (gHasLostAdopted && isAboutItsParts) return 0;
         constexpr int kChangeWindowAttributes = 2;  // the host gets the button presses in its window itself
         if (gAdoptedWindows && error->error_code == BadAccess && error->request_code == kChangeWindowAttributes)

@@ -137,7 +137,7 @@ bool IsElsewhere();                                          // whether the user
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // does it when the window becomes visible
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);  // call it when the window has become visible
-void NoteActiveWindow();  // the window manager has made another window the active one
+void NoteActiveWindow();                     // the window manager has made another window the active one
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);
 void StopCycler();
