@@ -47,8 +47,8 @@ enum { /* options for calls */
        kQXCallKeepsFocus = 0x4,
        kQXCallSuspends = 0x8,
        kQXCallLeavesUIAlone = 0x10, /* on the user-interface thread: doesn't handle events during the call */
-       kQXCallReportsLeaks = 0x20,
-       kQXCallIsRoot = 0x40, /* on the user-interface thread: loops within the call count as the main loop */
+       kQXCallReportsLeaks = 0x20,  /* afterwards closes what the VI has left open, and notes it in the log */
+       kQXCallIsRoot = 0x40,        /* on the user-interface thread: loops within the call count as the main loop */
        kQXCallShowsClosedPanel = 0x80,
        kQXCallIsOpenedWith = 0x100,
        kQXCallSuspendsOrShows = 0x200, /* suspends; a VI of the user interface's system shows its panel instead */
@@ -59,7 +59,7 @@ enum { /* options for calls */
  * follow. */
 enum {
     kQXRunVI = 1003,      /* runs independently, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
-    kQXAbortVI = 1004,    /* aborts the VI, whoever has started it */
+    kQXAbortVI = 1004,    /* aborts the VI; a call only through the reference of that call, through others 1000 */
     kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
     kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
     kQXOpenPanel = 1060,
@@ -86,7 +86,9 @@ typedef struct QXHostFunctions {
     MgErr (*ReserveVI)(uint32_t vi, QXHostParameter** values, QXHostType* pane, char* errorText);
     MgErr (*UnreserveVI)(uint32_t vi, char* errorText);
     /* 1027: the VI isn't reserved; 1000: another thread is calling it; 1039: the call was aborted, or the user has
-     * closed the window that shows the VI. thread may be null. */
+     * closed the window that shows the VI. thread may be null. Files and connections that the VI leaves open stay so
+     * from call to call, until UnreserveVI or CloseVIRef, unless kQXCallReportsLeaks is among the options. A VI that
+     * prints its panel needs it open: of a closed one the page has default values. */
     MgErr (*CallVI)(uint32_t vi, uint32_t options, QXHostContext* thread, char* errorText);
     MgErr (*CloseAppRef)(uint32_t* application); /* this one and the next set the number to 0 */
     MgErr (*CloseVIRef)(uint32_t* vi);

@@ -23,7 +23,8 @@ typedef struct DSTM DSTM;
 #endif
 
 /* Opens a file. The values of operation belong to the library. version: 0 for the first file format, 1 for the
- * second. If the program doesn't close the file, it is closed when the program ends. */
+ * second. If the program doesn't close the file, it is closed when the program ends; after a host's call see CallVI in
+ * qxrt/Hosts.h. */
 QX_EXPORT MgErr KVSFileOpen(Path path, uint32_t* refnum, int16_t operation, int16_t optionA, int64_t unused,
                             int16_t version, uint8_t optionB);
 QX_EXPORT MgErr KVSFileClose(uint32_t refnum); /* after an error the file is still open, and can be closed again */

@@ -203,6 +203,7 @@ static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
         DoAppMenuCommand(0, 0, kOpen, nullptr);
         return void(PostUserProcEvent(EndLaunch, false, 0, 0, 0, false, nullptr, LoopKind::kRoot));
     }
+    LeaveDocumentsToUser();
     SetEndsWithLastPanel(true);
     for (const QXContext* const context : QXContext::All())
         if (context->firstVI) return;

@@ -274,7 +274,7 @@ bool ObjectExport::HasUsualExtension() const {
 }
 MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
-    if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadMethodArg;
+    if (!request.isForClipboard && !(request.path.IsAPath() && request.path.Depth())) return kErrBadMethodArg;
     PathRef path = request.path;
     if (!request.isForClipboard && !request.HasUsualExtension()) path.AppendExtension(UsualExtension(request));
     if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);

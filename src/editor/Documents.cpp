@@ -41,7 +41,7 @@
 namespace {
 
 MgErr gFirstError;
-bool gHasOpened;
+bool gUserHasBegun;
 
 bool Exists(const PathRef& path) {  // the file may be in an archive
     return path.IsAPath() && FExistsUseContainer(AutoPath(path), nullptr, 0) > 0;
@@ -220,9 +220,8 @@ static MgErr OpenForUser(PathRef path, uint64_t context, uint16_t mode) {
         ShowLaunchDocument(path.ElementName());
         return OpenDocument(path, context, mode);
     });
-    if (!err) gHasOpened = true;
     if (!err && mode <= kPrintDocument) NoteOpenedDocument(path);
-    if (!gFirstError) gFirstError = err;
+    if (!gFirstError && !gUserHasBegun) gFirstError = err;
     if (err == kErrNotFound) ErrDialog(err, &path);  // other errors are told by the functions that open documents
     return err;
 }
@@ -243,7 +242,10 @@ MgErr PostOpenDocuments(const std::vector<PathRef>& paths, uint64_t context) {
     return err;
 }
 
+void LeaveDocumentsToUser() {
+    gUserHasBegun = true;
+}
 MgErr TakeDocumentError() {
-    const MgErr err = std::exchange(gFirstError, kErrNone);
-    return std::exchange(gHasOpened, false) ? kErrNone : err;
+    gUserHasBegun = false;
+    return std::exchange(gFirstError, kErrNone);
 }

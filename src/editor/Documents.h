@@ -30,5 +30,7 @@ bool OpenOwnAboutVI();
 void OpenDocumentEvent(WEvent* event);
 // Opens documents that the user has chosen together. When he cancels one, the rest stays closed.
 MgErr PostOpenDocuments(const std::vector<PathRef>& paths, uint64_t context);
-// The first error of these events since the last call; 0 when one of them has opened a document.
+// The first error among the documents that the application was started with. What its user opens later is told to him
+// alone.
 MgErr TakeDocumentError();
+void LeaveDocumentsToUser();  // the start is over

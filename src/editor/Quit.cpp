@@ -9,6 +9,7 @@
 #include "context/AppState.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
+#include "context/ExecBehaviors.h"
 #include "context/UserProcTimer.h"
 #include "editor/Above.h"
 #include "editor/CloseNews.h"
@@ -82,12 +83,18 @@ bool TellPrograms(bool keep) {
     });
 }
 
+// The program of a panel that is only viewed here belongs to another machine, and goes on. Real-time targets work for
+// this one.
+bool EndsWithUs(const VirtualInstrument& vi) {
+    const TargetExecBehavior& machine = ExecBehaviorOf(vi);
+    return machine.RunsLocally() || machine.IsRTHostSide();
+}
 void StopPrograms() {
     SetAppQuitState(1);
     gWasAsked = false;
     for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
         for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
-            if (vi->Execution().IsRunning()) vi->Execution().Abort();
+            if (vi->Execution().IsRunning() && EndsWithUs(*vi)) vi->Execution().Abort();
 }
 
 }  // namespace

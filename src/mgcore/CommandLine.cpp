@@ -75,7 +75,9 @@ MgErr SetPrefFilePath(const char* path) {
 }
 
 const char* GetPrefFilePath() {
-    if (gPrefFilePath) return gPrefFilePath;
+    return gPrefFilePath ? gPrefFilePath : GetTypedPrefFilePath();
+}
+const char* GetTypedPrefFilePath() {
     const char* found = nullptr;
     for (int32_t i = 0; i + 1 < gEngine.count && strcmp(gEngine.words[i], "--"); i++) {
         if (!strcmp(gEngine.words[i], "-pref")) found = gEngine.words[++i];

@@ -15,6 +15,7 @@ MgErr ClearCommandLine();
 // when there is none. The path is copied; null forgets it.
 MgErr SetPrefFilePath(const char* path);
 const char* GetPrefFilePath();
+const char* GetTypedPrefFilePath();  // the one behind "-pref" alone
 
 // Whether the word is an option of the managers, and no document to open. *index moves over the option's own word.
 bool IsManagerOption(const char* word, int32_t* index);

@@ -1,6 +1,9 @@
 #include "mgcore/ConfigManager.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <memory>
 
@@ -260,6 +263,22 @@ void CfgFileNameFromLibName(const char* libraryName, char* out) {
 
 namespace {
 
+// A file that can't be read counts as empty: who wonders why his settings don't work finds the reason on standard
+// error. Nothing has to be there, unless somebody has typed the file's name, or a link leads to it.
+class OwnSettings final : public ConfigManager {
+public:
+    explicit OwnSettings(const char* named)
+        : ConfigManager(named ? PathRef(named, PathRefFormatCommandLine()) : PathRef()) {
+        const std::string& path = m_file->FilePath();
+        std::vector<std::string> sections;
+        struct stat link;
+        const MgErr err = m_file->GetSectionNames(&sections);
+        const bool isTyped = named && named == GetTypedPrefFilePath();
+        if (err && (err != kErrNotFound || isTyped || !lstat(path.c_str(), &link)))
+            std::fprintf(stderr, "There are no settings: \"%s\" cannot be read (error %d).\n", path.c_str(), err);
+    }
+};
+
 class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManager_Service> {
     const char* GetName() const override { return "ConfigManager"; }
     void GetDependencies(IServiceDependencyList& list) override {
@@ -273,9 +292,7 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
         if (MgErr err = CfgTypeRegistryInit()) return err;
         CfgSettingsRegistry::Instance().Clear();
         const MgErr err = TryMgErr([] {
-            const char* preference = GetPrefFilePath();  // an invalid path stands for the default file
-            gConfigManager =
-                new ConfigManager(preference ? PathRef(preference, PathRefFormatCommandLine()) : PathRef());
+            gConfigManager = new OwnSettings(GetPrefFilePath());
             gConfigManager->AddRef();
         });
         if (err) CfgTypeRegistryDispose();

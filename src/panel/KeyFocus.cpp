@@ -118,6 +118,13 @@ MgErr FinishKeyFocusEdit(ObjectHeap* heap) {
     return kErrNone;
 }
 
+void CancelKeyFocusEdit(ObjectHeap* heap) {
+    if (!FocusOf(heap)) return;
+    const ObjWatcher panel(HeapExtension(heap));
+    EndFocus(HeapGetTop(heap), vkEscape, 0);
+    if (panel) ClearKeyFocus(heap);
+}
+
 MgErr CommitHeapKeyFocus(ObjectHeap* heap) {
     constexpr uint32_t kEndsEdit = 0x100;
     if (!heap) return kErrNone;

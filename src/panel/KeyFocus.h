@@ -7,5 +7,6 @@ BasicObject* FocusOf(const ObjectHeap* heap);   // null when no object has the f
 ObjectHeap* PanelShownIn(BasicObject* object);  // null for empty subpanels, and for all other objects
 MgErr CommitHeapKeyFocus(ObjectHeap* heap);     // as the Enter key does: the object may keep the focus
 void ClearKeyFocus(ObjectHeap* heap);           // without taking over what was typed
+void CancelKeyFocusEdit(ObjectHeap* heap);      // likewise, and shows the value again
 
 uint32_t OfferKeyFocus(BasicObject* control, ActionRecord& record);  // offers the focus to the control, as Tab does

@@ -18,7 +18,6 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
-#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -614,5 +613,5 @@ bool UserMayChangeControl(const VirtualInstrument& vi, int32_t dcoIndex) {
 void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex) {
     FPDCOData* const data = vi.FPData().GetDCORecord(dcoIndex);
     BasicObject* const controller = ControllerAt(vi, dcoIndex);
-    if (controller && data && HeapGetWindow(vi.GetFPHeap())) DisplayObjNow(controller, nullptr, data->operate.data, 0);
+    if (controller && data) oDisplayVal(controller, nullptr, data->operate.data, 0);
 }

@@ -8,6 +8,7 @@
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
+#include "protocols/PanelControl.h"
 #include "protocols/ServedVIs.h"
 #include "server/Above.h"
 #include "vi/Above.h"
@@ -59,6 +60,7 @@ bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& v
         if (viewer == controller || (controller && !controller->IsOwnPanel())) return true;
         if (connection.PostMessage(kFPServerChangeClientStatus, viewer->viKey, std::make_shared<FPPair>(2, 0)))
             return true;
+        EndUsersWork(vi);
         viewer->SetState(kControls);
         if (controller) controller->SetState(kViews);
         if (toFront) connection.PostMessage(kFPServerBringToFront, viewer->viKey);

@@ -148,7 +148,7 @@ static bool IsLastPanelOfApplication(const VirtualInstrument& vi) {
 }
 static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
     constexpr int32_t kButtons = 11114, kCancel = 10, kClose = 2;
-    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {GetVIDisplayName(&vi)}),
+    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {TitleOf(vi)}),
                              GetAppIndString(kButtons, kClose), GetAppIndString(kButtons, kCancel), 2, {});
 }
 bool MayClosePanelForViewers(VirtualInstrument& vi) {

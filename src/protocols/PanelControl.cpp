@@ -2,14 +2,17 @@
 
 #include <algorithm>
 
+#include "actions/Tracking.h"
 #include "context/UserProcTimer.h"
 #include "events/Above.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "menus/MenuItems.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
+#include "panel/KeyFocus.h"
 #include "panelmenus/AppMenus.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/HeldButtons.h"
@@ -20,6 +23,7 @@
 #include "protocols/ViewerEvents.h"
 #include "server/AccessLists.h"
 #include "vi/Above.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/Windows.h"
 
@@ -48,6 +52,7 @@ uint32_t LimitControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
 }
 
 void Give(RemoteFPObserver& viewer, VirtualInstrument& vi, PanelText text, const std::string& before = {}) {
+    EndUsersWork(vi);
     GiveClientControl(viewer, vi);
     ShowWaitingPanels(vi);
     SetAlertString(vi, before + (before.empty() ? "" : " ") + PanelNotice(text, {viewer.connection.peerName}));
@@ -131,6 +136,16 @@ void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
     };
     CheckTCPAccess(PanelTCPAccess(), connection.peer.ip, true, answer,
                    reinterpret_cast<uint64_t>(new Asked{Held<FPServerConnection>(&connection), &vi}), kAccessControls);
+}
+
+void EndUsersWork(VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    if (!extension || !extension->root) return;
+    const VIHold hold(vi);
+    const ObjWatcher panel(extension);
+    EndTrackingIn(extension->root);
+    if (panel) CancelKeyFocusEdit(heap);
 }
 
 void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {

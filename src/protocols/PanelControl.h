@@ -23,5 +23,9 @@ void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells);
 void FPServerToggleControl(VirtualInstrument& vi, bool regain);  // as the panel's menu item does
 void FPControlTimeSweep();                                       // takes control from viewers whose time is up
 
+// Ends what the user here does with the panel, since somebody else operates it from now on: nothing is taken over of
+// what he types, and the panel shows its values.
+void EndUsersWork(VirtualInstrument& vi);
+
 BaseMenu* FPServerPanelMenu(ObjectHeap* panel);  // the menu with its present items; null for none
 void FPServerPanelPopupSelected(ObjectHeap* panel, int32_t command);

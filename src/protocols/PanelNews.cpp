@@ -155,9 +155,9 @@ MgErr FPSendUserUpdateDCODisplay(const VirtualInstrument& vi, int32_t control) {
             return viewer.connection.IsServingEnd() && &viewer.connection != gChanging;
         });
     if (err) return err;
-    return SendToViewers(vi, kFPClientUserUpdateDCODisplay, nullptr, index, [](const RemoteFPObserver& viewer) {
-        return !viewer.connection.IsServingEnd() && viewer.HasControl();
-    });
+    // Who has lost control meanwhile gets the true value back.
+    return SendToViewers(vi, kFPClientUserUpdateDCODisplay, nullptr, index,
+                         [](const RemoteFPObserver& viewer) { return !viewer.connection.IsServingEnd(); });
 }
 
 MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t chartUID, uint32_t value) {

@@ -32,6 +32,7 @@
 #include "protocols/ViewerEvents.h"
 #include "qxrt/References.h"
 #include "qxrt/Time.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -54,6 +55,17 @@ bool NeedsControl(uint32_t opCode) {
         default:
             return false;
     }
+}
+
+// A viewer may have changed a control just before he heard that he has no control any more.
+void TellTrueValue(FPServerConnection& connection, const VirtualInstrument& vi, const FPMsgInfo& late) {
+    const uint32_t control = late.As<FPControlValue>().control;
+    if (control >= uint32_t(vi.FPData().GetCount())) return;
+    FPMsgInfo answer;
+    answer.opCode = kFPServerScheduleUpdateDCODisplay;
+    answer.viRef = answer.viKey = late.viKey;
+    answer.control = control;
+    connection.PostMessage(std::move(answer));
 }
 
 // The viewer has loaded the VI: from now on it gets the VI's values and states.
@@ -181,6 +193,7 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
     const RemoteFPObserver* const viewer = served ? FindRemoteFPObserver(*served.vi, *this) : nullptr;
     if (NeedsControl(message.opCode) && (!viewer || viewer != FindController(*served.vi))) {
         if (message.opCode == kFPClientEventOccur) PostMessage(kFPServerEventUnlock, message.viKey);
+        if (viewer && message.opCode == kFPClientUserUpdateDCODisplay) TellTrueValue(*this, *served.vi, message);
         return Handled::kYes;
     }
     lastReceiveMs = MilliSecs();

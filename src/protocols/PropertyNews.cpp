@@ -12,6 +12,7 @@
 #include "qxrt/References.h"
 #include "server/Above.h"
 #include "server/Application.h"
+#include "server/MethodParameters.h"
 #include "vi/Above.h"
 
 namespace {
@@ -23,17 +24,46 @@ bool CanBeTold(const PropEntry& entry) {
     return entry.data && entry.type && !entry.type.IsRefnum() && !(entry.flags & PropEntry::kRead);
 }
 
-// True for methods that viewers don't repeat: they write files or the clipboard, concern the program's own machine, or
-// set properties by their ids, which are told separately. A viewer refuses them, whatever the other machine asks.
-bool StaysWithProgram(uint32_t method) {
-    // Exports of graphs, tables and pictures; dragging; tags, properties by their ids; scrolling; VIs in subpanels.
+// The methods that viewers repeat: they change how the panel looks, and nothing else. All others stay with the program,
+// whatever the other machine asks: they may write files or the clipboard, or give answers that only the program wants.
+// New values are told by themselves.
+bool IsForViewers(uint32_t method) {
     constexpr struct {
         uint32_t first, last;
-    } kMethods[] = {{0x6342800, 0x6342807}, {0x6343001, 0x6343008}, {0x393E8800, 0x393E8807}, {0x6343C00, 0x6343C01},
-                    {0x6344800, 0x6344801}, {0x6337C03, 0x6337C05}, {0x6339400, 0x6339400},   {0x6331C0E, 0x6331C0E},
-                    {0x6327401, 0x632740C}, {0x632A400, 0x632A407}, {0x72583C00, 0x72583C00}, {0x72583C03, 0x72583C03}};
+    } kMethods[] = {
+        {0x632D400, 0x632D400},    // a label goes to its place
+        {0x6331C14, 0x6331C14},    // what is being typed is taken over
+        {0x6337004, 0x6337007},    // symbols in lists
+        {0x6337C00, 0x6337C00},    // a header of a table; its other cells are its value
+        {0x6337C06, 0x6337C06},    // likewise
+        {0x6345400, 0x6345400},    // a text gets the height that it needs
+        {0x18D99405, 0x18D99408},  // symbols in lists with columns
+        {0x64AFA408, 0x64AFA408},  // how a pane grows
+        {0x72583C01, 0x72583C01},  // a subpanel becomes empty
+        {0x756A3803, 0x756A3809},  // items of trees: they come, go, are opened, sorted and shown
+        {0x756A380C, 0x756A380C},  // one moves
+        {0x756A380E, 0x756A380E},  // one gets another tag
+        {0x756A3811, 0x756A3814},  // symbols in trees
+        {0x756A3817, 0x756A3817},  // many items come
+        {0x4E878C00, 0x4E878C00},  // the member that a set shows
+        {0x99FB400, 0x99FB400},    // likewise
+        {0x12558400, 0x12558400},  // the member that a map shows
+        {0x16099400, 0x16099400},  // likewise
+        {0x6354B000, 0x6354B000},  // the class of an instrument
+        {0x667CB800, 0x667CB800},  // likewise
+        {0x10CC2800, 0x10CC2800},  // likewise
+        {0x43106C00, 0x43106C00},  // likewise
+    };
     return std::any_of(std::begin(kMethods), std::end(kMethods),
                        [method](const auto& one) { return method >= one.first && method <= one.last; });
+}
+
+// A viewer in control sends back each value that changes at his place: an old one could replace what the program has
+// written since.
+bool SetsValue(const MethodRequest& request) {
+    const MethodParameters given(request);
+    const bool isOfTable = request.id == 0x6337C00 || request.id == 0x6337C06;
+    return isOfTable && given.Number(1, -1) >= 0 && given.Number(2, -1) >= 0;
 }
 
 void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_t count) {
@@ -66,7 +96,7 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;
     if (!HasActiveObserver(ref.GetVI())) return;
-    if (!StaysWithProgram(request.id)) Tell(ref, request.id, request.parameters, request.count);
+    if (IsForViewers(request.id) && !SetsValue(request)) Tell(ref, request.id, request.parameters, request.count);
     if (request.id == kInsertIntoSubPanel || request.id == kRemoveFromSubPanel) FPServerUpdateSubPanels(*ref.GetVI());
 }
 
@@ -81,7 +111,7 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
         TCPPacketInflateHelper body(call.call.data(), call.call.size(), kTSOwnVersion, ContextOfVI(&vi));
         const uint32_t method = body.ReadLong();
         ParamVector its(method != 0);
-        err = StaysWithProgram(method)
+        err = method && !IsForViewers(method)
                   ? MgErr{kErrForbidden}
                   : its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
         const auto count = static_cast<int32_t>(its.Entries().size());

@@ -261,6 +261,12 @@ void ReadLogSettings() {
     if (diagnoses || logs) SwitchTSLogFile(true, "Starting server");
 }
 
+void StartListening(uint64_t context) {
+    if (const MgErr err = TSSetServerStatus(context, true))
+        std::fprintf(stderr, "No other machine can reach this application, as it can't listen on port %d (error %d).\n",
+                     GetContextConfig(context)->tcpPort, err);
+}
+
 class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Service> {
     const char* GetName() const override { return "TCPServer"; }
     void GetDependencies(IServiceDependencyList& list) override {
@@ -270,7 +276,7 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
     MgErr Initialize() override {
         ReadLogSettings();
         for (const QXContext* const one : std::vector<QXContext*>(QXContext::All()))
-            if (GetContextConfig(one->GetNumber())->tcpEnabled) TSSetServerStatus(one->GetNumber(), true);
+            if (GetContextConfig(one->GetNumber())->tcpEnabled) StartListening(one->GetNumber());
         // The server starts when the application has started.
         const auto enable = [](uint64_t, uint64_t, uint64_t, uint64_t) {
             DbgMsg(kDPrintf) << "Enable Incoming VI Server TCP Connections";

@@ -27,6 +27,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/PanelControl.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelService.h"
@@ -346,6 +347,7 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
                 const std::string& notice) {
     RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
     if (!own) return;
+    if (state != kControls) EndUsersWork(vi);
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
     if (state == kControls)
@@ -381,10 +383,6 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
     };
     auto* const question = new Question{Held<FPClientConnection>(&connection), message};
     if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
-}
-
-std::string TitleOf(const VirtualInstrument& vi) {
-    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
 }
 
 void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
@@ -520,6 +518,10 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
 }
 
 }  // namespace
+
+std::string TitleOf(const VirtualInstrument& vi) {
+    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
+}
 
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
     if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
@@ -815,6 +817,7 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
     return kErrNone;
 }
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    EndUsersWork(vi);
     viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;

@@ -7,6 +7,7 @@
 #include "execsys/DSHeader.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/QXExcept.h"
 #include "server/Application.h"
 #include "server/NodesPriv.h"
 #include "server/ProjectRefs.h"
@@ -98,7 +99,7 @@ uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     request.entries = reinterpret_cast<PropEntry*>(node.properties);
     request.count = node.count;
     request.pending = &pending;
-    const MgErr err = SendVector(node, request);
+    const MgErr err = TryMgErr([&] { return SendVector(node, request); });
     if (err == kErrInProgress && pending)
         return SleepUntilEnd(record, node.call.node, pending, [](AsyncRef& ended, NodeCallBlock& call) {
             auto& its = reinterpret_cast<PropertyNode&>(call);
@@ -123,7 +124,7 @@ uint32_t RefMethodEventProc(PostedProcBlock* block) {
     request.parameters = reinterpret_cast<PropEntry*>(node.parameters);
     request.count = node.count;
     request.pending = &pending;
-    const MgErr err = SendMethod(node, request);
+    const MgErr err = TryMgErr([&] { return SendMethod(node, request); });
     if (err == kErrInProgress && pending)
         return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
             ClearUnread(reinterpret_cast<MethodNode&>(call), ended.error);

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <cstdio>
 #include <cstring>
 #include <deque>
 #include <fstream>
@@ -12,7 +13,6 @@
 #include <thread>
 
 #include "extcode/ExternalCode.h"
-#include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/DirectoryIterator.h"
@@ -53,10 +53,8 @@ PathRef Within(PathRef folder, const std::string& name) {
     return folder;
 }
 PathRef SettingsFolder() {
-    const char* const file = GetPrefFilePath();
-    if (!file || !*file) return PathRef();
-    const std::string text = file;
-    return PathRef(text.substr(0, text.rfind('/') + 1), PathRefFormatUnix());
+    AutoPath file;
+    return CfgGetConfigFilePath(file.Var()) ? PathRef() : PathRef(file).Parent();
 }
 
 struct Settings {
@@ -243,6 +241,9 @@ void Work(WebServerKind which, Kind& kind) {
             if (request.on && !kind.server) err = StartWebServer(which, kind);
             if (!request.on && kind.server) StopWebServer(which, kind);
         }
+        if (err && !request.requester)
+            std::fprintf(stderr,
+                         "Nothing is served to browsers and viewers, as the web server can't start (error %d).\n", err);
         lock.lock();
         if (err && kind.requests.empty()) kind.isWanted = false;
         Answer(request.requester, err);

@@ -34,6 +34,7 @@ void HandleLostServer(Display* display, void*) {  // called again and again by t
     if (gServerIsGone) return;
     gServerIsGone = true;
     DbgMsg(kDWarn) << "The X server has gone away.";
+    std::fputs("The X server has gone away.\n", stderr);
     QuitMainLoop(1);
 }
 

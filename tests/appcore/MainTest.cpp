@@ -3,6 +3,7 @@
 
 #include <X11/Xatom.h>
 #include <fcntl.h>
+#include <netinet/in.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -391,8 +392,35 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
         EXPECT_EQ(err, Main({err == 7 ? name : folder / name}));
         const std::string told = testing::internal::GetCapturedStderr();
         EXPECT_NE(told.npos, told.find(text)) << told;
+        EXPECT_NE(told.npos, told.find("my.conf")) << "-pref names a file that isn't there: " << told;
     }
     EXPECT_EQ(0, gRuns);
+}
+
+TEST_F(WithoutDisplayThreadTest, AMissingDocumentAmongOthersGivesAnExitCode) {
+    for (const bool isFirst : {true, false}) {
+        gRuns = 0;
+        EXPECT_EQ(kErrNotFound,
+                  Main({folder / (isFirst ? "none.vi" : "a.vi"), folder / (isFirst ? "a.vi" : "none.vi")}));
+        EXPECT_EQ(1, gRuns);
+    }
+}
+
+TEST_F(WithoutDisplayThreadTest, ServersThatCannotStartSaySo) {
+    const int other = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(other, reinterpret_cast<sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(other, 1));
+    ASSERT_EQ(0, getsockname(other, reinterpret_cast<sockaddr*>(&address), &size));
+    const std::string port = std::to_string(ntohs(address.sin_port));
+    folder.Write("my.conf", "[QXRT]\nserver.tcp.enabled=True\nserver.tcp.port=" + port + "\nserver.web.enabled=True\n");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(0, Main({folder / "a.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("can't listen on port " + port)) << told;
+    EXPECT_NE(told.npos, told.find("the web server can't start")) << "its library isn't there: " << told;
+    close(other);
 }
 
 TEST_F(MainThreadTest, ItDoesNotStayWithAHiddenPanel) {

@@ -65,13 +65,16 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     EXPECT_EQ("BM", bytes.substr(0, 2));
     type = 2;
     EXPECT_EQ(1088, save());
+    type = 0;
+    const AutoPath empty(PathRef(PathRef::kAbsolute));  // as a path control has it that nobody has filled
+    path = empty;
+    EXPECT_EQ(1088, save());
 
     const std::string home = getenv("HOME") ? getenv("HOME") : "";
     setenv("HOME", (folder / "").c_str(), 1);
     EXPECT_EQ(0, InitDefaultPaths());
     const AutoPath name(PathRef(PathRef::kRelative).Append("picture"));
     path = name;
-    type = 0;
     EXPECT_EQ(0, save());
     EXPECT_EQ(bytes, folder.Read("zuldix/Qarnix Data/picture.bmp")) << "among the user's data";
     ForgetDefaultPaths();

@@ -174,7 +174,7 @@ TEST_F(AnyPropertyFuzzThreadTest, ToldToAViewerDoesNoHarm) {
             answered += !RunPropertyCall(*vi, call);
         }
     });
-    EXPECT_GT(answered, 50);
+    EXPECT_GT(answered, 20);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "hosts/HostBridge.h"
 #include "protocols/TSClient.h"
 #include "qxrt/Hosts.h"
+#include "qxrt/Strings.h"
 
 namespace {
 
@@ -27,7 +28,7 @@ protected:
 };
 
 TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
-    CalledVI twice(Twice, *context, {}, "Twice.vi");
+    CalledVI twice(Twice, *context, {}, "Twice.vi", Named());
     const auto use = [&] {
         uint32_t application = 0, vi = 0;
         EXPECT_NE(0, qx.OpenAppRef("127.0.0.1", 1, 5000, &application, text));
@@ -48,6 +49,19 @@ TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
         AutoDSHandle<LStrHandle> name;
         EXPECT_EQ(0, qx.GetVIProperty(vi, 500, name.Var(), text)) << text;
         EXPECT_EQ("Twice.vi", StrOf(name.Get()));
+        const std::string seven("\0\0\0\7", 4);
+        AutoDSHandle<LStrHandle> value, read;
+        AutoDSHandle<> type;
+        EXPECT_EQ(0, LStrFromPtr(name.Var(), 6, reinterpret_cast<const uint8_t*>("number")));
+        void* get[] = {value.Var(), name.Var(), type.Var()};
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kQXGetControl, 3, get, text)) << text;
+        EXPECT_EQ(4u, StrOf(value.Get()).size());
+        EXPECT_EQ(0, LStrFromPtr(value.Var(), 4, reinterpret_cast<const uint8_t*>(seven.data())));
+        void* set[] = {nullptr, name.Var(), type.Var(), value.Var()};
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kQXSetControl, 4, set, text)) << text;
+        get[0] = read.Var();
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kQXGetControl, 3, get, text)) << text;
+        EXPECT_EQ(seven, StrOf(read.Get()));
         EXPECT_EQ(0, qx.CloseVIRef(&vi));
         EXPECT_EQ(0, qx.CloseAppRef(&application));
     };

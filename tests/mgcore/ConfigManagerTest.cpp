@@ -253,6 +253,27 @@ TEST_F(ConfigManagerTest, AFileThatCannotBeReadIsNeverReplaced) {
     EXPECT_EQ(wide, Text());
 }
 
+// Nobody would know why his settings don't work.
+TEST_F(ConfigManagerTest, SettingsThatCannotBeReadAreToldOnce) {
+    std::filesystem::create_symlink(folder / "gone.conf", folder / "link.conf");
+    folder.Write("wide.conf", "\xFF\xFE[\0a\0]\0"s);
+    folder.Write("good.conf", "[testRT]\na=1\n");
+    for (const char* const name : {"link.conf", "wide.conf", "good.conf", "new.conf"}) {
+        GetConfigCoreTypesService()->Release();
+        GetConfigManagerService()->Release();
+        SetPrefFilePath((folder / name).c_str());
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(0, GetConfigManagerService()->Acquire());
+        EXPECT_EQ(0, GetConfigCoreTypesService()->Acquire());
+        EXPECT_EQ(name == "good.conf"s ? 1 : -1, Number("a"));
+        Number("b");
+        const std::string told = testing::internal::GetCapturedStderr();
+        const bool isIgnored = name == "link.conf"s || name == "wide.conf"s;
+        EXPECT_EQ(isIgnored ? 1 : 0, std::ranges::count(told, '\n')) << told;
+        EXPECT_EQ(isIgnored, told.find(folder / name) != told.npos) << told;
+    }
+}
+
 using ConfigManagerThreadTest = ConfigManagerTest;
 
 TEST_F(ConfigManagerThreadTest, ReadersSeeWholeValues) {

@@ -7,6 +7,7 @@
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
 #include "protocols/ServedVIs.h"
+#include "server/Above.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -193,12 +194,37 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
     EXPECT_EQ(1, ask(PropEntry::kRead, 0));
     EXPECT_EQ(0, RunPropertyCall(*vi, told));
     EXPECT_EQ(0, ask(PropEntry::kRead, 1));
-    for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x6327407u}) {  // files here are not theirs
+    // Pictures, tables and graphs are exported into files, digital tables and arrays to the clipboard, too; tags are
+    // saved; and nobody knows the last one.
+    for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x7494BC01u, 0x7494BC02u, 0x7494BC03u, 0x6338800u,
+                                  0x6331C05u, 0x6327407u, 0x7FFFFFF0u}) {
         FPPropertyCall call = told;
         call.call.assign(8, 0);
         for (int i = 0; i < 4; i++) call.call[size_t(i)] = uint8_t(method >> (24 - 8 * i));
         EXPECT_EQ(kErrForbidden, RunPropertyCall(*vi, call)) << method;
     }
+
+    // A cell of a table is part of its value, and only a header is told as what it is.
+    int32_t row = 0, column = 0;
+    PropEntry place[3] = {};
+    place[1].type = place[2].type = GetInt32TDR();
+    place[1].flags = place[2].flags = 0;
+    place[1].data = &row;
+    place[2].data = &column;
+    MethodRequest setCell;
+    setCell.id = 0x6337C00;
+    setCell.parameters = place;
+    setCell.count = 3;
+    const Held<QXObjRef> ref = ResolveQXObjRef(controlRef);
+    TellViewersOfMethod(*ref, setCell);
+    row = -1;
+    column = 0x01020304;
+    TellViewersOfMethod(*ref, setCell);
+    FPPropertyCall header;
+    do header = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
+    while (!header.call.empty() && !header.call[0]);  // a property
+    const std::string bytes(header.call.begin(), header.call.end());
+    EXPECT_NE(bytes.npos, bytes.find("\1\2\3\4")) << "the column of the header";
     ReleaseServerRef(controlRef);
 }
 

@@ -10,17 +10,22 @@
 #include "AppTexts.h"
 #include "XServer.h"
 #include "actions/PanelClick.h"
+#include "context/AppState.h"
 #include "context/ContextService.h"
 #include "controls/Boolean.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
 #include "editor/Above.h"
+#include "editor/Quit.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/Scale.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
@@ -28,6 +33,7 @@
 #include "menus/MenuItems.h"
 #include "network/SilentNameServer.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
@@ -48,6 +54,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
 #include "vicontrols/SubPanel.h"
+#include "windows/Input.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -343,6 +350,44 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     EXPECT_EQ(kErrBadArg, DisconnectPanelViewer(*program, "127.0.0.1", kPort + 1));
     EXPECT_EQ(0, DisconnectPanelViewer(*program, "viewer", kPort));
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program) && viewer->shown.empty(); }));
+}
+
+// What he was typing is gone, for him and for the program.
+TEST_F(ViewedPanelsThreadTest, WhoLosesControlSeesTheTrueValue) {
+    constexpr uint32_t kNumber = 11;
+    Show();
+    ASSERT_TRUE(own);
+    const auto labelOf = [](const VirtualInstrument& vi) {
+        auto* const control = static_cast<Grouper*>(HeapUIDToObj(vi.GetFPHeap(), kNumber));
+        return static_cast<Label*>(FindPart(control, kNumberTextPart));
+    };
+    const auto valueOf = [](const VirtualInstrument& vi) { return vi.FPData().GetDCORecord(0)->operate.GetInt32(); };
+    const auto type = [&](VirtualInstrument& vi, char digit) {
+        SelectTextRange(labelOf(vi), 0, INT_MAX);
+        WEvent key = {};
+        key.what = weKey;
+        key.input.virtualKey = vkAscii;
+        key.input.character = static_cast<uint32_t>(digit);
+        HandlePanelKey(key, vi.GetFPHeap());
+        EXPECT_TRUE(HasNewText(vi.GetFPHeap()));
+    };
+    const auto showsTruth = [&](const VirtualInstrument& vi) {
+        return !FocusOf(vi.GetFPHeap()) && StrOf(labelOf(vi)->GetText()) == "0" && !valueOf(vi);
+    };
+    type(*shown, '7');
+    TogglePanelControl(*program, true);
+    // He has let go of a slide before he hears of it.
+    const uint8_t late[] = {0, 0, 0, 9};
+    EXPECT_EQ(0, SetControlFromBytes(shown->Execution().DataBlock()->Header(), 0, late, sizeof late, kRunningVersion));
+    EXPECT_EQ(9, valueOf(*shown));
+    EXPECT_TRUE(PumpFor([&] { return !own->HasControl() && showsTruth(*shown); }));
+    EXPECT_EQ(0, valueOf(*program));
+
+    TogglePanelControl(*program, false);
+    type(*program, '3');  // the user there
+    EXPECT_EQ(0, VSFPClientControlRightAction("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort, true));
+    EXPECT_TRUE(PumpFor([&] { return own->HasControl(); }));
+    EXPECT_TRUE(showsTruth(*program));
 }
 
 // All windows would wait, too.
@@ -684,7 +729,7 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
 
 // Byte by byte, as servers on other machines speak. What they ask for has their numbers, and comes back with them.
 TEST_F(ViewedPanelsThreadTest, ServersGetTheirNumbersBack) {
-    constexpr uint32_t kKey = 77, kNumber = 11, kSource = 0x1234, kCookie = 0x0A0B0C0D;
+    constexpr uint32_t kKey = 77, kNumber = 11, kSource = 0x1234, kCookie = 0x0A0B0C0D, kAny = UINT32_MAX;
     const OpenTable table;
     int ends[2];
     ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
@@ -705,7 +750,7 @@ TEST_F(ViewedPanelsThreadTest, ServersGetTheirNumbersBack) {
             if (!server.Read(reinterpret_cast<uint8_t*>(words.data()), sizeof words)) return Words();
             for (uint32_t& word : words) word = __builtin_bswap32(word);
             std::vector<uint8_t> data(words[12]);
-            if (!server.Read(data.data(), data.size()) || words[2] == opCode) return words;
+            if (!server.Read(data.data(), data.size()) || words[2] == opCode || opCode == kAny) return words;
         }
     };
     const auto requester = Held<Requester>::Adopt(new Requester);
@@ -724,6 +769,18 @@ TEST_F(ViewedPanelsThreadTest, ServersGetTheirNumbersBack) {
     send(17, {}, image + saved + std::string(6 * 4, '\0'));
     ASSERT_EQ(0u, receive(3)[4]);
     shown = viewer->shown[0]->vi;
+
+    // Who ends his application leaves the program there running.
+    send(26, {2});
+    EXPECT_EQ(kKey, receive(11)[0]);
+    shown->SetExecState(kVIRuns);
+    QuitApplication(false, true);
+    SetAppQuitState(0);
+    send(121, {});
+    for (uint32_t opCode = 1; opCode && opCode != 122;) {
+        opCode = receive(kAny)[2];
+        EXPECT_NE(6u, opCode) << "its abort button";
+    }
 
     send(51, {kSource << 16, kNumber, kValueChangeEvent}, std::string("\0\0\0\0\0\0\0\4", 8));
     const EventSource control{shown->GetFPHeap(), kNumber, kOfControl};

@@ -7,7 +7,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "editor/Above.h"
-#include "mgcore/CommandLine.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/StringUtils.h"
 #include "protocols/PanelViewer.h"
@@ -34,7 +34,8 @@ protected:
         m_folder.Write("webserver/webserver.defaults", "8123\n");
         m_folder.Write("webserver/debug.conf.template", "$PORT$ $other$PORT$\n");
         MGSetAppPath((m_folder / "engine").c_str());
-        SetPrefFilePath((m_folder / "test.conf").c_str());
+        const std::string config = m_folder / "webserver.conf";
+        EXPECT_EQ(0, CfgGetConfigManager()->Write(FourCC("NStr"), kConfigFile, &config, true));
         EXPECT_EQ(0, GetWebServerService()->Acquire());
         Allow({"+127.0.0.1"});
     }
@@ -43,7 +44,7 @@ protected:
         EXPECT_EQ(0, Set(kDebugWebServer, false));
         GetWebServerService()->Release();
         if (void* const gate = Gate()) reinterpret_cast<void (*)()>(dlsym(gate, "ClosePanelGate"))();
-        SetPrefFilePath(nullptr);
+        EXPECT_EQ(0, CfgGetConfigManager()->Remove(FourCC("NStr"), kConfigFile, true));
         MGSetAppPath(nullptr);
     }
     static MgErr Set(WebServerKind kind, bool on) {
@@ -54,6 +55,7 @@ protected:
     }
     void* Gate() const { return dlopen((m_folder / "webserver/plugins/panelgate.so").c_str(), RTLD_NOW | RTLD_NOLOAD); }
 
+    static inline const std::string kConfigFile = "server.web.configFile";
     AppTexts m_texts;
     TempFolder m_folder;
 };

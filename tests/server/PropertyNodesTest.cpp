@@ -21,6 +21,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelEvents.h"
 #include "panel/PanelOfVI.h"
@@ -291,6 +292,27 @@ TEST_F(PropertyNodesThreadTest, MethodsThatOnlyALibraryKnowsReachItsControl) {
         request.id = kOwnMethod;
         EXPECT_EQ(err, ref->owner->ObjDoMethod(*ref, request));
     }
+    control->callbacks = nullptr;
+}
+
+TEST_F(PropertyNodesThreadTest, WhatAMethodThrowsIsTheErrorOfItsNode) {
+    static PlugInCallbacks can = {};
+    can.method = [](PlugInInstance*, uint32_t, PlugInValue*, int32_t, MgErr*, uint32_t*) -> uint32_t {
+        ThrowMgErr(kErrNoMemory, "a control's library");
+    };
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(program->vi.GetFPHeap())->root);
+    auto* const control = AddControl<PlugInDDO>(panel, PlugInDDO::kClass, GetInt32TDR(), {70, 10, 90, 60});
+    control->callbacks = &can;
+    EndNode();
+    static MethodNode node;
+    SetNode(&node.call.posted, kMethodNodeProc);
+    node.classId = 6;
+    node.refnum = kImplicitRefnum;
+    node.program = program->Get();
+    node.uid = control->uid;
+    node.method = 0x47813C05;
+    RunProgram();
+    EXPECT_EQ(kErrNoMemory, node.call.code);
     control->callbacks = nullptr;
 }
 

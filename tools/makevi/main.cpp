@@ -293,6 +293,7 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
                       terminalsFile = from + "/terminals.txt";
     const Interface its = ReadInterface(terminalsFile);
     SavedMore more;
+    more.runsWhereCalled = true;  // else panels would stand still during a turn
     const std::string text = ReadFile(panelFile);
     const PanelCheck panel(panelFile, text);
     more.panel = ReadPanel(panelFile, text);
