@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "Texts.h"
 #include "execsys/RunningVIs.h"
 #include "kelvast/DiagramVelkas.h"
 #include "kelvast/KelvastService.h"
