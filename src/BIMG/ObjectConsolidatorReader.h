@@ -25,7 +25,7 @@ public:
     ObjectConsolidatorReader(const ObjectConsolidatorReader&) = delete;
     ObjectConsolidatorReader& operator=(const ObjectConsolidatorReader&) = delete;
 
-    // The steps, in this order; 74 for damaged lists. The bytes stay the caller's and must outlive it.
+    // The steps, in this order; kErrPastEnd for damaged lists. The bytes stay the caller's and must outlive it.
     MgErr ReadTexts(std::span<const uint8_t> stream);
     MgErr AddBasePath(const PathRef& path);
     MgErr ReadPaths();

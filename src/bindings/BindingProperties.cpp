@@ -81,7 +81,7 @@ uint32_t BindingURL(DDO* control, BindingKind kind, PropCall& call) {
         return call.prop->data ? call.Fail(call.Value().SetString(binding ? binding->Saved().url : "")) : 0;
     }
     return Write(control, kind, call, [&](SavedBinding& wanted) -> MgErr {
-        if (wanted.mode & kIsSharedVariable && kind == BindingKind::kVBX) return kErrNotSupported;
+        if (wanted.mode & kIsSharedVariable && kind == BindingKind::kVBX) return kErrURLOfVariable;
         std::string url;
         if (const MgErr err = call.Value().GetString(&url)) return err;
         if (!url.empty()) wanted.url = url;
@@ -138,7 +138,7 @@ uint32_t BindingItemKind(DDO* control, PropCall& call) {
 std::string BindingTip(const BasicObject* sign) {
     enum { kUnconnected = 1, kNoStatus, kNoLibrary = 6 };
     const int32_t part = ObjIsKindOf(sign, kPartClass) ? static_cast<const Part*>(sign)->partID : 0;
-    if (part != kKelvastSignPart && part != kVBXSignPart) return {};
+    if (!IsBindingSign(part)) return {};
     const DataBinding* const binding =
         BindingOf(sign->owner, part == kKelvastSignPart ? BindingKind::kKelvast : BindingKind::kVBX);
     if (!binding) return {};

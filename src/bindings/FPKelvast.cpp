@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/UserProcTimer.h"
+#include "execsupp/ErrorClusters.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -83,7 +84,11 @@ HResult FPKelvast::OnStatusUpdated(void*, uint32_t status, HResult error, IZDStr
 MgErr FPKelvast::GetStatus(uint32_t* status, std::string* text) const {
     if (!HasLibrary()) return kErrBadAddress;
     *status = Status();
-    *text = StatusText().empty() ? GetAppIndString(kBindingTexts, 1) : StatusText();
+    constexpr int32_t kUnconnected = 1, kConnectedTo = 15;
+    *text = StatusText();
+    if (text->empty())
+        *text = Status() == kKelvastConnected ? FillText(GetAppIndString(kBindingTexts, kConnectedTo), {Saved().url})
+                                              : GetAppIndString(kBindingTexts, kUnconnected);
     return kErrNone;
 }
 DataBinding::SignImage FPKelvast::Sign() const {

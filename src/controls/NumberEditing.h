@@ -34,7 +34,7 @@ uint32_t ShowNewNumber(DDO* control);
 constexpr bool IsStepArrow(int32_t partID) {
     return partID >= 2 && partID <= 7;
 }
-// Whether the arrows show. Error 1054 when the control has none.
+// Whether the arrows show. Error kErrNoPart when the control has none.
 MgErr StdNumIsIncDecVisible(const DDO* control, bool* visible);
 uint32_t SetNumIncDecVisible(DDO* control, bool visible);
 

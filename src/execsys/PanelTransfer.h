@@ -97,12 +97,13 @@ IFrontPanelExec* GetFrontPanelExec();             // null without a user interfa
 bool IsTransferBuffer(const TDImpPtr& type);  // whether it is a cluster of a transfer buffer and its value
 TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control);
 FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control);  // null for an unknown control
-// Call it before the program runs, for the master first. 1 for a damaged table; the program has no controls then.
+// Call it before the program runs, for the master first. kErrBadArg for a damaged table; the program has no controls
+// then.
 MgErr InitPanelTransfer(DSHeader* program);
 void DisposePanelTransfer(DSHeader* program);
 
-// Copies a value as the compiler chose for the control. 42 for a value that can't be copied, 1 for an unknown copy
-// function.
+// Copies a value as the compiler chose for the control. kErrGeneric for a value that can't be copied, kErrBadArg for an
+// unknown copy function.
 MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination);
 // Gives a value of the program to the panel, with the steps before and after it that the compiler wants.
 MgErr CopyToOperate(DSHeader* program, int32_t control, const void* value, int32_t mode, bool convert);

@@ -316,7 +316,7 @@ static uint32_t StyleNumber(DDO* control, PropCall& call) {
     return call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}});
 }
 static uint32_t HasTypeFlag(DDO* control, PropCall& call) {
-    return call.Give(ObjGetTDR(control).HasFlag13());
+    return call.Give(ObjGetTDR(control).IsGeneric());
 }
 // For controls that a wizard has made: three numbers and a text.
 static uint32_t WizardDataOf(DDO* control, PropCall& call) {

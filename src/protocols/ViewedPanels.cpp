@@ -179,7 +179,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
         if (its->isOwn) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
             RedrawAfterRemoteChange(*vi);
-            if (its->wasClosed) ClosePanelLater(*vi, false);
+            if (its->wasClosed) CloseOpenPanel(*vi, false);
             return Tell(*its, err);
         }
         vi->SetExecState(kVIIsIdle);
@@ -187,7 +187,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
         if (host)
             static_cast<StdSubPanel*>(host)->Remove();  // the VI closes with it, as it does below
         else if (IsPanelOpen(*vi))
-            ClosePanelLater(*vi, true);
+            CloseOpenPanel(*vi, true);
         else
             PostCloseVI(*vi);
     }

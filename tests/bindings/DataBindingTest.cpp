@@ -7,6 +7,8 @@
 #include "controls/SlideOnPanel.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "kelvast/KelvastBaseClass.h"
@@ -116,12 +118,16 @@ protected:
 TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
     StdSlide* const slide = Slide(*sender);
     Bind(slide, kPublish);
-    Bind(Slide(*receiver), kSubscribe);
+    StdSlide* const gauge = Slide(*receiver);
+    Bind(gauge, kSubscribe);
+    auto* const sign = AddPart<BigMultiCosmetic>(gauge, kBigMultiCosmeticClass, kKelvastSignPart, {5, 84, 17, 96});
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, sign->InsertPicture(0));
     const WindHandle window = sender->Open();
     receiver->Open();
     Run(*sender);
     Run(*receiver);
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
+    EXPECT_EQ(1, sign->index);
     Drag(window, {85, 60}, {30, 60});
     const double dragged = sender->Shown();
     EXPECT_GT(dragged, 1);
@@ -131,7 +137,8 @@ TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
     // What changes while the connection is gone comes when it is back.
     library.Behave().connects = false;
     library.Tell(kLevel, kKelvastFailed, kHResultFail, "The plant is closed");
-    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == kKelvastFailed; }));
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == kKelvastFailed && sign->index == 2; }));
+    EXPECT_EQ("The plant is closed", BindingTip(sign));
     Drag(window, {30, 60}, {70, 60});
     EXPECT_NE(dragged, sender->Shown());
     EXPECT_EQ(dragged, receiver->Shown());
@@ -164,6 +171,23 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     EXPECT_EQ("120.000000", StrOf(label->GetText()));
     Key(XK_Return);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 120; })) << receiver->Shown();
+}
+
+TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkDoesntReplaceTheUsers) {
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kBoth);
+    Bind(Slide(*receiver), kBoth);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    double seven = 7;
+    BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &seven});
+    library.Tell(kLevel, kKelvastConnected);  // by now the value has come
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 3;
+    GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; })) << receiver->Shown();
+    EXPECT_EQ(3, sender->Shown());
 }
 
 // Nobody sees the panels. The last value goes out though the program ends with it.
