@@ -67,9 +67,9 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
 }
 
 // Whether the panel shows the values that the program writes, or has to be told of them.
-bool FollowsWrites(const DSHeader* program, const TransferBuffer& buffer) {
+bool FollowsWrites(const DSHeader* program, const FPDCOInfo& control, const TransferBuffer& buffer) {
     constexpr uint8_t kHidden = 1, kTracked = 4;
-    return buffer.opFlags & kTracked ||
+    return buffer.opFlags & kTracked || IsPublished(control) ||
            (__atomic_load_n(&program->tracksPanelTransfer, __ATOMIC_ACQUIRE) &&
             __atomic_load_n(&program->panelFollowsCalls, __ATOMIC_ACQUIRE) && !(buffer.opFlags & kHidden));
 }
@@ -286,7 +286,7 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
         if (err) return err;
         buffer->pendingForPanel = mode != kWriteFromPanel;
         buffer->pendingForDiagram = mode != kWriteFromDiagram;
-        tell = tell && FollowsWrites(program, *buffer);
+        tell = tell && FollowsWrites(program, *control, *buffer);
         if (tell && panels) buffer->updateRequested = 0;
     }
     if (!panels) return kErrNone;
@@ -317,7 +317,7 @@ MgErr WriteFlatTransferData(DSHeader* program, int32_t index, const void* source
     TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     {
         ThMutexScope lock(buffer->mutex);
-        if (!FollowsWrites(program, *buffer)) {
+        if (!FollowsWrites(program, *control, *buffer)) {
             CopyFlat(*control, static_cast<const uint8_t*>(source), At(program, control->valueOffset));
             buffer->pendingForDiagram = buffer->pendingForPanel = buffer->updateRequested = 1;
             return kErrNone;
@@ -345,7 +345,7 @@ MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandl
     TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     {
         ThMutexScope lock(buffer->mutex);
-        if (!FollowsWrites(program, *buffer)) {
+        if (!FollowsWrites(program, *control, *buffer)) {
             UHandle* const value = reinterpret_cast<UHandle*>(At(program, control->valueOffset));
             MgErr err = kErrNone;
             if (!HasAnySize(size))

@@ -35,7 +35,7 @@ struct FPDCOInfo {
     uint8_t rank;        // 0 counts as 1
     uint8_t copyProcIdx;
     uint8_t reserved57;
-    uint8_t bindKind;
+    uint8_t bindKind;  // see IsPublished
     uint8_t reserved59;
     uint32_t storageOffset;  // 60
     uint32_t compiledCopy;   // the copy function in the program's code
@@ -44,6 +44,17 @@ struct FPDCOInfo {
 };
 static_assert(sizeof(FPDCOInfo) == 76 && offsetof(FPDCOInfo, valueSize) == 24 && offsetof(FPDCOInfo, eltSize) == 48 &&
               offsetof(FPDCOInfo, copyProcIdx) == 56 && offsetof(FPDCOInfo, storageOffset) == 60);
+
+// Whether each value of the control goes to an item on the network, also while the panel is closed. The UI thread
+// changes that while the program runs.
+inline bool IsPublished(const FPDCOInfo& control) {
+    constexpr uint8_t kToItem = 0x81, kToVariable = 0x42;
+    const uint8_t kind = __atomic_load_n(&control.bindKind, __ATOMIC_RELAXED);
+    return (kind & kToItem) == kToItem || (kind & kToVariable) == kToVariable;
+}
+inline void SetBindKind(FPDCOInfo& control, uint8_t kind) {
+    __atomic_store_n(&control.bindKind, kind, __ATOMIC_RELAXED);
+}
 
 struct TransferBuffer {
     uint8_t pendingForDiagram;  // the panel has written a value, which the program hasn't read yet

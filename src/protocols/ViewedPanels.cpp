@@ -403,6 +403,10 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             vi.Execution().SetExecState(message.As<FPVIState>().runState & 15);
             RedrawAfterRemoteChange(vi);
             break;
+        case kFPServerFPDSUpdateStatus:
+        case kFPServerVBXStatusUpdate:
+            TakeBindingStatus(vi, message);
+            break;
         case kFPServerDrawSetVIActive:
         case kFPServerDrawSetVIIdle:
         case kFPServerDrawSetVIBad:
