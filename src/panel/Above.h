@@ -14,6 +14,7 @@ void ShowPagesOfValues(ObjectHeap* panel);
 void ShowFacades(ObjectHeap* panel);  // shows the panels of controls that are made of VIs
 // The page whose tab lies there; null for other places.
 BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);
+void AskForNamesAgain(ObjectHeap* panel);  // instruments may have come or gone while the panel was closed
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // value: a copy of the control's value
 // Reply bits; controls without selections change nothing.
 uint32_t CutSelectedData(BasicObject* control);

@@ -148,8 +148,8 @@ static bool IsLastPanelOfApplication(const VirtualInstrument& vi) {
 }
 static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
     constexpr int32_t kButtons = 11114, kCancel = 10, kClose = 2;
-    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {TitleOf(vi)}),
-                             GetAppIndString(kButtons, kClose), GetAppIndString(kButtons, kCancel), 2, {});
+    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {TitleOf(vi)}), GetAppIndString(kButtons, kClose),
+                             GetAppIndString(kButtons, kCancel), 2, {});
 }
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kGivesUpControl = 3002, kEndsDebugging = 3006, kCloseForAll = 44;

@@ -57,7 +57,9 @@ MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool ac
     if (state == kPanelUnset || state == kPanelClosed) return kErrNoWindowState;
     const VIHold hold(vi);
     const bool isSeen = state != kPanelMinimized && ShowDynamicPanelToViewer(vi, IsOnScreen(state), program);
-    if (!WindowOf(vi) && !OpenPanelOrLeaveItToViewer(vi, state != kPanelHidden, isSeen)) return kErrNoPanel;
+    // Only the window's state tells whether it takes the keys, so a panel that doesn't is shown by that.
+    const bool shows = activate && state != kPanelHidden;
+    if (!WindowOf(vi) && !OpenPanelOrLeaveItToViewer(vi, shows, isSeen)) return kErrNoPanel;
     static constexpr int32_t kStates[] = {0, kNormalWindow, 0, kHiddenWindow, kMinimizedWindow, kMaximizedWindow};
     if (const WindHandle window = WindowOf(vi)) WSetWindowState(window, kStates[state], activate);
     return kErrNone;

@@ -103,6 +103,8 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         links.Add("VIVI", "Tools.qxlib:own.vi", 0, pane, (folder / "own.vi").c_str()).writer.WriteUInt8(0);
     };
     SaveVI<Ends>(folder, "guest.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = callOwn});
+    const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
+    SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = haveVariable});
     const auto unusable = [&](const char* name) {
         return "\nThe file " + (folder / name) + " is damaged, or was made for another version.";
     };
@@ -113,6 +115,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     } kCases[] = {
         {"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
         {"cut.vi", "The data of its program cannot be read.", 15},
+        {"tank.vi", "It has nodes of shared variables, which cannot run here.", 53},
         {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
         {"reader.vi", "The VI notes.vi, which reader.vi calls, is missing." + unusable("notes.vi"), 1003},
         {"lone.vi", "The library New.qxlib, to which lone.vi belongs, is missing." + unusable("New.qxlib"), 1003},
