@@ -309,8 +309,9 @@ Objects& All() {
 
 void TellState(RemoteVIObj& object, uint32_t old) {
     DSHeader* const program = ProgramOf(object.vi);
-    const bool isFollowed = program && program->panelFollowsCalls;  // otherwise the end of the call isn't told
-    const uint32_t isBusy = isFollowed && program->isBusy, standsStill = program && IsSuspended(program);
+    // Only for calls, and while somebody sees the panel: otherwise the end isn't told.
+    const bool isCalled = object.vi->GetExecState() & kVIIsReserved && program && program->panelFollowsCalls;
+    const uint32_t isBusy = isCalled && program->isBusy, standsStill = program && IsSuspended(program);
     object.Tell(kSetVIExecStatePrivate, kSetVIExecStateRTxID,
                 {object.vi->GetExecState(), old, 1, 1, isBusy, standsStill});
 }

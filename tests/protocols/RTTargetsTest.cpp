@@ -515,12 +515,14 @@ TEST_F(RTTargetsTest, AProgramIsUpdatedWhileItRunsAndOthersGoOn) {
         ASSERT_EQ(0, ExecBehaviorOf(*one->VI()).RunVI(*one->VI(), true));
         EXPECT_TRUE(PumpFor([&] { return std::atoi(HearingPanel{*one->VI()}.Answer().c_str()) > 0; }));
     }
-    int ends = 0;
+    static int ends;
+    ends = 0;
     const auto count = [](void* its) { ++*static_cast<int*>(its); };
     EXPECT_EQ(0, SetCleanupProcForVI(pump->VI(), count, &ends, kCleanOnIdle));
     EXPECT_EQ(0, VIRefRelease(old->refnum));
-    HearingPanel{*old->VI()}.Close([&] { return !old->VI(); });
-    ASSERT_FALSE(old->VI());
+    const auto hasLeft = [&] { return !FPFindVIByRemoteName(target->GetNumber(), "oven.vi"); };
+    HearingPanel{*old->VI()}.Close(hasLeft);
+    ASSERT_TRUE(hasLeft());
     std::filesystem::remove(folder / "oven.vi");
     save("oven.vi", 2);
 
