@@ -30,7 +30,8 @@ std::string FindControlOutOfRange(const ObjectHeap* panel);
 
 // Dialogs: panels that run as such get their keys and events first.
 bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: the dialog took the key
-// Asks the user for the file that a panel is logged to; 43 when he cancels. The dialog opens over other dialogs.
+// Asks the user for the file that a panel is logged to; kErrCancelled when he cancels. The dialog opens over other
+// dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
 void ChooseTextStyle(ObjectHeap* heap);  // for the text that the user is editing, or else for new texts
 void ShowDebugOptions();                 // shows the switches that developers may change

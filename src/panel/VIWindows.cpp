@@ -131,7 +131,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
     } else if (vi) {
         const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
         EndCallOfHost(*vi);
-        ClosePanelLater(*vi, !isViewed && IsValidVI(vi));
+        CloseOpenPanel(*vi, !isViewed && IsValidVI(vi));
         if (isViewed && IsValidVI(vi)) CloseViewedVILater(*vi);
     }
 }

@@ -186,6 +186,7 @@ public:
         if (DataSpace* const space = Space()) {
             Check(InitDataSpace(space), kLoadFailed);
             Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
+            Check(LoadBindings(*m_vi, m_source.GetReader(), 0), kLoadFailed);
         }
         if (m_isLinked || m_isShownOnly) LoadPanel();
     }
