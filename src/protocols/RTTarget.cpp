@@ -242,7 +242,7 @@ void RTEmbConnection::UnloadAll() {
         if (m_folder.Holds(vi->GetMasterVI()->Identity())) all.push_back(vi);
     if (!all.empty() && !CloseAnyway(all)) DbgMsg(kDWarn) << "RTTarget: programs of the host don't end";
 }
-// Ends the programs that use a file which has a newer form. 1000: they don't end.
+// Ends the programs that use a file which has a newer form. kErrNotInThisState: they don't end.
 MgErr RTEmbConnection::UnloadUsersOf(const PathRef& file) {
     std::vector<VirtualInstrument*> users;
     for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();)
