@@ -30,6 +30,8 @@
 #include "panel/UpdateQueue.h"
 #include "panel/VIPanelImage.h"
 #include "panel/WindowAreas.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/References.h"
@@ -380,6 +382,8 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
         ASSERT_EQ(0, caller.vi.Execution().Go());
         const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
         ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
+        WSendCloseBox(HeapGetWindow(Heap()));
+        ASSERT_TRUE(shows()) << "nobody else could answer";
         if (isAborted) {
             EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() & kVIDataSpaceRuns; }));
             Rect toolbar, band;
@@ -389,7 +393,7 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
             EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
         }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
-        EXPECT_EQ(isAborted, HeapGetWindow(Heap()) != nullptr);
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !HeapGetWindow(Heap()); })) << isAborted;
     }
 }
 
@@ -470,6 +474,16 @@ TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
     EXPECT_NE(0x0000FFu, colorAt(half, 30, 60));
     Open();
     EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
+
+    // The window shows another part of the panel.
+    Pane* const pane = GetHeapRootPane(Heap());
+    SetPaneOrigin(pane, {-300, 0});
+    PanelImageOptions whole;
+    whole.isWhole = true;
+    const Rect area = GetPanelArea(Heap(), true);
+    EXPECT_EQ(10 - 300 - 10, area.top) << "with a margin";
+    EXPECT_EQ(0x0000FFu, colorAt(whole, 30, 60 - area.left));
+    EXPECT_NE(0x0000FFu, colorAt({}, 30, 60));
 }
 
 // A damaged program can ask for anything with values of any type.
