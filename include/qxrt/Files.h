@@ -22,7 +22,7 @@ enum { /* open modes */
        kOpenWriteOnlyTruncate = 3,
        kOpenSynchronous = 4 /* can be added to an open mode: each write reaches the disk before it returns */
 };
-enum { /* deny modes: locks against all other openings. Openings never wait for a lock */
+enum { /* deny modes: locks against other processes. Openings never wait for a lock */
        kDenyReadWrite = 0,
        kDenyWriteOnly = 1,
        kDenyNeither = 2
@@ -33,7 +33,7 @@ enum { /* where positions count from */
        kFromCurrent = 3
 };
 
-/* Functions for open files. 8 when the file is locked by another opening; it is then unchanged. */
+/* Functions for open files. 8 when another process has locked the file; it is then unchanged. */
 QX_EXPORT MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode);
 /* Creates a file with exactly these permissions. group may be null. */
 QX_EXPORT MgErr FCreate(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode,

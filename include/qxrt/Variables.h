@@ -53,7 +53,9 @@ QX_EXPORT MgErr zd_variable_PropertyBagToVariable(void* bag, uint32_t* variable)
 QX_EXPORT MgErr zd_variable_VariableToPropertyBag(uint32_t variable, void* bag, const uint32_t* names, uint32_t count);
 QX_EXPORT MgErr zd_variable_MutatePropertyBag(void* bag, uint32_t version);
 
-/* The library of network variables reports changes of variables that controls are bound to. There are none: 1. */
+/* The library of network variables calls these for variables that controls are bound to, on any thread: with a new
+ * value as flex data, up to its end; with a status, from 1 not connected, 2 connected, 4 failed, 5 connecting; with the
+ * bits of the quality. They answer at once. */
 QX_EXPORT MgErr OnVBXDataUpdate(uint32_t binding, const void* data, const void* end);
 QX_EXPORT MgErr OnVBXStatusUpdate(uint32_t binding, uint32_t status, uint32_t error);
 QX_EXPORT MgErr OnVBXQualityUpdate(uint32_t binding, uint32_t quality);

@@ -185,9 +185,8 @@ void BIMGLoader::Cancel() {
     m_engine->DiscardCancelledTasks();
 }
 
-// Only the first caller opens the file. Without a load state the file isn't searched for, and a later caller with one
-// may try again. While the user is asked where the file is, programs run on, and may ask for the same file on this
-// thread.
+// Only the first caller opens the file. Where it isn't there, a later one may still search for it, or ask the user.
+// Meanwhile programs run on, and may ask for the same file on this thread.
 MgErr BIMGLoader::Initialize(LoadState* load) {
     const std::lock_guard hold(m_opening);
     if (m_error) return m_error;
@@ -199,7 +198,7 @@ MgErr BIMGLoader::Initialize(LoadState* load) {
         return failed || !m_image ? failed : LoadHeader();
     });
     m_isOpening = false;
-    if (err == kErrNotFound && !load) return err;
+    if (err == kErrNotFound && (!load || load->flags & kLoadQuietly)) return err;
     m_isInitialized = true;
     if (err != kErrNotFound) SetErrorOnce(err);
     return !err && !m_header.length ? MgErr{kErrNotFound} : err;
@@ -302,9 +301,8 @@ MgErr BIMGLoader::LoadTo(Goal goal) {
 
 MgErr BIMGLoader::LoadAndWait(const LinkIdentity& item, LoadState& load, bool* fallback) {
     const MgErr err = m_fallback ? MgErr{kErrNotFound} : Initialize(&load);
-    if (err == kErrNotFound) m_fallback = true;
-    *fallback = m_fallback;
-    if (m_fallback) return kErrNone;
+    *fallback = err == kErrNotFound;
+    if (*fallback) return kErrNone;
     if (err || std::exchange(m_isLoadingAll, true)) return err ? err : m_error.load();
     DbgMsg(kDPrintf) << "BIMGLoader::LoadAndWait: " << item << "; BEGIN";
     const uint32_t start = MilliSecs();

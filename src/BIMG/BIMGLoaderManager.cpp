@@ -6,6 +6,7 @@
 #include "archives/QXLibp.h"
 #include "context/ContextService.h"
 #include "execsys/CodeBlock.h"
+#include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
@@ -127,7 +128,13 @@ MgErr LoadPackedLibraryOf(const LinkIdentity& item, LoadState& load) {
     if (!FIsAPath(item.GetPath())) return kErrNone;
     if (QXLibpDivideQXLibpPath(RealPath(item), &library, nullptr)) return kErrNone;
     const LinkIdentity image = LinkIdentity::InitFromPath(AutoPath(library), item.GetContext());
-    return LoadFromImage(image, item, load, &fallback);
+    const bool wasThere = LookupLinkObj(image, kAnyLinkKind);
+    if (const MgErr err = LoadFromImage(image, item, load, &fallback)) return err;
+    // A library without the item is closed again: the right build may take its place.
+    LinkObj* const loaded =
+        wasThere || LookupLinkObj(item, kAnyLinkKind) ? nullptr : LookupLinkObj(image, kAnyLinkKind);
+    if (loaded) RequestDeferredClose(*loaded);
+    return kErrNone;
 }
 
 std::shared_ptr<BIMGLoader> FindImageOfItem(const PathRef& path) {

@@ -21,7 +21,8 @@ struct ImageHeader {
     uint8_t system = 0, processor = 0;
     bool loadsInCompatibleVersion = false;
 };
-// Answers 74 for bytes that are no image, or a damaged one, and 1571 for a resource file or another format.
+// Answers kErrPastEnd for bytes that are no image, or a damaged one, and kErrOtherFormat for a resource file or another
+// format.
 MgErr ReadImageHeader(std::span<const uint8_t> image, ImageHeader* header);
 
 // The number of pieces into which the items are divided.

@@ -9,8 +9,9 @@
 
 #include "mgcore/ResFile.h"
 
-// Resources are found by type and id, which is the position among the resources of that type.
 class TMTypeList;
+
+// Resources are found by type and id, which is the position among the resources of that type.
 class ImageResources {
 public:
     // loadRest files the missing resources. It is called without a lock, until it has succeeded once.

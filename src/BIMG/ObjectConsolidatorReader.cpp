@@ -1,6 +1,9 @@
 #include "BIMG/ObjectConsolidatorReader.h"
 
 #include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
+
+constexpr uint32_t kDeepestPath = 256, kMostNames = 256;  // those of real images stay far below
 
 MgErr ObjectConsolidatorReader::ReadTexts(std::span<const uint8_t> stream) {
     return TryMgErr([&]() -> MgErr {
@@ -35,6 +38,7 @@ MgErr ObjectConsolidatorReader::ReadPaths() {
         while (in.BytesLeft()) {
             const uint32_t folder = in.ReadUInt32(), name = in.ReadUInt32();
             if (in.Status() || folder >= m_paths.size() || name >= m_texts.size()) return kErrPastEnd;
+            if (m_paths[folder].Depth() >= kDeepestPath) return kErrPastEnd;
             PathRef path = m_paths[folder];
             path.Append(std::string(m_texts[name]));
             m_paths.push_back(std::move(path));
@@ -48,17 +52,26 @@ MgErr ObjectConsolidatorReader::ReadNames() {
         SectionReader in(m_nameList);
         while (in.BytesLeft()) {
             QualifiedName name;
-            for (uint32_t left = in.ReadUInt32(); left && !in.Status(); left--) {
+            uint32_t left = in.ReadUInt32();
+            if (left > kMostNames) return kErrPastEnd;
+            for (; left; left--) {
                 const uint32_t text = in.ReadUInt32();
                 if (in.Status() || text >= m_texts.size()) return kErrPastEnd;
                 const std::string_view part = m_texts[text];
                 if (part.size() > 255) return kErrPastEnd;  // names are never longer
                 if (const MgErr err = name.InsertBytes(part.data(), part.size(), name.Size())) return err;
             }
+            if (!MayCopy(name)) return kErrPastEnd;
             m_names.push_back(std::move(name));
         }
         return in.Status();
     });
+}
+
+bool ObjectConsolidatorReader::MayCopy(const QualifiedName& name) {
+    size_t size = 0;
+    for (int32_t i = 0; i < name.Size(); i++) size += sizeof name[i] + name[i].size();
+    return (m_copied += size) <= kMostMemoryForNothing;
 }
 
 MgErr ObjectConsolidatorReader::ReadIdentities(uint32_t piece) {
@@ -68,7 +81,7 @@ MgErr ObjectConsolidatorReader::ReadIdentities(uint32_t piece) {
         SectionReader in(m_identityList.subspan(size_t{8} * range.first));
         for (uint32_t i = range.first; i < range.end; i++) {
             const uint32_t path = in.ReadUInt32(), name = in.ReadUInt32();
-            if (path >= m_paths.size() || name >= m_names.size()) return kErrPastEnd;
+            if (path >= m_paths.size() || name >= m_names.size() || !MayCopy(m_names[name])) return kErrPastEnd;
             m_identities[i] = LinkIdentity::Intern(m_names[name], m_context, AutoPath(m_paths[path]));
             if (m_identities[i].IsNull()) return kErrNoMemory;
         }

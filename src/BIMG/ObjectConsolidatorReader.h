@@ -6,7 +6,11 @@
 //     names: u32 count, u32 text of each | identities: u32 path, u32 name
 //
 // Paths 0 to 3 are empty ones of each kind, then come those of the image and of what it needs.
+//
+// Each use of a text copies it, and an image of a few bytes can name the same texts any number of times: so these copies
+// are counted.
 #pragma once
+#include <atomic>
 #include <string_view>
 #include <vector>
 
@@ -21,7 +25,7 @@ public:
     ObjectConsolidatorReader(const ObjectConsolidatorReader&) = delete;
     ObjectConsolidatorReader& operator=(const ObjectConsolidatorReader&) = delete;
 
-    // The steps, in this order; 74 for damaged lists. The bytes stay the caller's and must outlive it.
+    // The steps, in this order; kErrPastEnd for damaged lists. The bytes stay the caller's and must outlive it.
     MgErr ReadTexts(std::span<const uint8_t> stream);
     MgErr AddBasePath(const PathRef& path);
     MgErr ReadPaths();
@@ -39,7 +43,10 @@ public:
     }
 
 private:
+    bool MayCopy(const QualifiedName& name);
+
     const uint64_t m_context;
+    std::atomic<size_t> m_copied{0};
     std::span<const uint8_t> m_pathList, m_nameList, m_identityList;
     std::vector<std::string_view> m_texts;
     std::vector<PathRef> m_paths;

@@ -92,7 +92,7 @@ MgErr GVariantTDR_ModifyName(QxVariant** variant, const char* name, const GVaria
     });
 }
 MgErr GVariantTDR_ModifyGenericity(QxVariant** variant, uint32_t kind) {
-    return Modify(variant, &TDImpPtr::operator bool, [&](const TDImpPtr& type) { return type.SetFlag13(kind != 0); });
+    return Modify(variant, &TDImpPtr::operator bool, [&](const TDImpPtr& type) { return type.SetGeneric(kind != 0); });
 }
 
 // ---- numbers

@@ -163,7 +163,7 @@ MgErr GVariantTDR_GetGenericity(QxVariant** variant, uint32_t* isGeneric, uint32
     Clear(isGeneric);
     Clear(kind);
     if (!variant || !isGeneric || !kind) return kErrBadArg;
-    *isGeneric = *kind = TypeIn(variant).HasFlag13();
+    *isGeneric = *kind = TypeIn(variant).IsGeneric();
     return kErrNone;
 }
 

@@ -10,8 +10,8 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
-// Puts the default value of the type into a variant; one is made for null. Unless a setting allows placeholders, 1373
-// for classes that aren't in memory.
+// Puts the default value of the type into a variant; one is made for null. Unless a setting allows placeholders,
+// kErrClassNotInMemory for classes that aren't in memory.
 MgErr CreateQxVariantFromTDRNoPH(const TDImpPtr& type, QxVariant** variant);
 MgErr PutType(QxVariant** variant, const TDImpPtr& type);  // the same; void or a failure empties the variant
 inline TDImpPtr TypeIn(QxVariant* const* variant) {        // void for an empty variant

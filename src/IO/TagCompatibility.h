@@ -16,7 +16,7 @@ public:
 };
 
 // The class of the query is "VISA" or "IVI"; either array may be null. Each entry tells the name by which a session was
-// opened, and whether it belongs to an instrument. 1: nothing has changed.
+// opened, and whether it belongs to an instrument. kErrBadArg: nothing has changed.
 MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LStrArrayHandle* names,
                                        VariantArrayHandle* entries);
 // All names of a control's kind, whether or not its filter accepts them.

@@ -43,15 +43,16 @@ static std::string TagDriverLibraryPath(const std::string& tagClass) {
     if (const OMRCGenTypeProps* const props = FindSesnProps(MakeSesnKindId(kRefnumUserDefinedTag, tagClass, "")))
         if (const std::string path = props->Info().LibraryPath(); !path.empty()) return path;
     static constexpr struct {
-        const char *start, *folder, *file;
+        const char* name;
+        bool isFamily;  // the library is that of all classes whose names begin so
+        const char *folder, *file;
     } kLibraries[] = {
-        {"VISA", "visa", "libvisanames.so"},          {"CAN", "CAN", "libcannames.so"},
-        {"Ravelunt", nullptr, "libraveluntnames.so"}, {"Plivex", nullptr, "libplivexnames.so"},
-        {"pzTerminal", nullptr, "libpznames.so"},     {"IVI", nullptr, "libivinames.so"},
+        {"VISA", false, "visa", "libvisanames.so"},          {"CAN", true, "CAN", "libcannames.so"},
+        {"Ravelunt", false, nullptr, "libraveluntnames.so"}, {"Plivex", true, nullptr, "libplivexnames.so"},
+        {"pzTerminal", false, nullptr, "libpznames.so"},     {"IVI", false, nullptr, "libivinames.so"},
     };
-    for (const auto& [start, folder, file] : kLibraries) {
-        const bool isFamily = folder == kLibraries[1].folder || start == kLibraries[3].start;
-        if (isFamily ? !StdStringStartsWith(tagClass, start) : tagClass != start) continue;
+    for (const auto& [name, isFamily, folder, file] : kLibraries) {
+        if (isFamily ? !StdStringStartsWith(tagClass, name) : tagClass != name) continue;
         if (!folder) return file;
         AutoPath shared{PathRef(PathRef::kAbsolute)};
         if (FGetZDSharedDir(0, shared)) return {};

@@ -35,8 +35,9 @@ MgErr RequestNames(const NameQuery& query, uint32_t mode, TagNames* out);
 MgErr ResolveName(const NameQuery& query, LStrHandle name, LStrArrayHandle* out);
 MgErr GetNameMenuItems(const NameQuery& query, uint32_t control, uint32_t options, VariantArrayHandle* items);
 int32_t HandleNameMenuItem(const NameQuery& query, uint32_t control, LStrHandle text, int32_t command, bool runs);
-MgErr GetNameInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out);  // 7 without a context
+// kErrNotFound without a context.
+MgErr GetNameInfo(const NameQuery& query, int32_t kind, const QxVariant* in, QxVariant** out);
 MgErr DoNameAction(const NameQuery& query, uint32_t control, int32_t kind, const QxVariant* in, QxVariant** out);
 
-// 53 when the context doesn't exist.
+// kErrNotSupported when the context doesn't exist.
 MgErr RegisterNameProvider(uint64_t context, const std::string& tagClass, NameProvider* provider);

@@ -52,7 +52,7 @@ MgErr VNewSesnCore(const LStr* name, ViSession session, RefObject** refnum, cons
 MgErr VGetStringAttribute(ViSession session, uint32_t attribute, std::string* text);
 
 // The same operations for all kinds of refnums with sessions: instruments, drivers and libraries. The type tells the
-// kind; 1 for another type.
+// kind; kErrBadArg for another type.
 MgErr CookieToSesnByTD(RefObject* refnum, uint64_t* session, const TDImpPtr& type);
 MgErr CookieToSesnByIDAndTD(RefObjCookie cookie, uint64_t* session, const TDImpPtr& type);
 MgErr SesnToCookieCore(uint64_t session, const TDImpPtr& type, RefObject** refnum, bool forgetWithProgram);

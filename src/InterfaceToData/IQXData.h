@@ -14,7 +14,7 @@ class IQXData : public IUnknown {
 public:
     virtual MgErr GetTypeDescriptor(IQXTypeDescriptor** type) = 0;
     virtual MgErr Equals(IQXData* other, int32_t* equal) = 0;  // the same type and the same value
-    virtual MgErr Clone(IQXData** clone) = 0;                  // with a copy of the value; 2 for clusters
+    virtual MgErr Clone(IQXData** clone) = 0;                  // with a copy of the value; kErrNoMemory for clusters
 };
 
 class IQXBoolean : public IQXData {
@@ -69,7 +69,7 @@ public:
     virtual MgErr SetString(IQXString* source) = 0;
     virtual MgErr Append(const uint8_t* bytes, uint64_t length) = 0;
     virtual MgErr AppendString(IQXString* source) = 0;
-    virtual MgErr Insert(uint64_t offset, const uint8_t* bytes, uint64_t length) = 0;  // 1 for no bytes
+    virtual MgErr Insert(uint64_t offset, const uint8_t* bytes, uint64_t length) = 0;  // kErrBadArg for no bytes
     virtual MgErr InsertString(uint64_t offset, IQXString* source) = 0;
     virtual MgErr Replace(uint64_t offset, const uint8_t* bytes, int64_t length) = 0;  // overwrites, up to the end
     virtual MgErr ReplaceString(uint64_t offset, IQXString* source) = 0;
@@ -98,7 +98,7 @@ public:
     virtual MgErr GetArraySpecifier(ArraySpecifier* specifier) = 0;
     virtual MgErr GetElement(const uint64_t* indices, bool copy, IQXData** element) = 0;  // else in place
     virtual MgErr SetElement(const uint64_t* indices, IQXData* value) = 0;                // takes a copy
-    // 42 when the array cannot be resized. Elements keep their indices; new ones are zeros.
+    // kErrGeneric when the array cannot be resized. Elements keep their indices; new ones are zeros.
     virtual MgErr Resize(const uint64_t* sizes) = 0;
     virtual MgErr Reshape(const uint64_t* sizes) = 0;  // elements keep their order instead
     // A new array of those elements; its dimensions are the whole ones, or one when there is none.

@@ -4,7 +4,7 @@
 
 class IQXInterfaceToDataImplInterface {
 public:
-    // The handle variable behind an array interface; borrowed. 42 for one that is no array in a handle.
+    // The handle variable behind an array interface; borrowed. kErrGeneric for one that is no array in a handle.
     virtual MgErr GetUHandleFromQXArrayHack(IQXArray* array, UHandle** handle) = 0;
 
 protected:

@@ -49,7 +49,8 @@ public:
     virtual MgErr GetTotalNumElements(uint32_t* count) = 0;  // with those of clusters inside
     virtual MgErr GetElementType(uint32_t index, IQXTypeDescriptor** type) = 0;
     virtual MgErr GetElementName(uint32_t index, IQXString** name) = 0;
-    virtual MgErr GetElementIndex(IQXString* name, uint32_t* index) = 0;  // the first with that name; 42 for none
+    // The first with that name; kErrGeneric for none.
+    virtual MgErr GetElementIndex(IQXString* name, uint32_t* index) = 0;
 };
 
 MgErr QXTypeDescInterfaceFactory(const TDImpPtr& type, IQXTypeDescriptor** out);  // kErrTypeNotSupported

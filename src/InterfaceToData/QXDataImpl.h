@@ -15,7 +15,7 @@ struct QXDataKind {
 };
 
 bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b);
-// Answers 1 for a value of another type. allowed: the differences that are accepted, as bits of TDCmpResult.
+// Answers kErrBadArg for a value of another type. allowed: the differences that are accepted, as bits of TDCmpResult.
 MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value, uint32_t allowed = 0);
 // Copies the value over the one at destination.
 MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination);
@@ -123,8 +123,8 @@ private:
     D m_value{};
 };
 
-// Makes the interface of a value in an array, a cluster or a data space. 1072 for an array there that is an interface
-// itself.
+// Makes the interface of a value in an array, a cluster or a data space. kErrTypeNotSupported for an array there that
+// is an interface itself.
 MgErr NewValueInterface(IQXTypeDescriptor* type, void* data, bool copy, bool resizable, IQXData** out);
 
 // The factories of the kinds. OwnsData without makeCopy takes the handle over.
@@ -137,7 +137,7 @@ MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, b
                                      bool resizable, IQXArray** out);
 IQXCluster* NewQXCluster(IQXClusterTypeDescriptor* type, void* data, bool ownsData);
 
-// Makes an object of a kind's class; 2 when memory runs out.
+// Makes an object of a kind's class; kErrNoMemory when memory runs out.
 template <class Interface>
 MgErr AnswerNew(Interface* object, Interface** out) {
     *out = object;

@@ -28,7 +28,7 @@ public:
     virtual ~QXDataInterfaceBase() = default;
     virtual void* GetInternalDataPtr(
         bool releaseOwnership) = 0;  // true: the caller owns what the value owns
-    // Shows another value; 1 for an object that owns its value.
+    // Shows another value; kErrBadArg for an object that owns its value.
     virtual MgErr SetInternalDataPtr(void* data) = 0;
 };
 constexpr InterfaceId kQXDataInterfaceBaseId = MakeInterfaceId(0xAFB37F5C, 0x8BFC, 0x468D, 0xB5A90D39BC54C55D);

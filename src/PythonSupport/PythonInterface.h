@@ -85,5 +85,5 @@ struct PythonFunctions {
 };
 const PythonFunctions& Python();  // only while there is a session
 
-MgErr LoadPythonInterface();  // 1661 when it is missing or lacks a function
+MgErr LoadPythonInterface();  // kErrNoPythonInterface when it is missing or lacks a function
 void UnloadPythonInterface();

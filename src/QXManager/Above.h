@@ -1,7 +1,7 @@
 // Dialogs that drawing, printing, loading and running code opens. For the UI thread.
 #pragma once
 #include <initializer_list>
-#include <iosfwd>  // names std::string
+#include <string>
 
 #include "mgcore/MgTypes.h"
 
@@ -16,7 +16,8 @@ bool TwoButtonAlertStd(const std::string& message, const std::string& first, con
                        int32_t defaultButton, const std::string& title, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
 // Asks a question whose last button does harm. Answers 0 when the alert is closed, or cannot be shown. Up to three
 // buttons.
-int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton);
+int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton,
+                const std::string& title = {});
 // Shows what an error code means, with the file that it concerns or more about it. Shows nothing for code 0, nor while
 // such an alert is open already.
 void ErrDialog(MgErr code, const PathRef* path = nullptr);

@@ -10,6 +10,6 @@ unsigned long DColorToXColor(uint32_t color);
 unsigned long DColorToPixel(uint32_t color, int32_t depth);  // for a window or pixmap of that depth
 uint32_t DPixelToColor(unsigned long pixel, int32_t depth);
 
-// Takes the palettes from start-up; the first two stay ours. Answers 1 when one of these is missing. The colours of the
-// last one, ended by a zero word, are allocated first; it may be null and remains the caller's.
+// Takes the palettes from start-up; the first two stay ours. Answers kErrBadArg when one of these is missing. The
+// colours of the last one, ended by a zero word, are allocated first; it may be null and remains the caller's.
 MgErr DSetAppColors(UHandle systemColors, UHandle palette, UHandle priorityColors);

@@ -12,8 +12,8 @@ uint64_t GIFFrameBytes(uint16_t width, uint16_t height, uint32_t depth);  // up 
 
 class GIFDecoder {  // Each frame needs a decoder of its own.
 public:
-    // Clears the output, which is borrowed and has GIFFrameBytes of the larger depth. Answers 1 for a minimum code size
-    // that GIF doesn't have; such a decoder takes no data.
+    // Clears the output, which is borrowed and has GIFFrameBytes of the larger depth. Answers kErrBadArg for a minimum
+    // code size that GIF doesn't have; such a decoder takes no data.
     MgErr Initialize(uint8_t minimumCodeSize, uint8_t* output, uint16_t width, uint16_t height, bool interlaced,
                      uint32_t depth, uint32_t otherDepth);
     // Codes may continue in the next block. Codes that cannot be right end the block, and pixels behind the frame's end

@@ -40,8 +40,8 @@ struct ImageFileOptions {
     int32_t depth = 24, quality = 80, compression = -1;  // quality and compression: as WriteJPEG and WritePNG take them
 };
 MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* file);
-// Reads a PNG file. Pixels and colours may both be null: then only their sizes are told. Answers 1 for a file that is
-// too short for the size it claims. withAlpha: images with transparent colours get 32 bits for each pixel.
+// Reads a PNG file. Pixels and colours may both be null: then only their sizes are told. Answers kErrBadArg for a file
+// that is too short for the size it claims. withAlpha: images with transparent colours get 32 bits for each pixel.
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha = false);
 MgErr ReadImageFile(Path path, std::string* data);  // reads all of a PNG, MNG or JPEG file; of any other only the start
 

@@ -75,7 +75,8 @@ enum ProcImageRequest : uint32_t {
     kProcDrawsWhenRecording = 22,
 };
 MgErr ICreateProcImage(ImageProc* procedure, uint32_t key, int32_t* image);
-MgErr IProcImageRequest(int32_t image, uint32_t request, ProcImageParams* params);  // 53: the image has no procedure
+// kErrNotSupported: the image has no procedure.
+MgErr IProcImageRequest(int32_t image, uint32_t request, ProcImageParams* params);
 
 // Makes an icon of 32 by 32 pixels: kIcon1 to kIconMask. The handle becomes the image's, unless this fails.
 MgErr ICreateDataImage(int32_t kind, UHandle data, int32_t* image);
@@ -92,7 +93,7 @@ void ComputeIconMask(const uint8_t* icon1, const uint8_t* icon4, const uint8_t* 
 // icon that the selector names, or else that of 1 bit, and tells which.
 void IGetIconData(int32_t image, int32_t* selector, UHandle data, int32_t withHeader);
 void ISetIconData(int32_t image, int32_t selector, UHandle data);        // the bytes stand behind 8 others
-MgErr IGetIconMaskBounds(int32_t family, const Rect* scale, Rect* out);  // 42: the image is no family
+MgErr IGetIconMaskBounds(int32_t family, const Rect* scale, Rect* out);  // kErrGeneric: the image is no family
 
 // Answers the shape: 0 a rectangle, 1 an oval, 2 a line; and whether it is solid in two colours. Either pointer may be
 // null.
@@ -123,7 +124,7 @@ void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair 
                       uint32_t background);
 
 // Loads an image from a resource file. For icon families, keepAll adds icons to the family whose number is there
-// already; else only the deepest icon and the mask are kept. 16 when there is no such kind, or no icon.
+// already; else only the deepest icon and the mask are kept. kErrUnusable when there is no such kind, or no icon.
 MgErr ILoadImage(RFReader& file, int32_t kind, int32_t id, int32_t* image, bool keepAll);
 MgErr CreateImage(int32_t kind, UHandle data, int32_t* image);             // data: of a resource; taken in any case
 MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id);  // saves icons and animations, nothing else
@@ -133,8 +134,8 @@ MgErr ICreateSystemCursor(int32_t which, int32_t* image);  // 1 arrow, 2 wait, 3
 // X's cursor; 0 frees the arrow, before the display is closed.
 unsigned long IGetNativeCursor(int32_t cursor);
 int32_t IIsValidCursorId(int32_t cursor);
-// Offers a pixmap to other programs, beside the text of the clipboard if asked to. 42: another program doesn't let go
-// of the clipboard.
+// Offers a pixmap to other programs, beside the text of the clipboard if asked to. kErrGeneric: another program doesn't
+// let go of the clipboard.
 MgErr ISetClipboard(int32_t image, bool besideText = false);
 
 // Shares images by name: replaces the caller's image by the one that has the name, and counts this use if asked to.

@@ -1,12 +1,11 @@
 #include "QXManager/LocaleInfo.h"
 
 #include <langinfo.h>
-#include <locale.h>
 #include <strings.h>
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
-#include <utility>
 
 #include "QXManager/TimeFormat.h"
 
@@ -24,6 +23,7 @@ const LocaleInfo& English() {
         info.ampm24 = {"", ""};
         info.utcName = "UTC";
         info.formats[kLocaleTimeSeparator] = ":";
+        info.formats[kLocaleTwelveHourTime] = "%I:%M:%S %p";
         info.formats[kLocaleDateAndTime] = "%H:%M:%S %m/%d/%Y";
         info.formats[kLocaleTime] = "%H:%M:%S";
         info.formats[kLocaleShortDate] = "%m/%d/%Y";
@@ -39,12 +39,11 @@ LocaleInfo& Info() {
     return info;
 }
 
-locale_t gLoaded;
-
+// Names that a locale doesn't have stay English: most have no words for the halves of the day.
 void Load(std::vector<std::string>& names, nl_item first) {
     for (size_t i = 0; i < names.size(); i++) {
         const char* name = nl_langinfo(first + static_cast<nl_item>(i));
-        if (name && *name) names[i] = name;
+        if (name && name[std::strspn(name, " ")]) names[i] = name;
     }
 }
 
@@ -59,8 +58,8 @@ std::string FormatOfLibrary(std::string_view format) {
     static constexpr struct {
         char code;
         const char* ours;
-    } kOthers[] = {{'r', "%I:%M:%S %p"}, {'T', "%H:%M:%S"}, {'R', "%H:%M"}, {'F', "%Y-%m-%d"},
-                   {'D', "%m/%d/%y"},    {'e', "%#d"},      {'k', "%#H"},   {'l', "%#I"}};
+    } kOthers[] = {{'r', "%I:%M:%S %p"}, {'T', "%H:%M:%S"}, {'R', "%H:%M"}, {'F', "%Y-%m-%d"}, {'D', "%m/%d/%y"},
+                   {'e', "%#d"},         {'k', "%#H"},      {'l', "%#I"},   {'P', "%p"}};
     std::string ours;
     for (size_t at = 0; at < format.size();) {
         const size_t code = format[at] == '%' ? format.find_first_not_of("-O", at + 1) : std::string_view::npos;
@@ -72,6 +71,12 @@ std::string FormatOfLibrary(std::string_view format) {
                                                [&](const auto& one) { return one.code == format[code]; });
         if (other != std::end(kOthers))
             ours += other->ours;
+        else if (format[code] == 'X')
+            ours += Info().formats[kLocaleTime];
+        else if (format[code] == 'x')
+            ours += Info().formats[kLocaleShortDate];
+        else if (format[code] == 'z')  // the library's "+0100" is no time, as ours is: it would be read as another one
+            ours.erase(ours.find_last_not_of(' ') + 1);
         else
             (ours += format[at + 1] == '-' ? "%#" : "%") += format[code];
         at = code + 1;
@@ -84,35 +89,36 @@ const LocaleInfo& GetLocaleInfo() {
 }
 void ResetLocaleInfo() {
     Info() = English();
-    if (gLoaded) freelocale(std::exchange(gLoaded, nullptr));
-}
-size_t FormatForUser(char* text, size_t size, const char* format, const tm& fields) {
-    return gLoaded ? strftime_l(text, size, format, &fields, gLoaded) : strftime(text, size, format, &fields);
 }
 
 void LoadLocaleInfo() {
-    if (!gLoaded) gLoaded = newlocale(LC_ALL_MASK, "", nullptr);
     LocaleInfo& info = Info();
-    info.ampm = {nl_langinfo(AM_STR), nl_langinfo(PM_STR)};
+    Load(info.ampm, AM_STR);
     Load(info.shortMonths, ABMON_1);
     Load(info.months, MON_1);
     Load(info.shortDays, ABDAY_1);
     Load(info.days, DAY_1);
+    LoadFormat(kLocaleTwelveHourTime, T_FMT_AMPM);
     LoadFormat(kLocaleTime, T_FMT);
     LoadFormat(kLocaleShortDate, D_FMT);
-    LoadFormat(kLocaleDateAndTime, D_T_FMT);
+    LoadFormat(kLocaleDateAndTime, D_T_FMT);  // may consist of the others
 }
 
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text) {
+    // Japan's short months begin with a blank, which the blank of a format may have passed.
+    const auto withoutBlanks = [](std::string_view t) {
+        return t.substr(std::min(t.find_first_not_of(' '), t.size()));
+    };
+    const std::string_view rest = withoutBlanks(*text);
     int32_t found = -1;
     size_t length = 0;  // the longest name that fits: Vietnam's November begins with its October
     for (size_t i = 0; i < names.size(); i++) {
-        const std::string& name = names[i];
-        if (name.size() <= length || name.size() > text->size()) continue;
-        if (strncasecmp(name.data(), text->data(), name.size())) continue;
+        const std::string_view name = withoutBlanks(names[i]);
+        if (name.size() <= length || name.size() > rest.size()) continue;
+        if (strncasecmp(name.data(), rest.data(), name.size())) continue;
         found = static_cast<int32_t>(i);
         length = name.size();
     }
-    text->remove_prefix(length);
+    if (found >= 0) *text = rest.substr(length);
     return found;
 }

@@ -1,6 +1,5 @@
 // Names and formats for dates and times in the language of the process's locale. English until they are loaded.
 #pragma once
-#include <ctime>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,6 +8,7 @@
 
 enum LocaleFormatCode : int32_t {
     kLocaleTimeSeparator = 0,
+    kLocaleTwelveHourTime = 1,
     kLocaleDateAndTime = 2,
     kLocaleTime = 3,
     kLocaleShortDate = 4,
@@ -26,11 +26,9 @@ struct LocaleInfo {
 const LocaleInfo& GetLocaleInfo();
 void LoadLocaleInfo();   // reads the C library's locale; call it while the engine starts
 void ResetLocaleInfo();  // goes back to English
-// Works like strftime, in the language that was loaded: the locale of the process may be its host's.
-size_t FormatForUser(char* text, size_t size, const char* format, const tm& fields);
-// Replaces the C library's codes for whole times, such as "%T", by codes of TimeFormat.
+// Replaces the C library's codes for whole dates and times, such as "%T", by codes of TimeFormat.
 std::string FormatOfLibrary(std::string_view format);
 
-// Finds the longest name with which the text begins, in any letter case. Answers its index and moves the text behind
-// it; or -1.
+// Finds the longest name with which the text begins, in any letter case and behind blanks. Answers its index and moves
+// the text behind it; or -1.
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text);

@@ -77,7 +77,8 @@ void PClosePage(PrintRecordHandle record);
 void PCloseDoc(PrintRecordHandle record, const WSetupSave* save);  // sends the document to the printer
 
 void PSetPrintScale(double scale);
-MgErr PRecordPrinterOpen(PrintRecordHandle record);  // answers 53: only the print command chooses printers
+// Answers kErrNotSupported: only the print command chooses printers.
+MgErr PRecordPrinterOpen(PrintRecordHandle record);
 void PRecordPrinterClose();
 MgErr PGetPrinterList(UHandle* list);
 MgErr PDisposePrinterList(UHandle list);

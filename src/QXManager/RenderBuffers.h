@@ -20,6 +20,6 @@ struct RenderBuffer {  // the caller's record, all zeros at first
     unsigned long keptMask;
 };
 
-// Answers 17 for a port of one bit. The record may be null.
+// Answers kErrCannotDraw for a port of one bit. The record may be null.
 MgErr IMesaBuffer(const Rect* r, uint8_t* buffer, int32_t operation, int32_t rowBytes, RenderBuffer* record);
 MgErr IDrawRenderBuffer(const Rect* r, uint8_t* buffer, int32_t operation, RenderBuffer* record);

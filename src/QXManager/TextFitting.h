@@ -21,7 +21,7 @@ private:
 class TrimFromCenterAbbreviationStyle final : public PathRef::AbbreviationStyle {
 public:
     TrimFromCenterAbbreviationStyle(const char* format, int32_t font) : m_format(format), m_font(font) {}
-    // Answers 1 for a path without names, and leaves out the paths behind it.
+    // Answers kErrBadArg for a path without names, and leaves out the paths behind it.
     MgErr PerformAbbreviation(const std::list<PathRef>& paths, std::vector<PathRef::StringType>* texts,
                               const PathRef::MeasurementStyle& measure) override;
 

@@ -6,13 +6,14 @@
 #include <cmath>
 
 #include "QXManager/LocaleInfo.h"
+#include "QXManager/TimeFormat.h"
 #include "mgcore/ATime128.h"
 
 namespace {
 
-constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;          // the seconds from Julian day 0 to 1904
-constexpr int64_t kUnixEpoch = 2082844800;                            // seconds from 1904 to 1970
-constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;            // the latest year that fits in the fields
+constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;  // the seconds from Julian day 0 to 1904
+constexpr int64_t kUnixEpoch = 2082844800;                    // seconds from 1904 to 1970
+constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;    // the latest year that fits in the fields
 
 // The Julian day of a date in the Gregorian calendar; 0 for an impossible date.
 int64_t JulianDay(int64_t year, int64_t month, int64_t day) {
@@ -113,15 +114,19 @@ bool MakeTime(tm* fields, time_t* seconds) {
     return fields->tm_wday >= 0;
 }
 
-ShortTimeText LocalText(uint32_t seconds, const char* format) {
-    tm fields;
-    ShortTimeText made;
-    if (BreakDownLocal(seconds, &fields) || !FormatForUser(made.text, sizeof made.text, format, fields))
-        made.text[0] = 0;
+ShortTimeText LocalText(uint32_t seconds, const std::string& format) {
+    std::string text;
+    AbsTimeToText(format, {0, seconds}, 0, false, '.', &text);
+    ShortTimeText made = {};
+    if (text.size() < sizeof made.text) text.copy(made.text, text.size());
     return made;
 }
 
-constexpr const char* kDateFormats[] = {"%D", "%A, %B %d, %Y", "%a, %b %d, %Y"};
+const std::string& TimeWithSeconds() {
+    return GetLocaleInfo().formats[kLocaleTwelveHourTime];
+}
+
+constexpr const char* kDateFormats[] = {"%m/%d/%y", "%A, %B %d, %Y", "%a, %b %d, %Y"};
 
 }  // namespace
 
@@ -238,7 +243,7 @@ ShortTimeText DateText(uint32_t seconds, int32_t mode) {
     return LocalText(seconds, kDateFormats[std::clamp(mode, 0, 2)]);
 }
 ShortTimeText ClockText(uint32_t seconds, bool withSeconds) {
-    return LocalText(seconds, withSeconds ? "%r" : "%I:%M %p");
+    return LocalText(seconds, withSeconds ? TimeWithSeconds() : "%I:%M %p");
 }
 const char* DateCString(uint32_t seconds, int32_t mode) {
     static ShortTimeText kept;
@@ -250,5 +255,5 @@ const char* TimeCString(uint32_t seconds, int32_t withSeconds) {
 }
 const char* ASCIITime(uint32_t seconds) {
     static ShortTimeText kept;
-    return (kept = LocalText(seconds, "%a, %b %d, %Y %r")).text;
+    return (kept = LocalText(seconds, "%a, %b %d, %Y " + TimeWithSeconds())).text;
 }

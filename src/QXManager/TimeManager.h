@@ -9,7 +9,7 @@
 constexpr int64_t kEarliestTime = -9593251200;  // 1600-01-01 00:00:00 UTC, in seconds since 1904
 constexpr int64_t kLatestTime = 255485116799;   // 9999-12-31 15:59:59 UTC
 
-// These two answer 1, and a time stamp of 0, for a date that does not exist.
+// These two answer kErrBadArg, and a time stamp of 0, for a date that does not exist.
 MgErr ATime128ToBrokenDownTime(const ATime128& time, tm* fields, bool utc);
 MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* time, bool utc);
 int32_t LastDayOfMonth(int32_t year, int32_t month);

@@ -256,9 +256,8 @@ MgErr TakeInstanceFromSafeJar(MagicCookie* cookie, bool take, UDClassInst** valu
 MgErr ReleaseSafeJarCookies(CountedCookieHandle cookies) {
     const MagicCookieJar jar = GetSafeClassJar();
     if (!jar) return kErrNotSupported;
-    if (!cookies) return kErrBadArg;
     MgErr last = kErrNone;
-    for (int32_t i = 0; i < (*cookies)->cnt; i++)
+    for (int32_t i = 0; cookies && i < (*cookies)->cnt; i++)  // an empty array may be null
         if (const MgErr err = ReleaseQXClassCookie((*cookies)->cookies[i], jar, 0, 1)) last = err;
     return last;
 }

@@ -20,7 +20,7 @@ private:
 MagicCookieJar GetSafeClassJar();  // the jar of the functions for hosts; null unless the service of classes runs
 void CreateSafeClassJar();
 void DisposeSafeClassJar();
-// See qxrt/Hosts.h. 53 when there is no safe jar.
+// See qxrt/Hosts.h. kErrNotSupported when there is no safe jar.
 MgErr AddInstancesToSafeJar(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies);
 // Moves the value from the jar into the variable, or copies it. The cookie becomes 0.
 MgErr TakeInstanceFromSafeJar(MagicCookie* cookie, bool take, UDClassInst** value);

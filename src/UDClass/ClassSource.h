@@ -35,7 +35,7 @@ public:
     virtual std::string GetClassDisplayName() const = 0;
     virtual bool IsInterface() const = 0;  // an interface has methods, but no data
     virtual ClassVersion GetClassVersion() const = 0;
-    // The parent classes and interfaces, in the file's order. 1: one of them has no class object.
+    // The parent classes and interfaces, in the file's order. kErrBadArg: one of them has no class object.
     virtual MgErr GetParentClasses(std::vector<OMUDClass*>* parents) const = 0;
 
     // The type of the data that this class adds: a cluster, which may be empty.
@@ -49,7 +49,8 @@ public:
     virtual std::vector<UDClassMemberVI> GetMembers() const { return {}; }
     virtual bool IsNameShownInProbes() const { return true; }
     virtual ClassWirePens GetWirePens() const { return {}; }
-    virtual MgErr CheckInstantiable() const { return kErrNone; }  // 1527 or 1531 when values can't be made
+    // kErrNotInstantiable or kErrClassIsBroken when values can't be made.
+    virtual MgErr CheckInstantiable() const { return kErrNone; }
 
 protected:
     ~ClassSource() = default;

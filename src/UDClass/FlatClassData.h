@@ -9,7 +9,7 @@
 #include "UDClass/OMUDClass.h"
 #include "tdcore/QXData.h"
 
-// A null value stands for the default of the type's class. 42 when that class isn't in memory.
+// A null value stands for the default of the type's class. kErrGeneric when that class isn't in memory.
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
 // The data that the class itself adds to the value; null where they are equal to the default's.
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst);

@@ -14,8 +14,8 @@ public:
 
     OMUDClass& Root() const { return *m_root; }  // "Qarnix Object"
 
-    // Adds the class of a source, whose parents must have their class objects. On the UI thread. 42: another class has
-    // the name.
+    // Adds the class of a source, whose parents must have their class objects. On the UI thread. kErrGeneric: another
+    // class has the name.
     MgErr RegisterUDClass(ClassSource& source, OMUDClassRef* made);
     // The same for changed classes, which may replace former ones: all are made first, and then they are found under
     // their names. ReplaceAllClassData converts the existing values.
@@ -68,7 +68,7 @@ private:
     void LeaveLocked(OMUDClass& udClass);
     MgErr MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made);
     MgErr ReplacePlaceholdersLocked(const LinkIdentity& identity,
-                                    const OMUDClass* but);  // 42 when a class exists that isn't but
+                                    const OMUDClass* but);  // kErrGeneric when a class exists that isn't but
     void ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context);
     void DropPlaceholdersLocked();  // drops placeholders without values
     void CollectUnused();

@@ -30,6 +30,7 @@ protected:
 };
 
 // Values of the class or of classes below it. values: null for none; without store they become defaults, and what is
-// read is passed over. 1400: another class; 1401 and 1402: the class had other data then, later or earlier; 1403:
-// damaged; 1527 and 1531: the class is not in memory, or broken. After an error the variable has a default.
+// read is passed over. kErrDataOfOtherClass: another class; kErrNewerClassData and kErrOlderClassData: the class had
+// other data then, later or earlier; kErrDamagedClassData: damaged; kErrNotInstantiable and kErrClassIsBroken: the
+// class is not in memory, or broken. After an error the variable has a default.
 MgErr UnflattenUDClassData(UDClassReader& reader, OMUDClass& expected, UDClassInst** values, size_t count, bool store);

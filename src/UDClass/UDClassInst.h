@@ -18,11 +18,11 @@ MgErr SeparateFromDefaultDefault(UDClassInst** variable);  // call it before wri
 
 // An option: fail for a class that isn't in memory, rather than making a placeholder.
 constexpr uint32_t kCopyFindsOnly = 0x20;
-// Context 0: that of the destination's class. Between contexts the value is copied in its saved form. 1373: the class
-// doesn't exist in the other context.
+// Context 0: that of the destination's class. Between contexts the value is copied in its saved form.
+// kErrClassNotInMemory: the class doesn't exist in the other context.
 MgErr CopyUDClassInstToContext(const UDClassInst* source, UDClassInst** destination, uint64_t context,
                                uint32_t options);
-// 53 unless the value's class is the target, or below it.
+// kErrNotSupported unless the value's class is the target, or below it.
 MgErr CopyUDClassInstToClass(const UDClassInst* source, OMUDClass& target, UDClassInst** destination, uint32_t options);
 
 // Values of placeholders, whose class isn't in memory, keep all their data in saved form.

@@ -57,8 +57,8 @@ public:
     void MakeClassObject();
 
     // Gives the class another parent, or "Qarnix Object". Its values, and those of the classes below it, keep the data
-    // that remain. 1073: a running program uses them; 1: the parent is an interface, descends from this class, or is of
-    // another context.
+    // that remain. kErrNotWhileRunning: a running program uses them; kErrBadArg: the parent is an interface, descends
+    // from this class, or is of another context.
     MgErr SetParentClassObject(OMUDClass& parent);
     void ParentHasCome();
 

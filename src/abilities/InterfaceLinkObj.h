@@ -24,7 +24,8 @@ public:
     const LibraryItem* FindAbilityItem(int32_t ability) const;  // null for none
     VirtualInstrument* GetAbilityVI(int32_t ability) const;     // these two: null when the VI isn't in memory
     VirtualInstrument* GetComponent(const std::string& name) const;
-    MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;  // of a type definition; 1 when it is unknown
+    // Of a type definition; kErrBadArg when it is unknown.
+    MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;
 
     // The properties and methods of its controls are numbered, each in the order of the library.
     struct Property {
@@ -61,7 +62,7 @@ public:
 
     // Whether the library has all that makes a control. errors: the faults of its VIs are looked for, too.
     bool Validate(AbilityErrors* errors) const;
-    // Tells whether the VI reads or writes a property, and of which type. 1: neither.
+    // Tells whether the VI reads or writes a property, and of which type. kErrBadArg: neither.
     static MgErr ClassifyAccessor(const VirtualInstrument& vi, bool* isWrite, TDImpPtr* type);
 
     // Overrides of QXLibrary.

@@ -101,10 +101,13 @@ static void DoColorAction(const Click& click) {
     VirtualInstrument* const vi = root ? HeapGetVI(click.heap) : nullptr;
     if (vi) EndTransaction(vi);
 }
-static void DoScroll(const Click& click) {
+static BasicObject* ClickedObject(const Click& click) {
     DoitStep last = click.path;
     while (last.Peek() && last.Peek()->kind) last = last.Peek();
-    ObjOperationScope operation(ObjIsKindOf(last->object, kScrollbarClass) ? nullptr : click.heap);
+    return last->object;
+}
+static void DoScroll(const Click& click) {
+    ObjOperationScope operation(ObjIsKindOf(ClickedObject(click), kScrollbarClass) ? nullptr : click.heap);
     DoAndTell(click, kScrollAction);
 }
 
@@ -138,7 +141,11 @@ static void DoClick(const Click& click) {
         case kWheelAction:
             DoAfterEdit(click);
             break;
-        case kPopUpClickAction:
+        case kPopUpClickAction: {
+            const BasicObject* const clicked = ClickedObject(click);  // a combo box lists its items beside its own text
+            FocusOf(clicked->heap) == clicked ? DoAndTell(click) : DoAfterEdit(click);
+            break;
+        }
         case kLegendMenuAction:
         case kCursorLegendMenuAction:
         case kAnnotationMenuAction:

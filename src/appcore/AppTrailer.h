@@ -9,4 +9,4 @@ enum AppTrailerFlags : uint32_t {
     kAllWordsToUser = 0x4,  // the user's programs get all words of the command line
     kHasBuiltImage = 0x40,
 };
-MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // 101: the file has no trailer
+MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // kErrNoTrailer: the file has no trailer

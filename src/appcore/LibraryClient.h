@@ -47,5 +47,5 @@ private:
 // Call it when the main loop has ended: clients that hosts still hold become invalid. For the UI thread.
 void EndClients();
 
-// Waits until the client is ready. Null for a client of another kind, with error 1018.
+// Waits until the client is ready. Null for a client of another kind, with error kErrUnspecified.
 std::shared_ptr<LibraryClient> FindLibraryClient(QXClientRef client, MgErr* err);

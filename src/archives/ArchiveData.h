@@ -14,7 +14,8 @@ public:
     ArchiveData& operator=(const ArchiveData&) = delete;
 
     virtual uint32_t Size() const = 0;                // what the archive says
-    virtual MgErr Extract(OutputBuf* out) const = 0;  // 13 for damaged data, which may have been written in part
+    // kErrWrongFileType for damaged data, which may have been written in part.
+    virtual MgErr Extract(OutputBuf* out) const = 0;
 
 protected:
     const uint8_t* Bytes() const { return *m_resource; }

@@ -40,7 +40,8 @@ private:
 
 class ArchiveDirectory {
 public:
-    // Error() is 1 for a directory without data, 1438 for one of a later version and 42 for a damaged one.
+    // Error() is kErrBadArg for a directory without data, kErrArchiveTooNew for one of a later version and kErrGeneric
+    // for a damaged one.
     explicit ArchiveDirectory(uint32_t archive);
     MgErr Error() const { return m_error; }
     int32_t Count() const { return m_count; }
@@ -74,7 +75,7 @@ private:
 // What each entry has besides its file; a type that is missing is no error.
 MgErr RemoveEntryResources(uint32_t archive, int32_t id, bool fileStays = false);  // fileStays: the bytes as they are
 
-// 7 when there is no entry of this name. Outputs may be null.
+// kErrNotFound when there is no entry of this name. Outputs may be null.
 MgErr GetADEntryInfo(uint32_t archive, ConstPStr name, uint32_t* type, int32_t* id, uint32_t* version);
 MgErr GetADEntryFlags(uint32_t archive, ConstPStr name, uint32_t* flags);
 MgErr SetADEntryFlags(uint32_t archive, ConstPStr name, uint32_t set, uint32_t clear);

@@ -20,9 +20,10 @@ MgErr ArchiveAddMemoryFileNow(uint32_t archive, UHandle* contents, ConstPStr nam
 MgErr SaveFileIntoArchive(Path path, Path source, int32_t noPalette, PStr message);
 enum ArchiveMove : int32_t { kDeleteFromArchive = 0, kMoveOutOfArchive = 1, kCopyOutOfArchive = 2 };
 MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type, PStr message);
-MgErr GetOrSetArchiveEntryInfo(Path path, ArchiveInfoRecord* info, bool set);  // 7 when the archive has no such file
+// kErrNotFound when the archive has no such file.
+MgErr GetOrSetArchiveEntryInfo(Path path, ArchiveInfoRecord* info, bool set);
 MgErr RemoveFileOrArchivedFile(Path path);
-// Within its archive; of the new path only the name counts. 10 when there is a file of that name.
+// Within its archive; of the new path only the name counts. kErrDuplicatePath when there is a file of that name.
 MgErr RenameArchiveEntry(Path path, Path newPath);
 // From a folder into an archive, which is made when there is none, the other way round, or between archives. 1 for
 // anything else.

@@ -28,5 +28,5 @@ MgErr OpenEntryAsResFile(uint32_t archive, int32_t id, Path path, uint32_t* file
 MgErr OpenEntryAsResFileByName(uint32_t archive, ConstPStr name, Path path, uint32_t* file);
 MgErr OpenArchivedFileAsResFile(Path path, Path extractTo, uint32_t* file, uint32_t* type);
 // A file with a VI or control, wherever it lies. For one in an archive, the archive and the entry's id; 0 otherwise.
-// The caller closes it with CloseArchive. 1059 when the archive that holds it cannot be opened.
+// The caller closes it with CloseArchive. kErrOtherKindOfFile when the archive that holds it cannot be opened.
 MgErr OpenCtlOrVIPathAsRscFile(Path path, uint32_t permission, uint32_t* file, int32_t* id, uint32_t* modDate);

@@ -14,7 +14,7 @@ enum AppFolder : int32_t {
     kErrorsFolder,        // error documents of several products
     kAppFolderCount
 };
-MgErr GetAppFolder(AppFolder folder, Path path);  // 7 when there is none
+MgErr GetAppFolder(AppFolder folder, Path path);  // kErrNotFound when there is none
 
-MgErr InitDefaultPaths();  // 7 without a folder for temporary files
+MgErr InitDefaultPaths();  // kErrNotFound without a folder for temporary files
 void ForgetDefaultPaths();

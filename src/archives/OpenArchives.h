@@ -35,7 +35,7 @@ private:
     MgErr m_error;
 };
 
-// Writes back and closes what leads to the path. 5 when somebody uses it.
+// Writes back and closes what leads to the path. kErrFileBusy when somebody uses it.
 MgErr FlushArchivePath(Path path);
 MgErr WriteArchiveNow(Path path);  // the same, but what others still change is written when they close it
 MgErr FlushArchiveCache();         // everything that nobody uses; the caching itself goes on

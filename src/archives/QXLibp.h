@@ -50,7 +50,7 @@ MgErr QXLibpGetLoadInCompatibleVersion(const PathRef& path, bool* loads);
 // ---- The whole library, by the path of its file
 using QXLibpExports = std::map<std::string, std::string>;  // qualified name, path inside
 MgErr QXLibpGetExportMap(const PathRef& library, uint64_t context, QXLibpExports* exports);
-// 7: nothing of that name is exported.
+// kErrNotFound: nothing of that name is exported.
 MgErr QXLibpFindItemPath(const PathRef& library, const std::string& qualifiedName, PathRef* item, uint64_t context);
 MgErr QXLibpOpenResFile(const PathRef& library, uint32_t* file);  // of an older one
 // Whether a reference leads to another packed library than the one in memory.

@@ -176,6 +176,7 @@ MgErr ZipOpen(void** zip, const PathRef& path, int32_t mode) {
     return TryMgErr([&]() -> MgErr {
         if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth() || !ZipIsZipName(path.ElementName()))
             return kErrBadArg;
+        if (FIsNotRegularFile(AutoPath(path))) return kErrNotFound;  // a pipe would be waited for
         const std::string text = path.ToString(PathRefFormatCommandLine());
         if (mode == kZipRead)
             *zip = unzOpen64(text.c_str());

@@ -33,7 +33,7 @@ struct ZipExtracted {
     uint32_t type = 0;
 };
 
-// Inner paths are relative. The directory is null for zips on disk. 7: there is no such entry.
+// Inner paths are relative. The directory is null for zips on disk. kErrNotFound: there is no such entry.
 MgErr ZipFileExistsInOpenZip(ZipReader reader, const PathRef& inner, const ZipDirectory* directory = nullptr);
 MgErr ZipFileInfo(ZipReader reader, const PathRef& inner, ArchivedFileInfo* info,
                   const ZipDirectory* directory = nullptr);

@@ -207,6 +207,7 @@ bool ZipIsEmpty(const PathRef& zip) {
     constexpr std::string_view kEndOfZip = "PK\5\6";
     constexpr size_t kEndSize = 22;
     char bytes[kEndSize + 1];
+    if (FIsNotRegularFile(AutoPath(zip))) return false;
     FILE* const file = std::fopen(zip.ToString(PathRefFormatCommandLine()).c_str(), "rbe");
     if (!file) return false;
     const size_t size = std::fread(bytes, 1, sizeof bytes, file);

@@ -27,5 +27,6 @@ bool IsLinkToAncestor(const PathRef& folder, const std::string& name);
 // A path as it stands in links. Without one, that of a file with the name beside the refer. ResolveRelPathForLinker
 // stands in the public header.
 MgErr ResolveRelPathForLinkerRelOrEmpty(Path relative, Path reference, ConstPStr name, Path* result);
-// The VI of a dialog that ships with the engine, in the language of the user where there is one. 7: there is none.
+// The VI of a dialog that ships with the engine, in the language of the user where there is one. kErrNotFound: there is
+// none.
 MgErr GetRunTimeDialogVIPath(const std::string& name, PathRef* path);

@@ -21,4 +21,4 @@ struct AddOnInfo {
     std::string name, apiVersion, bitness;
     uint32_t oldestVersion = UINT32_MAX;  // the oldest engine that can use the add-on
 };
-MgErr ReadAddOnInfo(const PathRef& file, AddOnInfo* info);  // 1: the file is damaged, or lacks an entry
+MgErr ReadAddOnInfo(const PathRef& file, AddOnInfo* info);  // kErrBadArg: the file is damaged, or lacks an entry

@@ -38,8 +38,8 @@ public:
     virtual void SetAddress(const std::string&) {}
     virtual std::shared_ptr<QXContextBinding> Clone() const = 0;
 
-    // Requests of projects: apply the settings to the machine, read them from it, count the differences. 0, or 1
-    // without a connection.
+    // Requests of projects: apply the settings to the machine, read them from it, count the differences. 0, or
+    // kErrBadArg without a connection.
     virtual MgErr ApplySettings() { return kErrNone; }
     virtual MgErr UpdateTargetSettings() { return kErrNone; }
     virtual MgErr DiffTargetSettings(int32_t* count) {

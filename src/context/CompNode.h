@@ -30,7 +30,7 @@ public:
     int32_t AdoptGUID(const QXGuidType& id);  // 1: the system has an id already
     const std::vector<CompNode*>& GetCompNodes() const { return m_nodes; }
     CompNode* FindCompNode(const std::string& name, const QXTarget* target = nullptr) const;
-    // 1: that would put a system below itself.
+    // kErrBadArg: that would put a system below itself.
     MgErr AddSubSystem(QXSystem& child);
     void RemoveSubSystem(QXSystem& child);
     QXSystem* FindSubSystem(const std::string& name) const;
@@ -59,8 +59,8 @@ struct ContextRequest {
 class CompNode : public std::enable_shared_from_this<CompNode> {
 public:
     using Ptr = std::shared_ptr<CompNode>;
-    // Finds the node with this name and target in the system, or makes one. Throws 1418 without a name, 1 without a
-    // system.
+    // Finds the node with this name and target in the system, or makes one. Throws kErrNoMachineName without a name,
+    // kErrBadArg without a system.
     static Ptr CreateCompNode(const QXSystem::Ptr& system, const std::string& name, std::shared_ptr<QXTarget> target);
     ~CompNode();
     CompNode(const CompNode&) = delete;
@@ -71,9 +71,9 @@ public:
     const QXSystem::Ptr& GetSystem() const { return m_system; }
     QXContext* FindContext(const std::string& name) const;
     // Opens a context, and gives the caller a reference. An existing context with that name and the same flags is
-    // reused. 1427: it has other flags; 5: the request demands a new one.
+    // reused. kErrOtherContextFlags: it has other flags; kErrFileBusy: the request demands a new one.
     QXContext* OpenQXContextObj(MgErr* err, const ContextRequest& request);
-    // Takes all contexts of the machine off line, and changes its address. 1419: the address is empty.
+    // Takes all contexts of the machine off line, and changes its address. kErrNoAddress: the address is empty.
     MgErr ReBind(const std::string& address);
 
 private:
@@ -94,7 +94,8 @@ void CloseLocalHost();
 // empty context name that of the machine.
 QXContext* OpenPxQXContextObj(MgErr* err, const QXSystem::Ptr& system, const std::string& className, uint32_t kind,
                               const TargetOrigin& origin, const ContextRequest& request);
-MgErr UpdateRTPxContextURL(uint64_t context, const std::string& address);  // 1428: the binding's state doesn't allow it
+// kErrMachineInUse: the binding's state doesn't allow it.
+MgErr UpdateRTPxContextURL(uint64_t context, const std::string& address);
 
 // The folders for this machine's class in a library, the most specific ones first.
 std::vector<PathRef> GetTargetSupportFolders(const PathRef& library, const std::string& className);

@@ -34,6 +34,6 @@ uint64_t QXContextGetDefault();
 class PathRef;
 QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const std::string& name, const PathRef& file,
                                      uint32_t flags);
-// Note that a deployment to the context's machine begins or ends. 1424: there is no such context.
+// Note that a deployment to the context's machine begins or ends. kErrNoContext: there is no such context.
 MgErr DeploymentStarts(uint64_t context);
 MgErr DeploymentEnds(uint64_t context);

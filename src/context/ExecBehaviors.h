@@ -14,7 +14,7 @@ class TargetExecBehavior {
 public:
     virtual ~TargetExecBehavior() = default;
 
-    // Called when a context gets the behavior, and when it loses it. 55: Init continues in the background.
+    // Called when a context gets the behavior, and when it loses it. kErrInProgress: Init continues in the background.
     virtual MgErr Init(QXContext* owner, uint32_t flags) = 0;
     virtual MgErr Uninit() = 0;
     // Functions for sending a VI to its machine. reason: receives why that is impossible; null: the context's errors
@@ -22,8 +22,8 @@ public:
     virtual bool CanDownloadApp(VirtualInstrument& vi, std::string* reason) = 0;
     virtual MgErr DownloadApp(VirtualInstrument& vi) = 0;
 
-    // The operations of the buttons. 1000: the VI's state doesn't allow it; 1003: the VI is broken; 1035: it can't run
-    // by itself; 53: there is no debugger.
+    // The operations of the buttons. kErrNotInThisState: the VI's state doesn't allow it; kErrNotExecutable: the VI is
+    // broken; kErrVIKind: it can't run by itself; kErrNotSupported: there is no debugger.
     virtual MgErr CheckRunCommand(VirtualInstrument& vi) = 0;
     // The Run button. Runs a suspended call by hand.
     virtual MgErr RunVI(VirtualInstrument& vi, bool opensPanel) = 0;
@@ -91,7 +91,7 @@ void EndRunElsewhere(VirtualInstrument& vi);
 // Finds the behavior of the VI's context, or else the one for this machine.
 TargetExecBehavior& ExecBehaviorOf(const VirtualInstrument& vi);
 // Sets the behavior of a context; null: the one for this machine. Running programs are ended, or will end a little
-// later: 55. After an error, the context has the behavior for this machine. 43: another behavior was set while this one
-// was connecting.
+// later: 55. After an error, the context has the behavior for this machine. kErrCancelled: another behavior was set
+// while this one was connecting.
 MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavior> behavior, uint32_t flags = 0);
 void ResetTestSet(uint64_t context);  // ends all programs of the context

@@ -44,7 +44,8 @@ class LibraryDirectoriesNavigator {
 public:
     explicit LibraryDirectoriesNavigator(const LibraryDirectoryList& libraries) : m_libraries(libraries) {}
     MgErr GetRootLogicalDirectory(int32_t type, LogicalDirectory::Ptr* root) const;  // see PseudoPathType
-    // 1: the path doesn't begin with a symbolic folder. *found is null, with 0, when no library has the folder.
+    // kErrBadArg: the path doesn't begin with a symbolic folder. *found is null, with 0, when no library has the
+    // folder.
     MgErr FindLogicalDirectory(const PathRef& path, LogicalDirectory::Ptr* found) const;
     // Converts a symbolic path to that of the first existing file or folder; without any, to the place in the
     // application's own library, or else in the last library. Other paths stay the same.

@@ -66,8 +66,8 @@ protected:
 
 class QXContext {
 public:
-    // Opens a context on this machine, and gives the caller a reference. Null on failure; 1420: the name is empty;
-    // 1426: another context has it.
+    // Opens a context on this machine, and gives the caller a reference. Null on failure; kErrNoContextName: the name
+    // is empty; kErrNameUsed: another context has it.
     static QXContext* Open(MgErr* err, const std::string& name, uint32_t flags = 0);
     static QXContext* Find(uint64_t number);  // null when the context is gone
     static QXContext* FindByName(const std::string& name);
@@ -89,7 +89,7 @@ public:
     uint64_t GetNumber() const { return m_number; }
     const std::string& GetName() const { return m_name; }
     ConstPStr GetShortName() const { return m_shortName; }  // the first 255 bytes of the name
-    MgErr SetName(const std::string& name);                 // 1: the name is empty, or another context has it
+    MgErr SetName(const std::string& name);                 // kErrBadArg: the name is empty, or another context has it
     uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_RELAXED); }
     void TakeNoPartInChanges();  // permanent
     bool IsPrivate() const { return GetFlags() & kPrivateContext; }
@@ -103,7 +103,8 @@ public:
     bool ReportsErrors() const { return __atomic_load_n(&m_reportsErrors, __ATOMIC_RELAXED) && !IsPrivate(); }
     void ReportErrors(bool on) { __atomic_store_n(&m_reportsErrors, on, __ATOMIC_RELAXED); }
 
-    // Observers get news in the order of installation. 1: null; or it is installed already; or, for removing, it isn't.
+    // Observers get news in the order of installation. kErrBadArg: null; or it is installed already; or, for removing,
+    // it isn't.
     MgErr InstallACntxtObserver(CntxtObserver* observer);
     MgErr RemoveACntxtObserver(CntxtObserver* observer, bool notify = true);
     bool HasCntxtObserver(const CntxtObserver* observer) const;

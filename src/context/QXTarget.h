@@ -32,7 +32,8 @@ public:
     QXTarget& operator=(const QXTarget&) = delete;
 
     // Makes a target, and the binding for its contexts. Registers the class of machines first, with its folder if that
-    // is given. Throws: 1421 without a class, 53 for an unsupported kind, 1 for remote panels without an address.
+    // is given. Throws: kErrNoTargetClass without a class, kErrNotSupported for an unsupported kind, kErrBadArg for
+    // remote panels without an address.
     static std::shared_ptr<QXTarget> CreateQXTarget(const std::string& className, uint32_t creationKind,
                                                     const TargetOrigin& origin, const PathRef& folder,
                                                     std::shared_ptr<QXContextBinding>* binding);
@@ -46,7 +47,8 @@ public:
     TargetClassPtr GetClassConfiguration() const { return GetTargetClassConfiguration(m_className); }  // may be null
     PathRef GetTargetDirPath() const;
     const SettingsPtr& GetSettings() const { return m_settings; }
-    MgErr GetConfigString(const std::string& name, std::string* value) const;  // 20: there is no such setting
+    // kErrNoSetting: there is no such setting.
+    MgErr GetConfigString(const std::string& name, std::string* value) const;
     MgErr SetConfigString(const std::string& name, const std::string& value, bool memoryOnly) const;
     bool HasSameClass(const QXTarget& other) const { return !m_className.empty() && m_className == other.m_className; }
     bool Equals(const QXTarget& other) const;  // compares names without regard to case
@@ -59,8 +61,8 @@ public:
     void UnregisterContext(uint64_t context);
     // The behavior for running programs in its contexts; null: that for this machine.
     virtual std::unique_ptr<TargetExecBehavior> CreateExecBehavior() const;
-    // Connects a context. hostSide: its programs then run on the target. 55: it is connected already; 1000: the
-    // connection is in a bad state.
+    // Connects a context. hostSide: its programs then run on the target. kErrInProgress: it is connected already;
+    // kErrNotInThisState: the connection is in a bad state.
     virtual MgErr GoOnline(uint64_t, bool) { return kErrNone; }
     virtual MgErr GoOffline(uint64_t) { return kErrNone; }
 
@@ -124,8 +126,8 @@ public:
 
 // "Desktop", "RT": the kind of machine, for symbols and programs.
 std::string GetDefaultTargetIDName(const QXTarget& target);
-// Reads the VI's file, with the compiled code, for sending it to a machine. 1: the platform is unknown. *bytes is a new
-// handle.
+// Reads the VI's file, with the compiled code, for sending it to a machine. kErrBadArg: the platform is unknown. *bytes
+// is a new handle.
 MgErr FlattenVIForTarget(const VirtualInstrument& vi, uint32_t platform, UHandle* bytes);
 QXTarget* FindTargetOf(uint64_t context);  // null when the context is gone, or has no target
 // The platform on which the context's programs run. A project may know the system and the processor of another machine

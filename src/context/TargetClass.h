@@ -25,10 +25,10 @@ public:
     const std::string className;
     const std::vector<TargetFolder> folders;
     const LibraryDirectoryList libraries;  // the libraries of all folders
-    // Reads a setting from the first folder that has it; 20: none has. found may be null.
+    // Reads a setting from the first folder that has it; kErrNoSetting: none has. found may be null.
     MgErr QueryChainCfgAccess(uint32_t type, const char* name, void* value, const TargetFolder** found = nullptr) const;
-    // Finds a special folder in all libraries, by its number for FGetSpecialDir. Answers only existing ones. 53:
-    // unknown number.
+    // Finds a special folder in all libraries, by its number for FGetSpecialDir. Answers only existing ones.
+    // kErrNotSupported: unknown number.
     MgErr GetChainSpecialDirPaths(int32_t selector, std::vector<PathRef>* paths) const;
 };
 using TargetClassPtr = std::shared_ptr<const TargetClassConfiguration>;
@@ -49,12 +49,13 @@ struct TargetClassSource {
     std::vector<PathRef> directories;  // if given, replaces the three above
     uint32_t kind = 0;
 };
-// 1415: a class with this name is registered with another folder, and stays so.
+// kErrOtherFolder: a class with this name is registered with another folder, and stays so.
 MgErr RegisterTargetClass(const std::string& className, const TargetClassSource& source);
 TargetClassPtr GetTargetClassConfiguration(const std::string& className);  // the chain is built at the first call
 void AddTargetClassUse(const std::string& className);
 void ReleaseTargetClassUse(const std::string& className);  // releasing the last use may remove the class
-MgErr RemoveTargetClass(const std::string& className);     // 1417: there is no such class; 42: it is in use
+// kErrNoSuchTargetClass: there is no such class; kErrGeneric: it is in use.
+MgErr RemoveTargetClass(const std::string& className);
 void RefreshTargetClassConfiguration(const std::string& className);
 void DisposeTargetClasses();
 

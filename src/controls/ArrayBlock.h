@@ -12,7 +12,8 @@ struct ArrayBlock {
 std::vector<int32_t> ArraySizes(const QXDataPtr& array);  // the size of each dimension; all 0 for an empty array
 
 // Inserts so many lines at a place in each dimension, or removes them when `by` is negative. given: how many elements
-// the caller will put into them. Error 2 when far more would stay empty, as when a long row meets many columns.
+// the caller will put into them. Error kErrNoMemory when far more would stay empty, as when a long row meets many
+// columns.
 MgErr ResizeArrayAt(const QXDataPtr& array, const std::vector<int32_t>& at, const std::vector<int32_t>& by,
                     double given = 0);
 

@@ -5,6 +5,7 @@
 #include "IO/TagService.h"
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
+#include "controls/Array.h"
 #include "controls/IOName.h"
 #include "controls/NameDialogs.h"
 #include "controls/Refnum.h"
@@ -83,10 +84,12 @@ SaveLoadErr StdTag::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveF
 }
 MgErr StdTag::Dispose(int32_t mode) {
     if (variantIndex >= 0) ReleaseTagVariant(std::exchange(variantIndex, -1));
+    ForgetAnswers();
     return StdString::Dispose(mode);
 }
 MgErr StdTag::CompleteCopy(BasicObject* source, int32_t mode) {
     TransferTagVariant(*static_cast<StdTag*>(source), *this);
+    m_askedAbout = nullptr;
     return StdString::CompleteCopy(source, mode);
 }
 
@@ -217,13 +220,28 @@ static bool IsNumber(std::string_view text) {
     return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
 }
 
+// At how many places the control shows a name: as an array's element at several.
+static size_t CellsOf(const BasicObject& control) {
+    size_t cells = 1;
+    for (const BasicObject* at = control.owner; at; at = at->owner) {
+        if (!ObjIsKindOf(at, kArrayClass)) continue;
+        const Point last = static_cast<const IndexArray*>(at)->lastCell;
+        cells *= size_t(last.v + 1) * size_t(last.h + 1);
+    }
+    return cells;
+}
+
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     const ObjWatcher self(this);
-    // An instrument may have come meanwhile. But when the same name is drawn again, nobody is asked: drivers may be
+    // An instrument may have come meanwhile. But when the same names are drawn again, nobody is asked: drivers may be
     // slow.
     const size_t name = std::hash<std::string_view>()(text);
-    RequestNames(std::exchange(m_nameAskedAbout, name) == name);
+    if (!m_askedAbout) m_askedAbout = new std::unordered_set<size_t>;
+    const bool isDrawnAgain = m_askedAbout->contains(name);
+    if (!isDrawnAgain && m_askedAbout->size() >= CellsOf(*this)) m_askedAbout->clear();  // others are shown now
+    m_askedAbout->insert(name);
+    RequestNames(isDrawnAgain);
     if (!self) return false;
     const HeldQuery query = Query();
     if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
@@ -280,6 +298,11 @@ void StdTag::GreyUnknownName() {
     Rect inside = text->bounds;
     DInsetRect(&inside, 1, 1);
     PaintRectOrGreyOut(inside, background == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : background, true);
+}
+void AskForNamesAgain(ObjectHeap* panel) {
+    BroadcastCall(panel, [](BasicObject* object) {
+        if (ObjClassId(object) == kTagClass) static_cast<StdTag*>(object)->ForgetAnswers();
+    });
 }
 void StdTag::Draw(void* data, int32_t mode) {
     StdString::Draw(data, mode);

@@ -52,7 +52,7 @@ bool TakeOverTypedNumber(DDO* control) {
     if (text && LabelIsEdited(text) && text->objFlags & kTextHasChanged) FinishKeyFocusEdit(control->heap);
     return bool(lives);
 }
-bool ShowsValueOf(const DDO* control, const Part* part) {
+bool ShowsValueOf(const DDO* control, const BasicObject* part) {
     return ObjIsKindOf(part, kNumericLabelClass) || (ObjIsKindOf(part, kDDOClass) && MayShareValue(control, part));
 }
 std::string_view NumberFormatOf(const NumericLabel* text) {
@@ -91,7 +91,7 @@ uint32_t CommitNumberText(DDO* control) {
     if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, shown, typed, control) ||
         (control->IsKindOf(kRingClass) && !static_cast<const StdRing*>(control)->MayBeTyped(typed))) {
         return control->owner->DataPtr(control, kDataIfThere) ? ShowNewNumber(control) & ~uint32_t{kReplyValueChanged}
-                                                          : DisplayObjNow(control, nullptr, shown, 0);
+                                                              : DisplayObjNow(control, nullptr, shown, 0);
     }
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     void* const data = control->owner->DataPtr(control, kDataWritten);

@@ -16,8 +16,9 @@ std::string_view NumberFormatOf(const NumericLabel* text);
 // Call it before the way changes in which the text is read, so that a number that is being typed counts as the user
 // meant it. False: the control is gone.
 bool TakeOverTypedNumber(DDO* control);
-bool ShowsValueOf(const DDO* control, const Part* part);  // false for other parts, which damaged panels may have there
-const void* ShownNumber(const DDO* control);              // the value as the control's owner has it; null for none
+bool ShowsValueOf(const DDO* control,
+                  const BasicObject* part);   // false for other parts, which damaged panels may have there
+const void* ShownNumber(const DDO* control);  // the value as the control's owner has it; null for none
 
 // Takes what a control's Mouse has found: presses on arrows and clicks into the text are for the control itself.
 uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t action);
@@ -33,7 +34,7 @@ uint32_t ShowNewNumber(DDO* control);
 constexpr bool IsStepArrow(int32_t partID) {
     return partID >= 2 && partID <= 7;
 }
-// Whether the arrows show. Error 1054 when the control has none.
+// Whether the arrows show. Error kErrNoPart when the control has none.
 MgErr StdNumIsIncDecVisible(const DDO* control, bool* visible);
 uint32_t SetNumIncDecVisible(DDO* control, bool visible);
 

@@ -26,8 +26,8 @@ FormatCodeAndPrecision ParseFormatCode(std::string_view format);
 MgErr FormatCodeToText(FormatCodeAndPrecision wanted, std::string* format);
 
 bool FormatSuitsType(std::string_view format, const TDImpPtr& type);
-// Sets the label's format, and writes its text anew. Error 1077 when the owner's value can't have the format. reply
-// gets what has changed.
+// Sets the label's format, and writes its text anew. Error kErrBadValue when the owner's value can't have the format.
+// reply gets what has changed.
 MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* reply);
 std::string WithConversion(std::string_view format, char letter);    // widths and precisions stay the same
 std::string WithPrecision(std::string_view format, int32_t digits);  // trailing zeros show; formats of bits stay

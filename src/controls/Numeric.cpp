@@ -317,7 +317,7 @@ void StdNumeric::DrawValueParts(const void* value, int32_t state) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         switch (id) {
             case kNumberTextPart:
-                if (MayShareValue(this, object)) data = const_cast<void*>(value);
+                if (ShowsValueOf(this, object)) data = const_cast<void*>(value);
                 break;
             case kIncrementPart:
             case kDecrementPart:
@@ -340,7 +340,6 @@ void StdNumeric::DrawValueParts(const void* value, int32_t state) {
                 break;
         }
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
-        if (hasFaces && id == kNumberTextPart) data = &face;  // the text of a damaged panel can be a picture
         DrawPart(this, id == kNumberTextPart || hasFaces ? data : nullptr, object, state);
     });
 }

@@ -154,20 +154,16 @@ static bool MayReplace(const PathRef& path, bool withoutAsking) {
     return withoutAsking || !FExists(AutoPath(path)) ||
            PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1);
 }
-MgErr CopyImageToClipboard(BasicObject* control, bool besideText) {
+template <typename Take>
+static MgErr GiveImageOf(BasicObject* control, const Take& take) {
     int32_t image = 0;
     if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
-    const MgErr err = ISetClipboard(image, besideText);
+    const MgErr err = take(image);
     IRelease(image);
     return err;
 }
-// The image takes the place of what was copied from a panel.
-static MgErr ExportToClipboard(BasicObject* control) {
-    int32_t image = 0;
-    if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
-    const MgErr err = PutImageOnClipboard(image);
-    IRelease(image);
-    return err;
+MgErr CopyImageToClipboard(BasicObject* control, bool besideText) {
+    return GiveImageOf(control, [=](int32_t image) { return ISetClipboard(image, besideText); });
 }
 
 // Saves the object as a drawing, which other programs print in any size.
@@ -283,7 +279,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (lives) ShowNewestValue(control);
     if (!lives) return kErrBadArg;
     const WithoutTools plain(control, request.hidesGrid);
-    if (request.isForClipboard) return ExportToClipboard(control);
+    if (request.isForClipboard) return GiveImageOf(control, PutImageOnClipboard);  // in place of copied controls
     if (request.isDrawing) return SaveDrawing(control, path);
     ImageData image = {};
     MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);

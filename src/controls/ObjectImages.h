@@ -7,13 +7,14 @@
 struct MethodCall;
 
 // An image of the whole object, also of what is scrolled out of sight or lies in a closed panel, on a ground of that
-// colour. The record must be valid or all zeros; its rectangle begins at (0, 0). Error 1: there is nothing to see.
+// colour. The record must be valid or all zeros; its rectangle begins at (0, 0). Error kErrBadArg: there is nothing to
+// see.
 MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data);
 
 // The method by which programs ask for the image: as one record, or in parts.
 uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call);
 
-// Writes the image into a bitmap file, of a depth of 1, 4, 8 or 24. Error 1: the record contradicts itself.
+// Writes the image into a bitmap file, of a depth of 1, 4, 8 or 24. Error kErrBadArg: the record contradicts itself.
 MgErr WriteBMPData(const PathRef& path, const ImageData& image);
 
 // How an object's image is saved or copied for other programs. It is without bars, tools and legends, which say nothing
@@ -28,5 +29,5 @@ struct ObjectExport {
 };
 MgErr ExportObject(BasicObject* control, const ObjectExport& request);
 // The same for programs. Parameters: 0 a bitmap, 1 a drawing | whether it is for the clipboard | the path | whether an
-// existing file may be replaced. Error 1088: another type.
+// existing file may be replaced. Error kErrBadMethodArg: another type.
 uint32_t ExportMethod(BasicObject* control, MethodCall& call);

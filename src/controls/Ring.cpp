@@ -320,7 +320,7 @@ void StdRing::DrawValueParts(const void* value, int32_t state) {
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden() && !gPanelState.drawEverything) return;
         const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
-        const bool isNumber = id == kNumberTextPart && MayShareValue(this, part);
+        const bool isNumber = id == kNumberTextPart && ShowsValueOf(this, part);
         auto face = uint16_t(part == pictures ? std::max(item, 0) : GetTrackedObj() == part);
         const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
         void* const data = hasFaces ? &face : isNumber ? const_cast<void*>(value) : nullptr;

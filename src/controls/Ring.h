@@ -58,7 +58,7 @@ public:
     // SetRingItems.
     MgErr InsertRingItem(ConstPStr text, const MultiCosmetic::Entry* picture, int32_t before, bool disabled);
     MgErr ClearRingItems();
-    MgErr CopyRingItems(const StdRing& source);  // replaces the ring's own items; error 1: the source has none
+    MgErr CopyRingItems(const StdRing& source);  // replaces the ring's own items; error kErrBadArg: the source has none
     MgErr SyncRingItemCount();                   // makes one flag for each text or picture
     uint32_t RefreshItems();                     // call it after the items have changed
 

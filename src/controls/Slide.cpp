@@ -368,7 +368,7 @@ void StdSlide::DrawValueParts(const void* value, int32_t state) {
         void* data = nullptr;
         if (id == kValueDisplayPart)
             data = DataFor(part, ThumbValue(value, part->partOrder));
-        else if (id == kNumberTextPart && MayShareValue(this, object))
+        else if (id == kNumberTextPart && ShowsValueOf(this, object))
             data = const_cast<void*>(value);
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         if (hasFaces) {

@@ -344,7 +344,7 @@ void TabControl::Draw(void* data, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
-        const bool showsValue = id == kValueDisplayPart && MayShareValue(this, object);
+        const bool showsValue = id == kValueDisplayPart && ShowsValueOf(this, object);
         if (id != kContentPart) return DrawPart(this, showsValue ? data : nullptr, object, state);
         const Rect& content = static_cast<const Part*>(object)->bounds;
         const ClipScope clip(content);

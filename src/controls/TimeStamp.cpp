@@ -123,9 +123,9 @@ void StdAbsTime::Draw(void* data, int32_t mode) {
         int16_t face = GetTrackedObj() == part;
         const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
         DrawPart(this,
-                 hasFaces                                             ? &face
-                 : id == kNumberTextPart && MayShareValue(this, part) ? const_cast<void*>(value)
-                                                                      : nullptr,
+                 hasFaces                                            ? &face
+                 : id == kNumberTextPart && ShowsValueOf(this, part) ? const_cast<void*>(value)
+                                                                     : nullptr,
                  part, state);
     });
     DrawMarks();

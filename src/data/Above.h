@@ -12,5 +12,5 @@ void DrawResetChart(BasicObject* chart);
 // The history's index in the VI's types; 0 when there is none, or the object isn't a chart.
 uint32_t ChartHistoryTypeIndex(BasicObject* chart);
 
-// Gives the type of a control's data. 1055 for an invalid reference, 1 for an object without data.
+// Gives the type of a control's data. kErrNoObject for an invalid reference, kErrBadArg for an object without data.
 MgErr TypeOfControlRef(uint32_t control, TDImpPtr* type);

@@ -13,7 +13,7 @@ MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHand
 
 // Prepares an array for elements that are read from a text. sizes: those of the dimensions; count: their product. Old
 // elements are released. An array without elements becomes null, unless keepSizes is true. Arrays of fixed and bounded
-// size keep their block: 1 when it is too small, 42 when its sizes differ.
+// size keep their block: kErrBadArg when it is too small, kErrGeneric when its sizes differ.
 MgErr SizeArrayToRead(const TDImpPtr& type, UHandle* array, const int32_t* sizes, size_t count, bool keepSizes);
 
 MgErr TransposeConjugate(UHandle* matrix);  // as TransposeArray, for complex doubles, which become their conjugates
@@ -33,8 +33,8 @@ void UnlockUnflat(const void*, const void*, const DSTM* types, uint32_t index);
 HandleAllocationInterface& ArrayAllocator();  // for blocks of flat elements; a setting selects the one with a cache
 // The capacity of a flat array for so many elements. Small arrays get some spare room.
 size_t RoundUpArrayEltNum(size_t count, size_t elementSize);
-// Counts the elements of an array with these sizes; 0 if sizes is null. 1 for a negative size, 2 when no block can be
-// so large.
+// Counts the elements of an array with these sizes; 0 if sizes is null. kErrBadArg for a negative size, kErrNoMemory
+// when no block can be so large.
 MgErr CountArrayElts(int32_t nDims, const int32_t* sizes, size_t headerSize, size_t elementSize, size_t* count);
 void ReleaseElts(const TDImpPtr& element, uint8_t* first, size_t count);  // releases everything that these elements own
 // Gives elements their default values. The first `used` places have old values. After a failure none of the places has

@@ -4,7 +4,7 @@
 #include "qxrt/ErrorClusters.h"
 
 // Merges the second error into the first one; for compiled code. Afterwards the second cluster may have the source of
-// the first. After a failure the first one is unchanged: 1683 when a text would reach 2 GB.
+// the first. After a failure the first one is unchanged: kErrTextTooLong when a text would reach 2 GB.
 MgErr MergeErrorClusters(ErrorCluster* first, ErrorCluster* second);
 MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second);
 

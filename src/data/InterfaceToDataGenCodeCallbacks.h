@@ -3,7 +3,8 @@
 #include "InterfaceToData/ArrayInterface.h"
 
 void ReleaseDataInterface(IQXData** slot);              // also sets the slot to null
-MgErr SetInterfaceDataPtr(IQXData* data, void* value);  // the interface shows another value; 1 if it owns its value
+// The interface shows another value; kErrBadArg if it owns its value.
+MgErr SetInterfaceDataPtr(IQXData* data, void* value);
 
 // For any array interface. Callers dispose of the answers of GetArraySpecifierCopy, and of the lists of sizes, with
 // DSDisposePtr. They are null for an array without elements. indices null: the first element.

@@ -17,6 +17,6 @@ struct WaveformRec {
     QxVariant* attributes;
 };
 
-MgErr InitMDTClasses();  // called at start-up; 2 without memory
+MgErr InitMDTClasses();  // called at start-up; kErrNoMemory without memory
 void UninitMDTClasses();
 IMDTBase* GetMDTClass(int16_t flavor);  // null for an unknown flavor

@@ -36,7 +36,7 @@ struct DisplayPayload {
     uint32_t valueSize = 0, historySize = 0, histories = 0;
 };
 // since: for each history the first point that the receiver needs, and afterwards the one after the last point; null
-// when nothing has been sent yet. 1: there is no such control; 2: the data are too large.
+// when nothing has been sent yet. kErrBadArg: there is no such control; kErrNoMemory: the data are too large.
 MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSize, bool withHistory,
                           std::vector<uint32_t>* since, DisplayPayload* payload);
 

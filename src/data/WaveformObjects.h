@@ -2,6 +2,6 @@
 #pragma once
 #include "qxrt/Waveforms.h"
 
-// Makes an object with a default value of its own: a QXWaveformArray if isArray, else a QXWaveform. 1 for a flavor that
-// has no objects, or 2 without memory.
+// Makes an object with a default value of its own: a QXWaveformArray if isArray, else a QXWaveform. kErrBadArg for a
+// flavor that has no objects, or kErrNoMemory without memory.
 MgErr CreateWaveformObject(int16_t flavor, bool isArray, void** object);

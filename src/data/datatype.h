@@ -34,5 +34,7 @@ void CopyNumericData(const TDImpPtr& type, const void* source, void* destination
 // Limits the type to the target's precision.
 uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target);
 bool DataPreallocationEnabled(uint64_t context);  // true if it is on for the VIs of the application context
-// A flag of VIs that the application server offers as a property.
-constexpr bool VIFlagBit26(uint32_t viFlags) { return viFlags >> 26 & 1; }
+// viFlags: a VI's VIFlags, as a number.
+constexpr bool IsTemplateVI(uint32_t viFlags) {
+    return viFlags >> 26 & 1;
+}

@@ -12,14 +12,15 @@ class VICallParams;
 class VirtualInstrument;
 
 // Options of CallVIByPath, which calls a VI whose terminals are given by name: see server/CallVI.h. The UI thread goes
-// on handling events meanwhile. 1: a terminal is missing, or has the other direction; 1039: the call was aborted.
+// on handling events meanwhile. kErrBadArg: a terminal is missing, or has the other direction; kErrCallAborted: the
+// call was aborted.
 enum CallPanelOptions : uint32_t {
     kCallAsDialog = 0x1,  // if its panel shows, it is a dialog,
     kCallIsModal = 0x2,   // in front of all others
 };
 MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
 
-MgErr OpenHelpOfVI(VirtualInstrument& vi);  // the document that the author has named; 7: there is none
+MgErr OpenHelpOfVI(VirtualInstrument& vi);  // the document that the author has named; kErrNotFound: there is none
 bool HelpDocumentExists(int32_t number);    // see GetHelpPath
 MgErr OpenHelpTopic(int32_t number, const char* topic);
 

@@ -114,9 +114,10 @@ void OneButtonAlertWithHelpStd(const std::string& message, const std::string& bu
     if (HelpDocumentExists(number)) alert.otherWork = [=] { OpenHelpTopic(number, topic); };
     Show(std::move(alert));
 }
-int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton) {
+int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton,
+                const std::string& title) {
     if (IsUnattended(message, "a question")) return defaultButton;
-    return Show({message, {}, buttons, defaultButton, kAnyPlace, kAnyPlace, 0, nullptr});
+    return Show({message, title, buttons, defaultButton, kAnyPlace, kAnyPlace, 0, nullptr});
 }
 
 // Paths in messages.

@@ -96,11 +96,13 @@ private:
     void UpdateButtons();
     void PressReturnItem();
     void Accept();
-    void AcceptRows(const std::vector<int32_t>& rows);
-    void AcceptName();
+    bool AcceptRows(const std::vector<int32_t>& rows);
+    bool AcceptName();
+    void OpenNamed();
     bool GoWithName(std::string* name);
     bool MayUse(const PathRef& path) const;
     void MakeFolder();
+    void FocusOnName() { DlgSetKbdFocus(m_dialog, kName, 0, INT_MAX); }
     // Moves the key focus to the list when the file must exist, otherwise to the box for a name.
     void FocusOnChoice() { DlgSetKbdFocus(m_dialog, Has(kMustExist) ? kList : kName, 0, INT_MAX); }
 
@@ -335,9 +337,10 @@ bool FileChooser::MayUse(const PathRef& path) const {
     return false;
 }
 
-void FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
+// AcceptRows and AcceptName answer false when the choice was refused. The user has been told why.
+bool FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
     const FolderItem& first = m_items[size_t(rows[0])];
-    if (rows.size() == 1 && !CanChoose(first.Kind()) && CanOpen(first)) return Open(rows[0]);
+    if (rows.size() == 1 && !CanChoose(first.Kind()) && CanOpen(first)) return Open(rows[0]), true;
     m_chosen.clear();
     std::vector<PathRef> packed;
     for (const int32_t row : rows) {
@@ -350,7 +353,9 @@ void FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
         (opensAlone ? packed : m_chosen).push_back(path);
     }
     if (m_chosen.empty() && !packed.empty()) m_chosen = {packed[0]};
-    if (!m_chosen.empty()) DlgQuit(m_dialog, kErrNone);
+    if (m_chosen.empty()) return false;
+    DlgQuit(m_dialog, kErrNone);
+    return true;
 }
 
 // Goes to the folder of a typed path, and leaves the last name. False: the folder doesn't exist, or may not be shown,
@@ -376,37 +381,48 @@ bool FileChooser::GoWithName(std::string* name) {
     DlgSetCtrlValText(m_dialog, kName, typed);  // another folder is shown now, where the name would be another file
     return false;
 }
-void FileChooser::AcceptName() {
+bool FileChooser::AcceptName() {
     std::string name = DlgGetCtrlValText(m_dialog, kName);
     const bool wasTyped = !name.empty();
-    if (!GoWithName(&name)) return;
+    if (!GoWithName(&name)) return false;
     if (name.empty() || name == ".") {
-        if (wasTyped && !HasChooseButton()) return;  // the typed name was a folder, which is shown now
+        if (wasTyped && !HasChooseButton()) return true;  // the typed name was a folder, which is shown now
         const uint32_t kind = KindOfFile(m_folder);
-        if (!kind) return List(m_folder);  // the folder has gone meanwhile
-        if (!CanChoose(kind) && Has(kMustExist))
-            return List(m_folder);  // after a new pattern, Return shows the files that fit it
-        if (!CanChoose(kind)) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
-        if (!MayUse(m_folder)) return;
+        // The folder has gone meanwhile, or, after a new pattern, Return shows the files that fit it.
+        if (!kind || (!CanChoose(kind) && Has(kMustExist))) return List(m_folder), true;
+        if (!CanChoose(kind)) return OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}), false;
+        if (!MayUse(m_folder)) return false;
         m_chosen = {m_folder};
-        return void(DlgQuit(m_dialog, kErrNone));
+        DlgQuit(m_dialog, kErrNone);
+        return true;
     }
     PathRef path = m_folder;
-    if (path.AppendName(name)) return;
+    if (path.AppendName(name)) return false;
     const uint32_t kind = KindOfFile(path);
     const bool isNewFile = kind != kFolderKind && Has(kChoosesFiles) && (!kind || Has(kForSaving));
     if (isNewFile && !(Has(kChoosesFolders) && name.find('.') == name.npos)) {
         path = m_folder;
-        if (path.AppendName(ChosenFilter().Complete(name))) return;
+        if (path.AppendName(ChosenFilter().Complete(name))) return false;
     }
-    if (!MayUse(path)) return FocusOnChoice();  // so that the user chooses another file
-    if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder);
+    if (!MayUse(path)) return false;
+    if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder), false;
     m_chosen = {path};
     DlgQuit(m_dialog, kErrNone);
+    return true;
 }
 void FileChooser::Accept() {
     const std::vector<int32_t> rows = SelectedRows();
-    rows.empty() ? AcceptName() : AcceptRows(rows);
+    if (!rows.empty() && !AcceptRows(rows)) FocusOnChoice();
+    if (rows.empty() && !AcceptName()) FocusOnName();
+}
+// Opens the folder whose name was typed.
+void FileChooser::OpenNamed() {
+    std::string name = DlgGetCtrlValText(m_dialog, kName);
+    const bool isThere = GoWithName(&name);
+    if (isThere && name.empty()) return;
+    PathRef path = m_folder;
+    if (isThere && !path.AppendName(name)) Tell(10, path);
+    FocusOnName();
 }
 
 void FileChooser::MakeFolder() {
@@ -458,9 +474,8 @@ void FileChooser::Hit(int32_t item) {
                 Accept();
             } else if (!rows.empty()) {
                 if (CanOpen(m_items[size_t(rows[0])])) Open(rows[0]);
-            } else if (std::string name = DlgGetCtrlValText(m_dialog, kName); GoWithName(&name) && !name.empty()) {
-                PathRef path = m_folder;
-                if (!path.AppendName(name)) Tell(10, path);
+            } else {
+                OpenNamed();
             }
             break;
         case kCancel:

@@ -35,11 +35,12 @@ struct FileDialogRequest {
     std::function<bool(const PathRef& file)> shows;
     bool opensOverOthers = false;  // for a request that can't wait until another dialog has closed
 };
-MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen);  // 6: another file dialog is open
+// kErrIO: another file dialog is open.
+MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen);
 MgErr FileDialogSinglePath(const FileDialogRequest& request, PathRef* chosen);
 bool FileDialogIsOpen();
 
 // The folder that a dialog begins with when the request names none.
 PathRef GetDefaultDialogDirectory();
-MgErr SetDefaultDialogDirectory(const PathRef& folder);  // 7: the folder doesn't exist
+MgErr SetDefaultDialogDirectory(const PathRef& folder);  // kErrNotFound: the folder doesn't exist
 void SaveRecentFolders();                                // writes them into the settings when the engine ends

@@ -8,7 +8,7 @@ class BIMGLoader;
 class PathRef;
 
 // Loads the image in the program's file, with all its VIs. Panels are read from it later, so the caller keeps the
-// image. Error 7: there is none.
+// image. Error kErrNotFound: there is none.
 MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIMGLoader>* image);
 // Opens the items that the image exports, each as OpenInstrument does. Answers the error of the last one.
 MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags);

@@ -14,11 +14,12 @@ enum DocumentMode : uint16_t {
     kOnlyOfferDocument = 16,
 };
 
-// Files of types that the engine doesn't know are offered to programs that have registered for that event. Error 53:
-// nobody opens the file. The user has been told, except with kOnlyOfferDocument.
+// Files of types that the engine doesn't know are offered to programs that have registered for that event. Error
+// kErrNotSupported: nobody opens the file. The user has been told, except with kOnlyOfferDocument.
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 
-// Opens the VIs that begin the programs of an archive, or of a built application's file. Error 7: there are none.
+// Opens the VIs that begin the programs of an archive, or of a built application's file. Error kErrNotFound: there are
+// none.
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode);
 
 // Opens the VI with which a built application tells about itself: its name in the file begins with "About". False when

@@ -12,9 +12,10 @@ constexpr uint64_t kOpenTellsRunsEnd = 0x10;   // sends weCloseBox to the panel'
 constexpr uint64_t kOpenRunsNot = 0x20;        // doesn't run even a VI that is set to run when it is opened
 constexpr uint64_t kOpenActivatesNot = 0x400;  // the panel's window opens behind the others
 
-// A path that isn't absolute is only a name to search for. window: shows the panel; null: a new window. Error 7: no
-// such file; 13: it is no VI; 1: it is another kind of document; 1532: the context is closing. Two errors of VIs
-// without a panel, which the user has been told: 1003: it should run, but can't; 1000: it waits for a user to start it.
+// A path that isn't absolute is only a name to search for. window: shows the panel; null: a new window. Error
+// kErrNotFound: no such file; kErrWrongFileType: it is no VI; kErrBadArg: it is another kind of document;
+// kErrAppCloses: the context is closing. Two errors of VIs without a panel, which the user has been told:
+// kErrNotExecutable: it should run, but can't; kErrNotInThisState: it waits for a user to start it.
 MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** vi, uint64_t flags,
                      WindHandle window = nullptr);
 

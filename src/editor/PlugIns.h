@@ -9,5 +9,5 @@ enum class PlugIn : int32_t {
     kQuit = 7,   // Quit.vi is called before the application ends; 0: the application stays
 };
 
-// Error 7: the installation has no such program.
+// Error kErrNotFound: the installation has no such program.
 MgErr RunPlugIn(PlugIn which, int32_t* result);

@@ -34,6 +34,6 @@ RecentFileList& GetRecentFiles(RecentFiles which);  // reads the settings when i
 // Call it after changing a list: menus and settings follow.
 MgErr RecentFilesHaveChanged();
 void UpdateRecentFileMenus();
-// index: the place in the list, which is the position in its menu less one. Error 1: there is no such entry. When the
-// file is gone, the user is told, and the entry removed.
+// index: the place in the list, which is the position in its menu less one. Error kErrBadArg: there is no such entry.
+// When the file is gone, the user is told, and the entry removed.
 MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context);

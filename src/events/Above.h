@@ -23,7 +23,8 @@ bool FindPanelObject(uint32_t ref, VirtualInstrument** vi, uint32_t* uid);
 // These find the UID of one by that of the other; any other UID stays. For the UI thread.
 uint32_t ControlInTypeDef(ObjectHeap* panel, uint32_t uid);
 uint32_t TypeDefOfControl(ObjectHeap* panel, uint32_t uid);
-// Finds the panel of a VI when its events can be registered for. 1001: it isn't open; 1027: the VI doesn't run.
+// Finds the panel of a VI when its events can be registered for. kErrPanelNotOpen: it isn't open; kErrReservation: the
+// VI doesn't run.
 MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel);
 void EventRegistrationsChanged();             // for any thread; called while somebody watches them
 std::string NameOfPanelObject(uint32_t ref);  // in quotation marks; empty for no object. For the UI thread

@@ -8,7 +8,8 @@
 #include "events/ProgramEvents.h"
 #include "tdcore/QXDataPtr.h"
 
-// 53 for events that are never sent: those of users, notifiers and libraries, and a few of the application.
+// kErrNotSupported for events that are never sent: those of users, notifiers and libraries, and a few of the
+// application.
 MgErr FlattenEvent(const Event& event, std::string* bytes);
 // Makes an event from bytes. Null for damaged bytes, and for events that are never sent. value: the control's value,
 // for a change of it. slot: for edited cells, the slot of the record that their control uses.

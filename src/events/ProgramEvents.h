@@ -155,7 +155,8 @@ public:
     void MarkFront(bool isLeftOut);  // for watchers: the program leaves the event out, or has no case for it
 
     void Put(const EventPtr& event, uint64_t ref, PanelLock lock = {});
-    // Raises the occurrence for each event, also for those that wait already. 1 when the occurrence is known already.
+    // Raises the occurrence for each event, also for those that wait already. kErrBadArg when the occurrence is known
+    // already.
     MgErr Observe(MagicCookie occurrence);
     void Unobserve(MagicCookie occurrence);
 

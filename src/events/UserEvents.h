@@ -14,7 +14,7 @@ void TraceUserEvent(DSHeader* program, uint32_t kind, uint32_t refnum, uint32_t 
 class IServiceObject;
 IServiceObject* GetEventService();
 
-// Posts a text. 1 when the event has data of another type.
+// Posts a text. kErrBadArg when the event has data of another type.
 MgErr PostTextToUserEvent(uint32_t refnum, const std::string& text);
 
 // Raises an event for programs that have registered for a notifier.

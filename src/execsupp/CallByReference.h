@@ -13,8 +13,8 @@ struct CallRecord {
 
 // callee: where the code keeps the callee's data space. terminalMap: from its 4th byte on, for each output the input
 // that the node itself passes in the same place; may be null. copied: the outputs that the node copies back; may be
-// null. scratch: a value of the node for each terminal. Error 1042: the VI is already running further up among the
-// callers.
+// null. scratch: a value of the node for each terminal. Error kErrRecursiveReference: the VI is already running further
+// up among the callers.
 MgErr CBRPrepareCall(uint32_t viRef, DataSpace* const* callee, DSHeader* caller, ParamTable* working,
                      ParamTable* pristine, UHandle terminalMap, uint32_t* copied, uint32_t* unsliced, int32_t isCopied,
                      void** scratch, uint8_t* crossesContexts);

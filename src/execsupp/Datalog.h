@@ -52,7 +52,8 @@ bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index);
 // Writes an old log anew in the present format; its refnum goes on with the new file. Until that is complete the old
 // one stays as it is.
 MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace);
-// Opens a log. When an old one is to be written, the user is asked whether it may be converted; 43 when it may not.
+// Opens a log. When an old one is to be written, the user is asked whether it may be converted; kErrCancelled when it
+// may not.
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
                                 const void* dataSpace);
 
@@ -64,15 +65,15 @@ bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* questio
 
 // Appends records to the log. type: the record type, or an array of it.
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
-// Reads one record when count is null, else an array of them; -1: all that follow. 4 when there are fewer.
+// Reads one record when count is null, else an array of them; -1: all that follow. kErrEOF when there are fewer.
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
                          const TDImpPtr& type, uint32_t version, const void* dataSpace);
-// Moves to another record. mode: offset counts 0 from the start, 1 from the end, 2 from the current record. 4 for a
-// place outside of the log; the nearest end is taken then.
+// Moves to another record. mode: offset counts 0 from the start, 1 from the end, 2 from the current record. kErrEOF for
+// a place outside of the log; the nearest end is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);
 MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count);
 // Writes the log anew without the records whose mark is not 0; records beyond the marks stay. After a failure the old
 // file is there as it was.
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count);
-// Keeps only the first count records. 1 when the log has fewer.
+// Keeps only the first count records. kErrBadArg when the log has fewer.
 MgErr CutDatalog(MagicCookie refnum, uint32_t count);

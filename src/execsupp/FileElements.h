@@ -49,8 +49,8 @@ protected:
     ~RecordSource() = default;
 };
 
-// Reads an array of the sizes in dims; a single size of -1 stands for all that follow. 4 when the file holds fewer
-// elements: then the array's outer sizes are cut, and the places that are left have default values.
+// Reads an array of the sizes in dims; a single size of -1 stands for all that follow. kErrEOF when the file holds
+// fewer elements: then the array's outer sizes are cut, and the places that are left have default values.
 MgErr ReadArrayOfElements(File file, const TDImpPtr& element, const int32_t* dims, int32_t nDims, const TDImpPtr& type,
                           void* data, const FlatForm& form, RecordSource* records = nullptr);
 // Cuts the sizes of an array to those for its first got elements.
@@ -59,7 +59,7 @@ void RectangularizeArray(int32_t* dims, int32_t nDims, size_t got);
 // Whether values of a string or array type may have any size.
 bool HasAnySize(const TDImpPtr& type);
 // Lets fill make a string or an array of any size, and turns that into a value of the given type where the type has
-// limits. An error 4 of fill counts as success.
+// limits. An error kErrEOF of fill counts as success.
 template <class Fill>
 MgErr FillPlainly(const TDImpPtr& plain, const TDImpPtr& type, void* data, Fill fill) {
     if (HasAnySize(type)) return fill(data);

@@ -28,12 +28,13 @@ struct FileRefNumInfo {
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.
 class OpenFile {
 public:
-    // endsWaiting: whoever waits for a pipe or a device through the refnum gets error 1, as he may wait for ever.
+    // endsWaiting: whoever waits for a pipe or a device through the refnum gets error kErrBadArg, as he may wait for
+    // ever.
     explicit OpenFile(MagicCookie refnum, bool endsWaiting = false);
     ~OpenFile();
     OpenFile(const OpenFile&) = delete;
     OpenFile& operator=(const OpenFile&) = delete;
-    explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error 1
+    explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error kErrBadArg
     FileRefNumInfo* operator->() const { return m_info; }
     File Get() const { return m_info->file; }
     File Exchange(File file) const;  // answers the former file
@@ -67,7 +68,8 @@ struct FileCreation {
 };
 MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& record, MagicCookie* refnum);
 
-// Tells what an error of a file without buffers means: 1544 and 1545 for bytes that don't fit the disk's sectors.
+// Tells what an error of a file without buffers means: kErrNotWholeSectors and kErrNotAligned for bytes that don't fit
+// the disk's sectors.
 MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer);
 
 // The file of a routine that takes a path or a refnum. It closes the file only if it has opened it, and reports errors

@@ -74,8 +74,8 @@ MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::st
 // Gets a checked format: the given one, or the default format when that is empty. Answers the error codes of the nodes.
 MgErr ChooseFormat(LStrHandle given, const FormatValuesList& values, int32_t* badArg, std::string* format);
 
-// Appends the formatted values to out. For files, line ends of all kinds within strings become those of the system. 2
-// when memory runs out.
+// Appends the formatted values to out. For files, line ends of all kinds within strings become those of the system.
+// kErrNoMemory when memory runs out.
 MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool forFile, std::string* out);
 
 // Formats one value with a conversion that was read before. Throws std::bad_alloc.

@@ -11,15 +11,16 @@ class DataSpace;
 struct QXDataPtr;
 class VirtualInstrument;
 
-// The probe shows the values of the slot from now on; when it is a custom probe, it is reserved. 1: it cannot be a
-// probe, or is one already. UnHookProbe ends that.
+// The probe shows the values of the slot from now on; when it is a custom probe, it is reserved. kErrBadArg: it cannot
+// be a probe, or is one already. UnHookProbe ends that.
 MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32_t slot);
 bool IsProbeVIListed(const VirtualInstrument& probe);
 DataSpace* GetProbedDataSpace(const VirtualInstrument& probe);  // null when it isn't attached
 // Directly or by way of others; also true for the probe itself.
 bool IsCalledFromCustomProbe(const VirtualInstrument& vi);
 
-// From now on a program keeps the last value of each slot, for probes that come later. Error 2, or 1 for damaged slots.
+// From now on a program keeps the last value of each slot, for probes that come later. Error kErrNoMemory, or
+// kErrBadArg for damaged slots.
 MgErr EnableAfterProbes(VirtualInstrument& probed);
 void DisableAfterProbes(VirtualInstrument& probed);
 bool ProbeOne(DataSpace& probed, int32_t slot, VirtualInstrument& probe);  // shows what was kept; false: nothing

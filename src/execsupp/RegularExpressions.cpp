@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -44,31 +45,6 @@ public:
     Expression(const Expression&) = delete;
     Expression& operator=(const Expression&) = delete;
 
-    // Searches the subject from start on. checked: the subject is known to be what IsUTF8 tells. Without a match the
-    // offsets begin with -1, -1.
-    MgErr Match(const char* subject, size_t length, int32_t start, bool checked) {
-        if (!m_code)
-            if (const MgErr err = Compile()) return err;
-        int32_t result = Execute(subject, length, start, checked);
-        if (m_utf && (result == PCRE_ERROR_BADUTF8 || result == PCRE_ERROR_BADUTF8_OFFSET)) {
-            if (const MgErr err = MatchBytes()) return err;
-            result = Execute(subject, length, start, checked);
-        }
-        if (result > 0 || result == PCRE_ERROR_NOMATCH) return kErrNone;
-        if (result == PCRE_ERROR_MATCHLIMIT || result == PCRE_ERROR_RECURSIONLIMIT) return kErrPatternLimitReached;
-        return result == PCRE_ERROR_NOMEMORY ? MgErr{kErrNoMemory} : kErrBadPattern;
-    }
-    MgErr MatchBytes() {  // for this search and all later ones
-        m_utf = false;
-        return Compile();
-    }
-    bool IsUTF8() const { return m_utf; }
-    // Pairs of offsets: the match, then each group; -1 for one that took no part.
-    const std::vector<int>& Offsets() const { return m_offsets; }
-    int32_t Groups() const { return m_groups; }
-    size_t BytesLookedBehind() const { return m_lookedBehind; }
-
-private:
     MgErr Compile() {
         int error = 0, where;
         const char* text;
@@ -83,15 +59,43 @@ private:
         m_offsets.assign(3 * (size_t(m_groups) + 1), -1);  // the library works in the last third
         return kErrNone;
     }
-    int32_t Execute(const char* subject, size_t length, int32_t start, bool checked) {
+    // Searches the subject from start on. Without a match the offsets begin with -1, -1.
+    enum Knowledge {
+        kNothing = 0,
+        kChecked = PCRE_NO_UTF8_CHECK,  // the subject is what IsUTF8 tells
+        kGoesOn = PCRE_PARTIAL_HARD,    // more text follows: what it could change is no match
+    };
+    MgErr Match(const char* subject, size_t length, int32_t start, Knowledge known) {
+        if (!m_code)
+            if (const MgErr err = Compile()) return err;
+        int32_t result = Execute(subject, length, start, known);
+        if (m_utf &&
+            (result == PCRE_ERROR_BADUTF8 || result == PCRE_ERROR_BADUTF8_OFFSET || result == PCRE_ERROR_SHORTUTF8)) {
+            if (const MgErr err = MatchBytes()) return err;
+            result = Execute(subject, length, start, known);
+        }
+        if (result > 0 || result == PCRE_ERROR_NOMATCH || result == PCRE_ERROR_PARTIAL) return kErrNone;
+        if (result == PCRE_ERROR_MATCHLIMIT || result == PCRE_ERROR_RECURSIONLIMIT) return kErrPatternLimitReached;
+        return result == PCRE_ERROR_NOMEMORY ? MgErr{kErrNoMemory} : kErrBadPattern;
+    }
+    MgErr MatchBytes() {  // for this search and all later ones
+        m_utf = false;
+        return Compile();
+    }
+    bool IsUTF8() const { return m_utf; }
+    // Pairs of offsets: the match, then each group; -1 for one that took no part.
+    std::span<const int> Offsets() const { return {m_offsets.data(), 2 * (size_t(m_groups) + 1)}; }
+    int32_t Groups() const { return m_groups; }
+    size_t BytesLookedBehind() const { return m_lookedBehind; }
+
+private:
+    int32_t Execute(const char* subject, size_t length, int32_t start, Knowledge known) {
         pcre_extra extra = {};
         extra.flags = PCRE_EXTRA_MATCH_LIMIT_RECURSION;
         extra.match_limit_recursion = std::min(static_cast<unsigned long>(RecursionLimit()), RecursionsThatFit());
-        std::fill(m_offsets.begin(), m_offsets.end(), -1);
-        const int32_t result =
-            pcre_exec(m_code, &extra, subject, static_cast<int>(length), start,
-                      checked && m_utf ? PCRE_NO_UTF8_CHECK : 0, m_offsets.data(), static_cast<int>(m_offsets.size()));
-        if (result <= 0) m_offsets[0] = m_offsets[1] = -1;
+        const int32_t result = pcre_exec(m_code, &extra, subject, static_cast<int>(length), start, known,
+                                         m_offsets.data(), static_cast<int>(m_offsets.size()));
+        if (result <= 0) std::fill(m_offsets.begin(), m_offsets.end(), -1);
         return result;
     }
 
@@ -109,21 +113,66 @@ int32_t Options(int32_t caseless, int32_t multiLine) {
 }
 
 // Stores the result: a count, then as many offsets.
-MgErr StoreOffsets(UHandle result, const int* offsets, size_t count) {
-    if (const MgErr err = DSSetHandleSize(result, 4 * (count + 1))) return err;
+MgErr StoreOffsets(UHandle result, std::span<const int> offsets) {
+    if (const MgErr err = DSSetHandleSize(result, 4 * (offsets.size() + 1))) return err;
     const auto words = reinterpret_cast<int32_t*>(*result);
-    words[0] = static_cast<int32_t>(count);
-    std::copy(offsets, offsets + count, words + 1);
+    words[0] = static_cast<int32_t>(offsets.size());
+    std::copy(offsets.begin(), offsets.end(), words + 1);
     return kErrNone;
+}
+
+bool Continues(char c) {  // whether a byte belongs to the character that began before it
+    return (c & 0xC0) == 0x80;
+}
+
+// Programs go from match to match through long texts, so that a search must not look at all of the text each time. This
+// one looks at longer and longer pieces behind the start. Only the whole text can tell whether it is UTF-8: a match
+// counts when characters and bytes give the same one, or when the piece isn't UTF-8. Without an answer the whole text
+// decides.
+std::vector<int> MatchNearby(const char* pattern, std::string_view subject, int32_t options, size_t start) {
+    constexpr size_t kFirstPiece = 1024;
+    constexpr int kLongestCharacter = 4;
+    if (start > subject.size() || subject.size() - start <= kFirstPiece) return {};
+    Expression characters(pattern, options), bytes(pattern, options);
+    if (characters.Compile() || bytes.MatchBytes()) return {};
+    const auto characterAt = [subject](size_t at) {  // the beginning of the character to which a byte belongs
+        for (int i = 1; i < kLongestCharacter && at && Continues(subject[at]); i++) at--;
+        return at;
+    };
+    // The end of a piece isn't that of the text, nor a line in front of it the last one.
+    const auto endOfPiece = [&](size_t at) {
+        constexpr std::string_view kEndsOfLines = "\n\v\f\r\x85\xA8\xA9";  // their last bytes
+        for (at = characterAt(at); at > start && kEndsOfLines.find(subject[at - 1]) != kEndsOfLines.npos;)
+            at = characterAt(at - 1);
+        return at;
+    };
+    const size_t from = characterAt(start - std::min(start, characters.BytesLookedBehind()));
+    for (size_t length = kFirstPiece; length < subject.size() - start; length *= 8) {
+        const std::string_view piece = subject.substr(from, std::max(endOfPiece(start + length), start) - from);
+        for (Expression* const one : {&characters, &bytes})
+            if (one->Match(piece.data(), piece.size(), static_cast<int32_t>(start - from), Expression::kGoesOn))
+                return {};
+        const std::span<const int> found = bytes.Offsets();
+        if (characters.IsUTF8() && !std::ranges::equal(found, characters.Offsets())) return {};
+        // Behind all characters the library takes the end of the piece for that of the text.
+        if (found[1] < 0 || static_cast<size_t>(found[1]) == piece.size()) continue;
+        std::vector<int> offsets(found.begin(), found.end());
+        for (int& offset : offsets)
+            if (offset >= 0) offset += static_cast<int>(from);
+        return offsets;
+    }
+    return {};
 }
 
 MgErr RegExpMatchCore(const char* pattern, std::string_view subject, int32_t options, int32_t start, UHandle result) {
     constexpr int kEmptyMatch[] = {0, 0};
-    if (!pattern || !*pattern) return StoreOffsets(result, kEmptyMatch, 2);
+    if (!pattern || !*pattern) return StoreOffsets(result, kEmptyMatch);
+    const std::vector<int> nearby = start < 0 ? std::vector<int>() : MatchNearby(pattern, subject, options, start);
+    if (!nearby.empty()) return StoreOffsets(result, nearby);
     Expression expression(pattern, options);
-    MgErr err = expression.Match(subject.data() ? subject.data() : "", subject.size(), start, false);
-    if (!err) err = StoreOffsets(result, expression.Offsets().data(), 2 * (size_t(expression.Groups()) + 1));
-    if (err) StoreOffsets(result, nullptr, 0);
+    MgErr err = expression.Match(subject.data() ? subject.data() : "", subject.size(), start, Expression::kNothing);
+    if (!err) err = StoreOffsets(result, expression.Offsets());
+    if (err) StoreOffsets(result, {});
     return err;
 }
 
@@ -179,7 +228,7 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int3
     const MgErr err = RegExpMatchCore(text.c_str(), TextOf(subject), Options(caseless, multiLine), start, result);
     return !err && text.find('\0') != text.npos ? kErrPatternHasNul : err;
 } catch (const std::bad_alloc&) {
-    StoreOffsets(result, nullptr, 0);
+    StoreOffsets(result, {});
     return kErrNoMemory;
 }
 
@@ -191,7 +240,7 @@ MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t casel
     const MgErr err = RegExpMatchCore(text, TextOf(subject), Options(caseless, multiLine), start, result);
     return !err && terminated ? kErrPatternHasNul : err;
 } catch (const std::bad_alloc&) {
-    StoreOffsets(result, nullptr, 0);
+    StoreOffsets(result, {});
     return kErrNoMemory;
 }
 
@@ -248,11 +297,11 @@ public:
     MgErr Next(std::string_view replacement, bool* found) {
         const size_t behind = m_first ? m_at : PutContext();
         const char* const from = m_rest.data() + m_at - behind;
-        if (const MgErr err =
-                m_expression.Match(from, m_rest.size() - m_at + behind, static_cast<int32_t>(behind), !m_first))
+        if (const MgErr err = m_expression.Match(from, m_rest.size() - m_at + behind, static_cast<int32_t>(behind),
+                                                 m_first ? Expression::kNothing : Expression::kChecked))
             return err;
         m_first = false;
-        const std::vector<int>& offsets = m_expression.Offsets();
+        const std::span<const int> offsets = m_expression.Offsets();
         *found = offsets[1] >= 0;
         if (!*found) return kErrNone;
 
@@ -280,8 +329,6 @@ public:
     std::string Text() const { return m_done + m_rest.substr(m_at); }
 
 private:
-    static bool Continues(char c) { return (c & 0xC0) == 0x80; }
-
     size_t PutContext() {
         size_t behind = std::min(m_done.size(), m_expression.BytesLookedBehind());
         if (m_at < behind) {
@@ -299,7 +346,7 @@ private:
         if ((start < size && Continues(from[start])) || (end < size && Continues(from[end]))) return false;
         if (ValidateUTF8(expanded.data(), expanded.size()) == kPlainASCII) return true;
         Expression anything("^", 0);  // the library has its own idea of what is valid
-        return !anything.Match(expanded.data(), expanded.size(), 0, false) && anything.IsUTF8();
+        return !anything.Match(expanded.data(), expanded.size(), 0, Expression::kNothing) && anything.IsUTF8();
     }
 
     // Behind an empty match the search goes on with the next character.

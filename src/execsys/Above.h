@@ -32,8 +32,8 @@ MgErr InitGencodeCallbacks();  // enters the routines that compiled code calls: 
 size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks = nullptr);
 
 // Finds the method that runs for a value of a class, in place of the called one; value is the address of the variable.
-// 1393: the variable is empty, or its class is not in memory; 42: the class has no such method; 1394 and 1530: the
-// method can't run.
+// kErrMissingClass: the variable is empty, or its class is not in memory; kErrGeneric: the class has no such method;
+// kErrNoClassMethod and kErrMethodNotReserved: the method can't run.
 MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target);
 // All methods that may run in its place, and itself.
 std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method);

@@ -120,7 +120,7 @@ MgErr ShowEntryValues(DSHeader* program, bool onlyAlways) {
         const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index));
         if (!program->showsWrites && !control.alwaysService)
             GetTransferBuffer(program, control)->pendingForDiagram = 0;
-        else if (control.bindKind & kIsGivenByOthers)
+        else if (__atomic_load_n(&control.bindKind, __ATOMIC_RELAXED) & kIsGivenByOthers)
             continue;
         else if (const MgErr err = ShowValue(program, index))
             return err;

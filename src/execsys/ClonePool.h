@@ -70,5 +70,5 @@ inline ClonePool* PoolOfClone(const DSHeader* clone) {
     return clone->poolOfClone;
 }
 
-// Makes the pool for a reentrant program whose calls share clones. 1: the program has a pool already.
+// Makes the pool for a reentrant program whose calls share clones. kErrBadArg: the program has a pool already.
 MgErr AllocateClonePool(DataSpace* master);

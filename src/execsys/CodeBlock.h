@@ -42,6 +42,6 @@ private:
     uint32_t m_names = 0;  // the offset of the names
 };
 
-// Fills the holes for code that runs where the block lies, or empties them. Does nothing when that is done already. 1
-// for a damaged patch block and for an unknown routine; then nothing has changed.
+// Fills the holes for code that runs where the block lies, or empties them. Does nothing when that is done already.
+// kErrBadArg for a damaged patch block and for an unknown routine; then nothing has changed.
 MgErr PatchCode(std::span<uint8_t> patchBlock, CodeBlock& code, bool patched);

@@ -32,8 +32,8 @@ bool IsCodeTable(const DSHeader* program, uint32_t index, bool withCalls);
 // The offset of an item of the type map; 0 for an item that is missing, too small, or badly aligned.
 uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size, size_t alignment);
 
-// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2: the
-// program has no code for that. Does nothing for VIs that never run.
+// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised.
+// kErrNoMemory: the program has no code for that. Does nothing for VIs that never run.
 MgErr DSSetUpRunQueue(DSHeader* program);
 // Copies the VI's settings for calls into the header: whether the panel opens, and closes again. On the UI thread.
 void ApplyVIOptions(DSHeader* program);

@@ -54,7 +54,7 @@ void SetHiliteTable(DSHeader* program, std::span<const uint8_t> flags);
 
 // Called when the program has come to a node. True: its element waits there until Start, or an abort.
 bool CheckNode(DSHeader* program, QE* element, const ProbeRecord& at);
-MgErr Start(DSHeader* program, uint32_t qeIndex);  // 1 for an element that doesn't wait at a node
+MgErr Start(DSHeader* program, uint32_t qeIndex);  // kErrBadArg for an element that doesn't wait at a node
 bool LetGoOn(QE* element);                         // false for an element that doesn't wait at a node
 
 // Opens the panel of the program that the node calls when it is stepped into; force: also when it isn't.

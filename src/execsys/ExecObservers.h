@@ -54,10 +54,10 @@ protected:
 class ExecObserverDispatcher {
 public:
     static ExecObserverDispatcher& Instance();
-    MgErr Initialize();  // 1: it is initialised already
+    MgErr Initialize();  // kErrBadArg: it is initialised already
     void Uninitialize();
-    // 1: the observer is null or not registered; 2: there are four already; 42: not initialised. An observer that is
-    // added twice is told everything twice.
+    // kErrBadArg: the observer is null or not registered; kErrNoMemory: there are four already; kErrGeneric: not
+    // initialised. An observer that is added twice is told everything twice.
     MgErr AddObserver(ExecutionObserver* observer);
     MgErr RemoveObserver(ExecutionObserver* observer);
     static uint32_t Count() { return s_count.load(std::memory_order_relaxed); }

@@ -19,6 +19,19 @@ namespace {
 
 std::atomic<IFrontPanelExec*> gPanels;
 
+// How a value is copied (FPDCOInfo::copyProcIdx). All but these, and whatever is left, are copied by their type.
+enum {
+    kByType = 0,
+    kBytes = 6,  // 1 to 5: 1 to 16 bytes
+    kString = 7,
+    kFlatArray = 9,
+    kFixedArray = 10,
+    kFixedString = 13,
+    kCompiled = 15,
+    kObject = 16,
+    kLastCopy
+};
+
 uint8_t* At(DSHeader* program, uint32_t offset) {
     return reinterpret_cast<uint8_t*>(program) + offset;
 }
@@ -34,6 +47,18 @@ bool IsCellOf(const TDImpPtr& type, const TDImpPtr& cell) {
     if (!cell.IsCluster() || cell.NumElts() != 2) return false;
     const TDImpPtr& address = GetEltTDR(cell, 1);
     return PassesFor(type, GetEltTDR(cell, 0)) && !address.ShapeCode() && address.DataSize() == sizeof(void*);
+}
+
+// Whether this way copies such a value whole, and leaves nothing to both copies.
+bool CopiesType(const FPDCOInfo& control, const TDImpPtr& type) {
+    const uint8_t copy = control.copyProcIdx;
+    if (copy >= 1 && copy <= kBytes)
+        return !type.ShapeCode() && (copy == kBytes || control.valueSize == uint32_t{1} << (copy - 1));
+    if (copy == kString) return type.IsString();
+    if (copy != kFlatArray) return true;
+    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    return type.IsArray() && !element.ShapeCode() && control.eltSize == element.DataSize() &&
+           std::max(1, int32_t{control.rank}) == ArrayNumDims(type);
 }
 
 // Fills in the derived fields. False for a control whose buffer is not in the data space.
@@ -63,13 +88,14 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     control->arrHdrSize = type.IsArray() ? static_cast<uint8_t>(static_cast<TDArrayImp*>(type.Get())->HeaderSize())
                           : type.IsStringBase() || type.IsTag() ? 4
                                                                 : 0;
+    if (!CopiesType(*control, type)) control->copyProcIdx = kByType;
     return true;
 }
 
 // Whether the panel shows the values that the program writes, or has to be told of them.
-bool FollowsWrites(const DSHeader* program, const TransferBuffer& buffer) {
+bool FollowsWrites(const DSHeader* program, const FPDCOInfo& control, const TransferBuffer& buffer) {
     constexpr uint8_t kHidden = 1, kTracked = 4;
-    return buffer.opFlags & kTracked ||
+    return buffer.opFlags & kTracked || IsPublished(control) ||
            (__atomic_load_n(&program->tracksPanelTransfer, __ATOMIC_ACQUIRE) &&
             __atomic_load_n(&program->panelFollowsCalls, __ATOMIC_ACQUIRE) && !(buffer.opFlags & kHidden));
 }
@@ -189,16 +215,6 @@ void DisposePanelTransfer(DSHeader* program) {
 }
 
 MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination) {
-    enum {
-        kBytes = 6,
-        kString = 7,
-        kFlatArray = 9,
-        kFixedArray = 10,
-        kFixedString = 13,
-        kCompiled = 15,
-        kObject = 16,
-        kLastCopy
-    };
     using CompiledCopy = MgErr(DSHeader*, const FPDCOInfo*, const void*, void*);
     const uint8_t copy = control.copyProcIdx;
     if (copy > kLastCopy) {
@@ -286,7 +302,7 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
         if (err) return err;
         buffer->pendingForPanel = mode != kWriteFromPanel;
         buffer->pendingForDiagram = mode != kWriteFromDiagram;
-        tell = tell && FollowsWrites(program, *buffer);
+        tell = tell && FollowsWrites(program, *control, *buffer);
         if (tell && panels) buffer->updateRequested = 0;
     }
     if (!panels) return kErrNone;
@@ -317,7 +333,7 @@ MgErr WriteFlatTransferData(DSHeader* program, int32_t index, const void* source
     TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     {
         ThMutexScope lock(buffer->mutex);
-        if (!FollowsWrites(program, *buffer)) {
+        if (!FollowsWrites(program, *control, *buffer)) {
             CopyFlat(*control, static_cast<const uint8_t*>(source), At(program, control->valueOffset));
             buffer->pendingForDiagram = buffer->pendingForPanel = buffer->updateRequested = 1;
             return kErrNone;
@@ -345,7 +361,7 @@ MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandl
     TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     {
         ThMutexScope lock(buffer->mutex);
-        if (!FollowsWrites(program, *buffer)) {
+        if (!FollowsWrites(program, *control, *buffer)) {
             UHandle* const value = reinterpret_cast<UHandle*>(At(program, control->valueOffset));
             MgErr err = kErrNone;
             if (!HasAnySize(size))

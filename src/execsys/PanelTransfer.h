@@ -35,7 +35,7 @@ struct FPDCOInfo {
     uint8_t rank;        // 0 counts as 1
     uint8_t copyProcIdx;
     uint8_t reserved57;
-    uint8_t bindKind;
+    uint8_t bindKind;  // see IsPublished
     uint8_t reserved59;
     uint32_t storageOffset;  // 60
     uint32_t compiledCopy;   // the copy function in the program's code
@@ -44,6 +44,17 @@ struct FPDCOInfo {
 };
 static_assert(sizeof(FPDCOInfo) == 76 && offsetof(FPDCOInfo, valueSize) == 24 && offsetof(FPDCOInfo, eltSize) == 48 &&
               offsetof(FPDCOInfo, copyProcIdx) == 56 && offsetof(FPDCOInfo, storageOffset) == 60);
+
+// Whether each value of the control goes to an item on the network, also while the panel is closed. The UI thread
+// changes that while the program runs.
+inline bool IsPublished(const FPDCOInfo& control) {
+    constexpr uint8_t kToItem = 0x81, kToVariable = 0x42;
+    const uint8_t kind = __atomic_load_n(&control.bindKind, __ATOMIC_RELAXED);
+    return (kind & kToItem) == kToItem || (kind & kToVariable) == kToVariable;
+}
+inline void SetBindKind(FPDCOInfo& control, uint8_t kind) {
+    __atomic_store_n(&control.bindKind, kind, __ATOMIC_RELAXED);
+}
 
 struct TransferBuffer {
     uint8_t pendingForDiagram;  // the panel has written a value, which the program hasn't read yet
@@ -86,12 +97,13 @@ IFrontPanelExec* GetFrontPanelExec();             // null without a user interfa
 bool IsTransferBuffer(const TDImpPtr& type);  // whether it is a cluster of a transfer buffer and its value
 TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control);
 FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control);  // null for an unknown control
-// Call it before the program runs, for the master first. 1 for a damaged table; the program has no controls then.
+// Call it before the program runs, for the master first. kErrBadArg for a damaged table; the program has no controls
+// then.
 MgErr InitPanelTransfer(DSHeader* program);
 void DisposePanelTransfer(DSHeader* program);
 
-// Copies a value as the compiler chose for the control. 42 for a value that can't be copied, 1 for an unknown copy
-// function.
+// Copies a value as the compiler chose for the control. kErrGeneric for a value that can't be copied, kErrBadArg for an
+// unknown copy function.
 MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination);
 // Gives a value of the program to the panel, with the steps before and after it that the compiler wants.
 MgErr CopyToOperate(DSHeader* program, int32_t control, const void* value, int32_t mode, bool convert);

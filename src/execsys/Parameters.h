@@ -51,7 +51,7 @@ const FPDCOInfo* ControlOfTerminal(const DSHeader* program, int32_t terminal);  
 // The value of a terminal to which a caller gives none: that of the control. Null when the terminal has no control.
 void* CalleesValue(DSHeader* program, uint32_t terminal);
 
-// Prepares the lists and the program's own table in its data space. 1 for damaged descriptions.
+// Prepares the lists and the program's own table in its data space. kErrBadArg for damaged descriptions.
 MgErr InitControlLists(DSHeader* program, uint32_t* codeInfo);
 MgErr InitParameters(DSHeader* program, uint32_t* codeInfo);
 // Call it after the program's memory has moved from there.

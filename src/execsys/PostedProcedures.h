@@ -9,7 +9,8 @@ constexpr int32_t kPostedProcs = 18;
 
 // Answers 0 when the operation is done. Otherwise it goes on, and ends with PostedProcRecFire.
 using ExecPostedProc = uint32_t (*)(PostedProcBlock* block);
-MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);  // 1 for null and for an unknown number
+// kErrBadArg for null and for an unknown number.
+MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);
 
 // Whether the program still waits for the procedure: false when it was aborted, or when its memory, and so the block,
 // has gone.

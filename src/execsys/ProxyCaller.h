@@ -14,10 +14,10 @@ class TDImpPtr;
 
 class ProxyCaller {
 public:
-    // Makes a caller of a VI that is ready to run and outlives its callers; a reentrant VI gets a clone for it. 1003:
-    // the VI can't be called. Callers are made and destroyed on the UI thread. dispatches: the callee is a method, in
-    // whose place the method of the value's own class runs. reference: that of asynchronous calls, 0 for others; it
-    // stands in the name that ends call chains.
+    // Makes a caller of a VI that is ready to run and outlives its callers; a reentrant VI gets a clone for it.
+    // kErrNotExecutable: the VI can't be called. Callers are made and destroyed on the UI thread. dispatches: the
+    // callee is a method, in whose place the method of the value's own class runs. reference: that of asynchronous
+    // calls, 0 for others; it stands in the name that ends call chains.
     static std::unique_ptr<ProxyCaller> Make(MgErr* err, VirtualInstrument* callee, bool dispatches = false,
                                              uint32_t reference = 0);
     ~ProxyCaller();

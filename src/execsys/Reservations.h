@@ -22,5 +22,5 @@ void ClearSubVINotReservable(VirtualInstrument& caller);
 void UpdateCallersReservability(VirtualInstrument& vi, bool mark);
 bool IsReservabilityChanging();  // true: a VI that becomes broken now, or whole, does so only because of a run
 
-// Calls the procedure when the present reservation has come to its end. 42: there is none.
+// Calls the procedure when the present reservation has come to its end. kErrGeneric: there is none.
 MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument);

@@ -7,8 +7,8 @@
 bool IsSuspendOnCall(const VirtualInstrument& vi);
 void SetSuspendOnCall(VirtualInstrument& vi, bool on);
 
-// Retry runs a suspended VI once with the values on its panel, Resume lets its caller go on. 1000: the VI is not
-// suspended; 2: it can't go on, and stays suspended.
+// Retry runs a suspended VI once with the values on its panel, Resume lets its caller go on. kErrNotInThisState: the VI
+// is not suspended; kErrNoMemory: it can't go on, and stays suspended.
 MgErr Retry(VirtualInstrument& vi);
 MgErr Resume(VirtualInstrument& vi);
 

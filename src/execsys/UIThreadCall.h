@@ -7,7 +7,7 @@
 #include "execsys/EContext.h"
 #include "windows/EventQueue.h"
 
-// The function answers an MgErr. 2 also when there is no main loop.
+// The function answers an MgErr. kErrNoMemory also when there is no main loop.
 template <class Function>
 MgErr CallOnUIThread(const Function& function) {
     if (IsUIThreadContext()) return function();

@@ -17,7 +17,7 @@ public:
     VIEntryPoint& operator=(const VIEntryPoint&) = delete;
 
     // Takes a free caller, on any thread. When all are in use it waits while the UI thread makes more. All inputs count
-    // as given. 1018: the entry point is closing; other errors come from the making of callers.
+    // as given. kErrUnspecified: the entry point is closing; other errors come from the making of callers.
     MgErr Reserve(ProxyCaller** caller);
     void Release(ProxyCaller* caller);
     void Close();       // gives nobody a caller any more; on any thread

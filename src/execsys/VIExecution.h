@@ -33,10 +33,10 @@ public:
     DataSpace* DataBlock() const { return m_dataBlock; }
     void SetDataBlock(DataSpace* dataSpace) { m_dataBlock = dataSpace; }
 
-    // Runs the VI when it is idle. 1000: it can't run, or runs already. The UI thread makes it idle again, and closes
-    // what the program left open.
+    // Runs the VI when it is idle. kErrNotInThisState: it can't run, or runs already. The UI thread makes it idle
+    // again, and closes what the program left open.
     MgErr Go();
-    MgErr Abort();                                 // 1000 when the VI doesn't run
+    MgErr Abort();                                 // kErrNotInThisState when the VI doesn't run
     void EndRights();                              // called when the run has ended
     bool GetFreeRun() const { return m_freeRun; }  // whether the VI runs again and again
     void SetFreeRun(bool on);

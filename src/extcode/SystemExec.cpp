@@ -107,12 +107,12 @@ bool WasKilled(pid_t process, int exitCode) {
            info.si_code == CLD_KILLED && info.si_status == SIGKILL;
 }
 
-// A command whose outputs are being read. Processes that it has started may keep these open after its end. Then there
-// is no process left to kill, and an abort must be signalled here.
+// A command that is being started, or whose outputs are being read. While it starts, and when only processes that it
+// has started keep its outputs open, there is no process to kill, and an abort must be signalled here.
 std::mutex gWaitedMutex;
 struct Waited* gWaited;  // guarded by gWaitedMutex
 struct Waited {
-    explicit Waited(pid_t id) : process(id), aborted(eventfd(0, EFD_CLOEXEC)) {
+    explicit Waited(const int32_t* number) : callersNumber(number), aborted(eventfd(0, EFD_CLOEXEC)) {
         const std::lock_guard lock(gWaitedMutex);
         next = std::exchange(gWaited, this);
     }
@@ -126,11 +126,17 @@ struct Waited {
     Waited(const Waited&) = delete;
     Waited& operator=(const Waited&) = delete;
 
+    void Started(pid_t id) {
+        const std::lock_guard lock(gWaitedMutex);
+        process = id;
+        if (IsAborted()) kill(-id, SIGKILL);
+    }
     bool IsAborted() const {
         pollfd one = {aborted, POLLIN, 0};
         return poll(&one, 1, 0) > 0;
     }
-    const pid_t process;
+    const int32_t* const callersNumber;  // where the caller gets the number of the process; may be null
+    pid_t process = 0;
     const int aborted;
     Waited* next;
 };
@@ -228,11 +234,12 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
         if (command.wait && !one.Open()) return kErrGeneric;
     Pipe exitCode;
     if (command.wait && ExitCodesMayBeLost() && !exitCode.Open()) return kErrGeneric;
+    Waited waited(process);
     const pid_t id = StartCommand(text, command.wait ? pipes : nullptr, exitCode.write);
     if (id < 0) return kErrGeneric;
-    const Waited waited(id);
     // Stored now: another thread may be waiting for it to end the command.
     if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);
+    waited.Started(id);
     MgErr err = kErrNone;
     if (command.wait) {
         Pipe::Close(&pipes[0].read);
@@ -283,10 +290,11 @@ MgErr SystemExec_Wrapper(LStrHandle command, Path* folder, LStrHandle input, uin
 }
 
 MgErr SystemExecAbortProc(const int32_t* process) {
-    if (!process || *process <= 0) return kErrNone;
-    kill(-*process, SIGKILL);
+    if (!process) return kErrNone;
     const std::lock_guard lock(gWaitedMutex);
+    const pid_t id = __atomic_load_n(process, __ATOMIC_ACQUIRE);
+    if (id > 0) kill(-id, SIGKILL);
     for (const Waited* one = gWaited; one; one = one->next)
-        if (one->process == *process) eventfd_write(one->aborted, 1);
+        if (one->callersNumber == process || (id > 0 && one->process == id)) eventfd_write(one->aborted, 1);
     return kErrNone;
 }

@@ -15,8 +15,8 @@ struct SystemCommandResult {
     std::string output, errors;
     int32_t exitCode = 0;
 };
-// 42 when the command can't be started. *process is the shell's process, which leads a group of its own; it is stored
-// before the command ends.
+// kErrGeneric when the command can't be started. *process is the shell's process, which leads a group of its own; it is
+// stored before the command ends.
 MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process = nullptr);
 
 std::string QuotedForShell(std::string_view text);  // makes a single word that the shell takes literally

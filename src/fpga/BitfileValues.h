@@ -11,12 +11,12 @@ bool ParseBitfileBool(std::string_view text);
 uint32_t ParseBitfileUnsigned(const std::string& text);
 int32_t ParseBitfileSigned(const std::string& text);
 double ParseBitfileReal(std::string_view text);        // the decimal sign is a point in every locale
-uint32_t ParseWholeUnsigned(const std::string& text);  // throws -61070 when anything follows the number
+uint32_t ParseWholeUnsigned(const std::string& text);  // throws kErrBadBitfileValue when anything follows the number
 
 using BitfileBytes = std::string;
 BitfileBytes ParseHexBytes(std::string_view text);
-BitfileBytes ParseBase64Bytes(std::string_view text);             // throws -61070
-std::vector<uint32_t> ParseBitfileColors(std::string_view text);  // throws -61070
+BitfileBytes ParseBase64Bytes(std::string_view text);             // throws kErrBadBitfileValue
+std::vector<uint32_t> ParseBitfileColors(std::string_view text);  // throws kErrBadBitfileValue
 
 std::string BitfileTextToSystem(const std::string& text);  // converts from UTF-8, up to the first NUL
 

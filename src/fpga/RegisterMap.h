@@ -40,7 +40,7 @@ struct RegisterInfo {
 
 void ReadRegisterMap(BitfileParser& parser, std::vector<RegisterInfo>* registers);
 
-// Reads the type that an element describes. Throws 53 for a type that no register has.
+// Reads the type that an element describes. Throws kErrNotSupported for a type that no register has.
 TDImpPtr ReadBitfileDatatype(BitfileParser& parser, const BitfileElement& element);
 // Version 0: the current one.
 MgErr ReadFlattenedTypeBytes(const BitfileBytes& bytes, TDImpPtr* type, uint32_t version = 0);

@@ -14,8 +14,8 @@ MgErr GMRegisterSesnCookie(const LStrHandle* name, uint64_t session, const RefOb
                            const DSTM* types, int32_t index, uint32_t cleanup);
 MgErr GMUnregisterSesnCookie(RefObjCookie* cookie);
 
-// Find the session for the node's class, or for a class below it. A missing one gives 0, and no error. 1 for a null
-// output, except `found`, and `info` in GMFindSesnOfClassAux.
+// Find the session for the node's class, or for a class below it. A missing one gives 0, and no error. kErrBadArg for a
+// null output, except `found`, and `info` in GMFindSesnOfClassAux.
 MgErr GMFindSesnOfClass(const void* value, const GMRCClassDefinition* node, uint64_t* session, uint32_t* found);
 MgErr GMFindSesnOfClassInfo(const void* value, const GMRCClassDefinition* node, uint64_t* session, GMSesnInfo* info,
                             uint32_t* found);

@@ -10,7 +10,7 @@ class StdGraph;
 
 constexpr int32_t kIntensityColors = 256;
 
-MgErr BuildColorTable(StdGraph* graph);  // from the z scale; 16 without memory, and then the old table stays
+MgErr BuildColorTable(StdGraph* graph);  // from the z scale; kErrUnusable without memory, and then the old table stays
 // Sets a program's own table. The markers of the z scale then no longer matter. True when the table has changed.
 bool SetColorTable(StdGraph* graph, const uint32_t* colors, int32_t count);
 // Has the table or, if false, the markers determine the colours. In the second case the range ends with the markers.

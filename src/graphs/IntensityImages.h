@@ -19,8 +19,8 @@ IntensityCells VisibleCells(const Scale& scale, int32_t count);
 IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last);
 
 // Fills the bitmap: i32 rows, i32 bytes of a row, which is even, and the rows from the top. x runs along the first
-// dimension of the array, or along the second one if transposed, and may continue at the other end. 16: there is
-// nothing to fill, or no memory.
+// dimension of the array, or along the second one if transposed, and may continue at the other end. kErrUnusable: there
+// is nothing to fill, or no memory.
 MgErr RenderIntensityBitmap(const Scale& zScale, const PlotArray& values, const IntensityCells& x,
                             const IntensityCells& y, bool transposed, const Rect& image, UHandle* bitmap);
 

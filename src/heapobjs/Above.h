@@ -38,8 +38,8 @@ bool FireVIScroll(VirtualInstrument* vi, bool withRect);
 // Gives a key that the user presses on a panel to the control that has it as its shortcut, else to the control with the
 // focus. Tab moves the focus to the next control. Answers whether any control used the key.
 bool HandlePanelKey(const WEvent& key, ObjectHeap* heap);
-// Gives an object the focus; 1 when it refuses. text: the part of the object whose text is to be edited, or null. Uses
-// the path of the current event when that leads to the object, else looks for one.
+// Gives an object the focus; kErrBadArg when it refuses. text: the part of the object whose text is to be edited, or
+// null. Uses the path of the current event when that leads to the object, else looks for one.
 MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, BasicObject* text);
 BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap);  // the object with the focus, also in a subpanel
 // Whether a text was typed that the program hasn't got yet, also in a subpanel.

@@ -128,7 +128,7 @@ public:
     // Answers the action for an event at a place, or 0 when the object doesn't want the event. The object fills in its
     // step of the path, and a part to which it passes the event fills in the next one.
     virtual uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record);
-    // Adds the way from the object to the value of an element inside it. 1: there is none.
+    // Adds the way from the object to the value of an element inside it. kErrBadArg: there is none.
     virtual MgErr BuildRecipe(BasicObject* element, ObjRecipe& recipe);
     virtual MgErr BuildTextRecipe(BasicObject* part, ObjRecipe& recipe);
     // Copies the object, with all that belongs to it, unless the other heap has its counterpart already. Answers a
@@ -220,7 +220,7 @@ public:
     virtual VirtualInstrument* GetReferencedVI() { return nullptr; }
     virtual void SetReferencedVI(VirtualInstrument* vi);
     virtual void Reconfigure(int32_t) {}
-    virtual MgErr MakeDragData(DragData&) { return kErrBadArg; }  // 1: nothing to drag
+    virtual MgErr MakeDragData(DragData&) { return kErrBadArg; }  // kErrBadArg: nothing to drag
     virtual uint32_t UpdateSystemScrollbarSize() { return 0; }
     virtual TDImpPtr DataType();
     virtual void DropExternalRefs() {}

@@ -25,7 +25,7 @@ struct ConnectorPattern {
 
     void Turn(uint8_t to);  // changes the pattern to another permutation
 };
-MgErr LoadConnectorPattern(int32_t number, ConnectorPattern* pattern);  // 2: no such pattern
+MgErr LoadConnectorPattern(int32_t number, ConnectorPattern* pattern);  // kErrNoMemory: no such pattern
 MgErr BuildConnectorPattern(PaneCode code, ConnectorPattern* pattern);  // the pattern, turned as the code says
 // The pattern of a VI: that of its panel, or else of its type. Without either, inputs lie on the left and outputs on
 // the right.

@@ -191,7 +191,8 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
 
 void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
     // A damaged panel can have several controls here, or another object with parts.
-    const bool isStray = object && object != ddo && (object->owner == this || !ObjIsKindOf(ddo, kDDOClass));
+    const bool isStray = object && object != ddo &&
+                         (object->owner == this || !ObjIsKindOf(ddo, kDDOClass) || !MayShareValue(this, object));
     if (!data || isStray) return nullptr;
     return mode == kDataDefault || mode == kDataDefaultSaved ? data->defaultValue.data : data->operate.data;
 }

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "QXManager/Colors.h"
+#include "heapobjs/BindingSigns.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -147,7 +148,7 @@ static uint32_t IndexIn(const void* data) {
     return *static_cast<const uint16_t*>(data);
 }
 void MultiCosmetic::Draw(void* data, int32_t mode) {
-    if (data) Show(IndexIn(data));
+    if (data && !IsBindingSign(partID)) Show(IndexIn(data));  // a sign doesn't show the control's value
     Cosmetic::Draw(data, mode);
 }
 

@@ -7,9 +7,9 @@ struct IQXArray;
 
 // Inserts elements at the positions, or removes them: positive deltas insert, negative ones remove. The first delta
 // other than 0 decides which; deltas with the other sign become 0. Positions out of range and deltas that remove too
-// much are adjusted, also in the caller's arrays. fill: the value of new elements; null for the type's default. 2: too
-// many elements for the type, or no memory. When a new element can't be made, it is left empty, and that error is
-// returned.
+// much are adjusted, also in the caller's arrays. fill: the value of new elements; null for the type's default.
+// kErrNoMemory: too many elements for the type, or no memory. When a new element can't be made, it is left empty, and
+// that error is returned.
 MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int32_t* deltas,
                   const void* fill = nullptr);
 MgErr AdjustArrayInterface(const TDImpPtr& type, IQXArray** array, int32_t* positions, int32_t* deltas,

@@ -27,8 +27,8 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
 void SelectFramePen(const BasicObject* object);         // black or white, so that a frame around the object is visible
 bool IsPaneSeenThrough(const Pane* pane);               // whether the pane's panel is in a transparent subpanel
 uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // the colour of the panel's first pane
-// Checks an array of records {double value, uint32_t colour}: 1077 when a colour can't be drawn. Null for an empty
-// list.
+// Checks an array of records {double value, uint32_t colour}: kErrBadValue when a colour can't be drawn. Null for an
+// empty list.
 MgErr ValidateColorList(UHandle colors);
 void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut);
 void PaintBackgroundFromOwner(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);

@@ -34,6 +34,6 @@ struct ConnectorPictureOptions {
 
 // Those that are used, in the order of the VI's type.
 std::vector<PictureTerminal> GetVICnxRecords(const VirtualInstrument& vi, bool hidesOptional);
-// 2: there is none.
+// kErrNoMemory: there is none.
 MgErr CreateVIContextHelpImage(VirtualInstrument& vi, const ConnectorPictureOptions& options,
                                ConnectorPicture* picture);

@@ -3,7 +3,7 @@
 #pragma once
 #include "mgcore/PathRef.h"
 
-// In the user's browser or, for a VI, as a program of that context. 53 for files of other types.
+// In the user's browser or, for a VI, as a program of that context. kErrNotSupported for files of other types.
 MgErr HelpOpenDocument(const PathRef& document, const std::string& topic, uint64_t context = 0);
 MgErr OpenHelpPage(const std::string& url, const std::string& topic);
 // Documents may be named by a symbolic folder, or relative to the folder of base, with a place in them behind "#"; or

@@ -12,8 +12,8 @@ struct HostAnswer {
     std::string errorText;
     AsyncRef* pending = nullptr;  // for a request that answers 55: the work that it still waits for
 };
-// Runs the request on the UI thread, and waits for its end. 42 when the service doesn't run. Also 42 on the UI thread
-// itself, if the request can't run within other loops: it would wait forever.
+// Runs the request on the UI thread, and waits for its end. kErrGeneric when the service doesn't run. Also kErrGeneric
+// on the UI thread itself, if the request can't run within other loops: it would wait forever.
 MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer& answer)>& request);
 template <class Request>  // passes the request by reference, which needs no memory
 MgErr CallServer(bool needsRootLoop, std::string* errorText, const Request& request) {

@@ -9,5 +9,5 @@ enum class HostTypeForm { kHandle, kRecord };
 TDImpPtr TypeOfHost(HostTypeForm form, const void* type);  // null for null, and for a damaged record
 const void* TypeForHost(HostTypeForm form, const TDImpPtr& type);
 const void* NewTypeHandle(const TDImpPtr& type);  // the host must release it
-MgErr ReleaseTypeHandle(const void* type);        // 1 for a handle that no host has asked for
+MgErr ReleaseTypeHandle(const void* type);        // kErrBadArg for a handle that no host has asked for
 void ForgetHostTypes();

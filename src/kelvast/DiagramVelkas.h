@@ -68,7 +68,7 @@ public:
 
     // The operations of nodes. Whenever they release the lock, the connection may be closed.
     MgErr Open(const std::string& url, KelvastNodeBlock* block);
-    // Makes the connection lead to the node's URL. 0 or 1133: the node continues.
+    // Makes the connection lead to the node's URL. 0 or kErrConnecting: the node continues.
     MgErr Prepare(VelkasLock& lock, uint32_t kind, const std::string& name, KelvastNodeBlock* block);
     MgErr Read(KelvastNodeBlock* block);
     MgErr Write(VelkasLock& lock, KelvastNodeBlock* block);
@@ -84,7 +84,7 @@ public:
         kForWriteBegin = 6,
         kForWriteEnd = 7,
     };
-    MgErr Start(Activity activity);  // 1180 while another activity is under way
+    MgErr Start(Activity activity);  // kErrConnectionBusy while another activity is under way
     MgErr Finish(MgErr err);         // ends the activity, and answers the same error
     bool IsBusy() const { return m_activity != kIdle; }
     bool MayBe(uint32_t accessed) const { return m_access & accessed; }

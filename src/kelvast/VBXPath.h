@@ -5,5 +5,6 @@
 #include "mgcore/MgTypes.h"
 
 // "temp" becomes \\localhost\Qarnix\temp, and "\\.\lib\temp" becomes \\localhost\lib\temp. Aliases of the application
-// context are replaced by the addresses of their hosts. 1 for a text that is no path; an empty path for an empty name.
+// context are replaced by the addresses of their hosts. kErrBadArg for a text that is no path; an empty path for an
+// empty name.
 MgErr NameToVBXPath(const std::string& name, uint64_t context, std::string* path);

@@ -39,7 +39,7 @@ enum KvsEntry : uint16_t {
 #undef X
         kKvsEntries
 };
-void* GetKvsEntry(KvsEntry entry);  // throws -2519 while there is no library
+void* GetKvsEntry(KvsEntry entry);  // throws kErrKvsNoLibrary while there is no library
 
 template <class Function>
 class KvsFunction;

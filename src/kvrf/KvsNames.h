@@ -21,7 +21,8 @@ std::string DefaultChannelName(uint64_t index);
 // The names for the channels of one write: an array of strings, or one string for the first channel. Null for none.
 std::string ChnNameFromArray(const void* names, const TDImpPtr& type, uint64_t index);
 
-std::string KVRFPathToString(Path path);  // never empty; throws 6 for not-a-path, 118 for other paths without a text
+// Never empty; throws kErrIO for not-a-path, kErrNoLanguage for other paths without a text.
+std::string KVRFPathToString(Path path);
 std::string MakeKVRFObjectPath(std::string_view group, std::string_view channel);
 std::string MakeKVRFChannelPath(std::string_view group,
                                 std::string_view channel);  // empty names are replaced by the default name

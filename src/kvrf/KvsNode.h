@@ -18,8 +18,8 @@
 
 MgErr InitKVRFRefnums();
 void UninitKVRFRefnums();
-MagicCookie NewKVRFRefnum(uint64_t file);         // throws 6
-uint64_t KVRFRefnumToFileId(MagicCookie refnum);  // throws -2501
+MagicCookie NewKVRFRefnum(uint64_t file);         // throws kErrIO
+uint64_t KVRFRefnumToFileId(MagicCookie refnum);  // throws kErrKvsBadRefnum
 void DisposeKVRFRefnum(MagicCookie refnum);
 void SetKVRFRefnum(MagicCookie refnum, uint64_t file);
 bool IsKVRFRefnum(MagicCookie refnum);

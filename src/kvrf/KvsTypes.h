@@ -23,17 +23,17 @@ enum KvsType : uint32_t {
     kKvsComplexDouble = 0x10000D,
 };
 
-uint32_t KVRFDataTypeSize(uint32_t type);         // bytes of an element; throws -68007
-uint32_t KVRFFormatVersionCode(int32_t version);  // version: 1 or 2; throws -2510
-// The type with its size in the upper half, if it has one; throws -68007.
+uint32_t KVRFDataTypeSize(uint32_t type);         // bytes of an element; throws kErrKvsUnknownType
+uint32_t KVRFFormatVersionCode(int32_t version);  // version: 1 or 2; throws kErrKvsBadVersion
+// The type with its size in the upper half, if it has one; throws kErrKvsUnknownType.
 uint32_t KvsFullTypeOf(uint32_t type);
-// Throws -68024 for extended numbers and -68007 for other types that can't be used.
+// Throws kErrKvsExtended for extended numbers and kErrKvsUnknownType for other types that can't be used.
 void CheckKVRFDataType(uint32_t type);
 const TDImpPtr& MapKVSDataTypeToTDR(uint32_t type);  // null, after a report, when no type fits
 bool KVRFPropertyHasType(uint64_t file, uint64_t object, uint64_t property, uint32_t type);
 
-// The type in which a file stores such elements; throws -2514 when it can't. Fixed-point numbers with a status byte are
-// refused, too: files have room for the number only.
+// The type in which a file stores such elements; throws kErrKvsNoDataType when it can't. Fixed-point numbers with a
+// status byte are refused, too: files have room for the number only.
 uint32_t KvsTypeOfElement(const TDImpPtr& element);
 bool IsKvsFlat(const TDImpPtr& element);  // true for numbers, Booleans and time stamps
 
@@ -50,8 +50,9 @@ struct KvsArray {
     uint8_t* At(uint64_t index) const { return Row(index / columns) + static_cast<int64_t>(index % columns) * stride; }
     bool IsPacked(uint32_t elementSize) const;
 };
-KvsArray DescribeArrayData(const TDImpPtr& type,
-                           const void* value);  // throws -2518, and 1 for more than 2^31 - 1 elements
+KvsArray DescribeArrayData(
+    const TDImpPtr& type,
+    const void* value);  // throws kErrKvsDimensions, and kErrBadArg for more than 2^31 - 1 elements
 
 // Give an array variable new sizes, and answer the first element, or null when there is none. Numbers keep their values
 // in one dimension, and become 0 in two. Throw 1 for more than 2^31 - 1 elements.

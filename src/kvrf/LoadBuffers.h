@@ -9,7 +9,7 @@
 
 class kvsLoadBuf {
 public:
-    // type: of the channel's values. Throws -2525 when elements can't hold them.
+    // type: of the channel's values. Throws kErrKvsWrongType when elements can't hold them.
     kvsLoadBuf(uint64_t channel, void* destination, uint64_t count, const TDImpPtr& element, uint32_t type);
     uint64_t Channel() const { return m_channel; }
     void* Target() const { return m_buffer ? m_buffer.Get() : m_destination; }
@@ -30,7 +30,8 @@ struct KvsRange {
     uint64_t offset = 0;
     int64_t count = -1;  // -1: all values
     KvsRange() = default;
-    KvsRange(const int64_t* offset, const int64_t* count);  // null for the defaults; throws 1 for impossible values
+    // Null for the defaults; throws kErrBadArg for impossible values.
+    KvsRange(const int64_t* offset, const int64_t* count);
 };
 // The number of values that a read delivers.
 uint64_t CountKVRFValues(const KvsRange& range, uint64_t file, uint64_t channel);

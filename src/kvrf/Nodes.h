@@ -29,4 +29,4 @@ MgErr KVSAdvCheckAsync(uint32_t refnum);
 
 MgErr KVSReleaseLibraryIfIdle();
 MgErr KVSDoNothing();     // a routine that this platform doesn't need
-MgErr KVSNotSupported();  // a routine that this platform doesn't have: 53
+MgErr KVSNotSupported();  // a routine that this platform doesn't have: kErrNotSupported

@@ -9,9 +9,9 @@
 // The property's index in the buffer, or kKvsNone.
 uint64_t FindKVRFProperty(const char* name, uint64_t file, uint64_t object);
 
-// Stores a property. Some names stand for settings of the library, and some change other settings, too. Throws -2513
-// for a type that files don't have, -2526 for a property that can only be read, and 124 for text with a NUL, which
-// files can't hold.
+// Stores a property. Some names stand for settings of the library, and some change other settings, too. Throws
+// kErrKvsNoPropertyType for a type that files don't have, kErrKvsReadOnly for a property that can only be read, and
+// kErrNulInText for text with a NUL, which files can't hold.
 void SetKVRFProperty(const std::string& name, const void* value, const TDImpPtr& type, uint64_t file, uint64_t object);
 void SetKVRFPropertyFromVariant(const std::string& name, const QxVariant* value, uint64_t file, uint64_t object);
 // inFile: the object's id in the file, kKvsNone when the object is new. Texts are cut at their first NUL.

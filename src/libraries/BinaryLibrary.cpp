@@ -78,9 +78,10 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
     if (parent) {
         const LinkIdentity its = m_tables.GetIdentity(identity);
         const PathRef path(its.GetPath());
-        item->SetLabel(LabelOf(name, NameOfType(type), its));
+        const std::string label = LabelOf(name, NameOfType(type), its);
         const std::string place = path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : url;
-        if ((m_copied += place.size()) > kMostMemoryForNothing) return kErrPastEnd;
+        if ((m_copied += label.size() + place.size()) > kMostMemoryForNothing) return kErrPastEnd;
+        item->SetLabel(label);
         item->SetURL(place);
         parent->AppendChild(item);
     } else {
@@ -96,8 +97,9 @@ MgErr LibraryBin::ReadProperty(SectionReader in, CProjectDataItem& item) {
     const std::span<const uint8_t> type = in.ReadBytes(1);
     const auto path = [&] {
         const uint32_t index = in.ReadUInt32();
-        if (index >= m_tables.CountPaths()) in.Fail();
-        return in.Status() ? PathRef() : m_tables.GetPath(index);
+        const PathRef its = index < m_tables.CountPaths() ? m_tables.GetPath(index) : PathRef();
+        if (index >= m_tables.CountPaths() || (m_copied += its.ToString().size()) > kMostMemoryForNothing) in.Fail();
+        return in.Status() ? PathRef() : its;
     };
     switch (type.empty() ? uint8_t{kNoProp} : type[0]) {
         case kStrProp:

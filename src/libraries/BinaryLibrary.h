@@ -16,6 +16,6 @@
 
 class ObjectConsolidatorReader;
 
-// Makes the same document that would be read from the library's own file, whose path is given. 74: damaged.
+// Makes the same document that would be read from the library's own file, whose path is given. kErrPastEnd: damaged.
 MgErr ReadBinaryLibrary(std::span<const uint8_t> bytes, const ObjectConsolidatorReader& tables, const PathRef& path,
                         std::shared_ptr<CProjectData>* document);

@@ -73,12 +73,13 @@ public:
     // Properties stay in their library, side by side, and their VIs stay in one of them. target: null for no library;
     // folder: null for the top of the library.
     bool CanMoveTo(const QXLibrary* target, const LibraryItem* folder) const;
-    // Moves the item behind another child of a folder in the same library; null: to the top. 1: it may not stand there.
+    // Moves the item behind another child of a folder in the same library; null: to the top. kErrBadArg: it may not
+    // stand there.
     MgErr MoveTo(LibraryItem& folder, const LibraryItem* after);
     LibraryItem* FindChild(LibraryItemKind ofKind, std::string_view name) const;
 
     ItemScope GetScope() const;  // public when neither the item nor a folder says anything else
-    // 1000: the folder determines the scope; 1088: there is no such scope.
+    // kErrNotInThisState: the folder determines the scope; kErrBadMethodArg: there is no such scope.
     MgErr SetScope(ItemScope scope);
     bool HasInheritedScope() const { return m_parent && m_parent->ScopeOfFolders() != ItemScope::kNone; }
     // Value: in the form of the library's file.

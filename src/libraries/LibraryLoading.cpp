@@ -29,6 +29,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "qxrt/Errors.h"
 #include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
@@ -113,6 +114,7 @@ private:
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
     MgErr AddItem(CProjectDataItem& from, LibraryItem& to);
+    void TellListedTwice(const std::string& item);
     void LeadReferencesToItems();
     static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
     static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
@@ -280,6 +282,15 @@ static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
                               (owner && path.Compare(PathRef(owner->GetIdentity().GetPath()), PathRef::kExact)));
 }
 
+void LibraryReader::TellListedTwice(const std::string& item) {
+    constexpr int32_t kWhyNot = 14200, kListedTwice = 21;
+    const Path file = m_identity.GetPath(), root = m_load.root.GetPath();
+    if (!file || !root || FPathCmp(file, root)) return;
+    std::string text = GetAppIndString(kWhyNot, kListedTwice);
+    for (const std::string& value : {PathRef(file).ToString(), item})
+        if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, value);
+    m_load.whyNot = text;
+}
 MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
@@ -297,6 +308,7 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     // A library can't be its own member.
     if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
+    if (failed == kErrBadArg) TellListedTwice(from.GetLabel());
     if (failed) return failed == kErrNoMemory ? failed : kErrPastEnd;
     LibraryItem& item = *made;
     m_items.emplace_back(&from, &item);

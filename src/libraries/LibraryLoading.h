@@ -8,8 +8,9 @@ class QXContext;
 class QXLibrary;
 
 // Answers the library in memory, or loads it with those to which it belongs. Its members are loaded when somebody needs
-// them. 7 when there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand
-// although it has a password; 1125 and 1452: it was saved by a release that is too new or too old.
+// them. kErrNotFound when there is no such file, or it is another library; kErrPastEnd for a damaged one;
+// kErrLibraryChanged when it was changed by hand although it has a password; kErrNewerFile and kErrLibraryTooOld: it
+// was saved by a release that is too new or too old.
 QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);
 // For who knows only the file: to which other one it belongs is its own business.
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load);

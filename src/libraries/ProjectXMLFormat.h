@@ -65,8 +65,7 @@ void AppendEscaped(std::string* out, std::string_view text, std::string_view esc
 std::string GuidToBracedText(const QXGuidType& guid);
 bool BracedTextToGuid(std::string_view text, QXGuidType* guid);
 
-// Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it,
-// as
+// Who needs a password to change a library signs it: behind its text stands the digest of it, without the line ends, as
 // "<?sig 0123456789abcdef0123456789abcdef?>". Some end in ">" alone, which no XML parser takes. Answers the digits and
 // leaves what stands before them; without a signature it is empty.
 std::string_view TakeOffSignature(std::string_view* text);

@@ -299,7 +299,7 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
     look(vi.linkObj);
     for (const LinkObj* const part : vi.linkObj->GetParts()) look(part);
     const LinkObj* const library = ref ? ref->GetRefee() : nullptr;
-    if ((!ref || library) && IsListedByOtherClass(*vi.linkObj, library)) return kErrBadSettingText;
+    if ((!ref || library) && IsListedByOtherClass(*vi.linkObj, library)) return kErrOtherMember;
     if (!ref) return kErrNone;
     if (!library) {
         const LinkObj* const coming = FindMatchingLinkObj(ref->GetIdentity(), kLibraryLink, false);

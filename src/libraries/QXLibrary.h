@@ -44,19 +44,20 @@ public:
     QXLibrary* GetOwner() const;                  // the library around this one; null when there is none in memory
     bool IsWithin(const QXLibrary& other) const;  // also true for the library itself
 
-    MgErr RenameTo(const LinkIdentity& identity);  // renames the members, too; 1: another library has the name
+    MgErr RenameTo(const LinkIdentity& identity);  // renames the members, too; kErrBadArg: another library has the name
     MgErr ShowData();                              // lets programs find the library's values by name
     MgErr DataFollowName();
 
     // Members and access. Members are found by their link objects.
     const LibraryItem* FindMember(const LinkObj& object) const;
-    MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // 1560: the library itself; 1561: another context
+    // kErrFriendOfItself: the library itself; kErrFriendOfOtherContext: another context.
+    MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);
     bool IsFriend(const LinkIdentity& identity) const;              // also true for members of a friend
     // Whether the accessor may use an item with that scope. Null stands for any accessor.
     bool MayUse(ItemScope scope, const LinkObj* accessor) const;
 
-    // Adds a member, or another item, to a folder. 1: the folder has such an item already, or the library has the
-    // member. identity: of the item's file, for items with one.
+    // Adds a member, or another item, to a folder. kErrBadArg: the folder has such an item already, or the library has
+    // the member. identity: of the item's file, for items with one.
     MgErr AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name, const LinkIdentity& identity,
                   LibraryItem** out);
     void DeleteItem(LibraryItem& item);

@@ -10,5 +10,5 @@ class QxVariant;
 // an attribute of paths that are stored relative to the document
 constexpr const char* kPathIsRelative = "ZD_LIBPROP_PERSISTRELATIVE";
 
-// *found: whether the property exists; otherwise the variant is null or empty. 1: programs have no such type.
+// *found: whether the property exists; otherwise the variant is null or empty. kErrBadArg: programs have no such type.
 MgErr GetPropertyAsVariant(CProjectDataItem& bag, const std::string& name, QxVariant** out, bool* found);

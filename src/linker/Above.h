@@ -34,7 +34,8 @@ void EndLoadProgress();
 // Finds a file that this real-time target has got from its host, for a program that came from there, too: by its path
 // on the host, or else by its name. Not-a-path when there is none.
 PathRef FindSentFile(const LinkIdentity& wanted, bool byName);
-// Asks the user for a file that no search has found. Error 7: nobody can be asked; 43: the user gives up.
+// Asks the user for a file that no search has found. Error kErrNotFound: nobody can be asked; kErrCancelled: the user
+// gives up.
 MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
 bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the chosen file isn't of the wanted kind
 

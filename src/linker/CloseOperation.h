@@ -41,7 +41,7 @@ bool CloseAnyway(const std::vector<VirtualInstrument*>& vis, const std::vector<L
 // Closes what only this VI has brought into memory, while it is freed because its load has failed. Call it within an
 // operation that ends after the VI is gone.
 void CloseWhatItUses(const VirtualInstrument& vi);
-// Closes an item when the present event has been handled. Error 2 when memory runs out.
+// Closes an item when the present event has been handled. Error kErrNoMemory when memory runs out.
 MgErr RequestDeferredClose(LinkObj& object);
 bool IsDeferredClosePending();
 

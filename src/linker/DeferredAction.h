@@ -9,9 +9,9 @@ public:
     virtual void Run() = 0;  // errors that it throws are reported
 };
 
-// Owns the action from now on, even when it fails; error 2 when memory runs out. Actions run in the order in which they
-// were queued, except for those at the front. An action that is queued by another one waits for the next end of a
-// scope.
+// Owns the action from now on, even when it fails; error kErrNoMemory when memory runs out. Actions run in the order in
+// which they were queued, except for those at the front. An action that is queued by another one waits for the next end
+// of a scope.
 MgErr QueueDeferredAction(DeferredAction* action, bool atFront = false);
 
 class DeferralScope {

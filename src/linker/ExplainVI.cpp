@@ -1,14 +1,21 @@
 #include "linker/ExplainVI.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <unordered_set>
 #include <vector>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "archives/QXLibp.h"
 #include "execsys/DataSpace.h"
+#include "execsys/VIExecution.h"
 #include "libraries/LibraryLinkRefs.h"
-#include "libraries/ProjectData.h"
+#include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
 #include "linker/FileKind.h"
 #include "linker/FileLocator.h"
 #include "linker/VILinkObj.h"
@@ -24,6 +31,7 @@
 #include "vi/BadVI.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
+#include "vi/VIState.h"
 
 namespace {
 
@@ -47,6 +55,8 @@ enum Reason : int32_t {
     kUnknownToOwner = 17,
     kPrivate = 18,
     kOtherName = 19,
+    kForbiddenFile = 20,
+    kRunsByItself = 22,
 };
 
 // Why the VI can't run when this reference finds nothing; 0: that doesn't matter.
@@ -71,29 +81,57 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values, int3
     return text;
 }
 
-bool IsUsable(const PathRef& file) {
-    uint32_t version = 0;
-    std::shared_ptr<CProjectData> library;
-    if (IsLibraryFileKind(FileKindFromType(PathStringTypeFromExtension(file.ElementName()))))
-        return !LoadDomFromURL(file, false, 0, &library);
-    return !ReadSavedVersionAndText(AutoPath(file), &version, nullptr) && !SavedVersionLoadCode(version);
+// The next functions answer why a file can't be used, in words; an empty text when it can.
+std::string FaultOf(const PathRef& file, MgErr err) {
+    if (!err) return {};
+    const bool isForbidden = euidaccess(file.ToString(PathRefFormatUnix()).c_str(), R_OK) && errno == EACCES;
+    return Line(isForbidden ? kForbiddenFile : kUnusableFile, {file.ToString()});
 }
-bool IsUsablePackedLibrary(const PathRef& file) {
+std::string FaultOfVI(const PathRef& file) {
+    uint32_t version = 0;
+    const MgErr err = ReadSavedVersionAndText(AutoPath(file), &version, nullptr);
+    return FaultOf(file, !err && SavedVersionLoadCode(version) ? MgErr{kErrOtherFormat} : err);
+}
+std::string FaultOfLibrary(const PathRef& file, uint64_t context) {
+    MgErr err = kErrNone;
+    LoadState load(LinkIdentity::InitFromPath(AutoPath(file), context), kLoadQuietly | kLoadSearchesNot);
+    if (QXLibrary* const library = ReadQXLibraryFile(&err, load.root, load)) library->Remove();
+    return err && !load.whyNot.empty() ? load.whyNot : FaultOf(file, err);
+}
+MgErr CheckPackedLibrary(const PathRef& file) {
     uint32_t version = 0;
     bool isCompatible = false;
-    if (QXLibpGetSavedVersion(file, &version)) return false;
-    if (version == kRunningVersion) return true;
-    const MgErr err = QXLibpGetLoadInCompatibleVersion(file, &isCompatible);
-    return !err && isCompatible && IsVersionLoadable(version, kRunningVersion);
+    MgErr err = QXLibpGetSavedVersion(file, &version);
+    if (err || version == kRunningVersion) return err;
+    err = QXLibpGetLoadInCompatibleVersion(file, &isCompatible);
+    return err || (isCompatible && IsVersionLoadable(version, kRunningVersion)) ? err : MgErr{kErrOtherFormat};
 }
-// The file of an item, when it is where it should be but can't be used; else not-a-path. The caller may have been moved
-// together with a packed library.
-PathRef UnusableFileOf(const LinkIdentity& identity, const VirtualInstrument& caller) {
+std::string FaultOfPackedLibrary(const PathRef& file, uint64_t context) {  // or of one that it needs
+    const BIMGLoaderManagerUser user;
+    std::vector<PathRef> all{file};
+    for (size_t i = 0; i < all.size(); i++) {
+        const auto image = GetBIMGLoader(LinkIdentity::InitFromPath(AutoPath(all[i]), context));
+        if (const MgErr err = CheckPackedLibrary(all[i])) return FaultOf(image ? image->GetFileAtFault() : all[i], err);
+        for (const LinkIdentity& one : image ? image->GetNeededLibraries() : std::vector<LinkIdentity>()) {
+            const PathRef needed = RealPath(one);
+            const bool isKnown = std::any_of(all.begin(), all.end(), [&needed](const PathRef& known) {
+                return known.Compare(needed, PathRef::kExact);
+            });
+            if (!isKnown && needed.IsFile()) all.push_back(needed);
+        }
+    }
+    return {};
+}
+// Of an item that is where it should be. The caller may have been moved together with a packed library.
+std::string FaultOfItem(const LinkIdentity& identity, const VirtualInstrument& caller) {
     PathRef file = RealPath(identity), library;
     const bool isPacked = !QXLibpDivideQXLibpPath(file, &library, nullptr);
     if (isPacked)
         file = library.IsFile() ? library : RealPath(caller.Identity()).Parent().Append(library.ElementName());
-    return !file.IsFile() || (isPacked ? IsUsablePackedLibrary(file) : IsUsable(file)) ? PathRef() : file;
+    if (!file.IsFile()) return {};
+    if (isPacked) return FaultOfPackedLibrary(file, identity.GetContext());
+    const bool isLibrary = IsLibraryFileKind(FileKindFromType(PathStringTypeFromExtension(file.ElementName())));
+    return isLibrary ? FaultOfLibrary(file, identity.GetContext()) : FaultOfVI(file);
 }
 
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
@@ -107,16 +145,14 @@ std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) 
 }
 
 // The library or class of an item.
-std::string OwnerOf(const LinkIdentity& item) {
+LinkIdentity OwnerOf(const LinkIdentity& item) {
     QualifiedName owner;
-    std::string text;
-    if (!owner.PrependNames(item.GetQualifiedName(), 1)) owner.ToString(&text);
-    return text;
+    return owner.PrependNames(item.GetQualifiedName(), 1) ? LinkIdentity() : item.WithQualifiedName(owner);
 }
 
 // A VI refers to an item of a class: to the class as a type, or to one of its methods. When such an item is bad, the
 // class is broken, or has methods that can't run: these are added to the list.
-constexpr uint32_t kItemOfClass = FourCC("UDPI");
+constexpr uint32_t kItemOfClass = FourCC("UDPI"), kClass = FourCC("CLIB"), kClassToParent = FourCC("HEIR");
 int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* methods) {
     if (!ref.GetRefee()) return kMissingClass;
     if (!ref.GetRefee()->IsBad()) return 0;
@@ -124,6 +160,15 @@ int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* metho
         if (VirtualInstrument* const vi = GetLinkObjVI(its->GetRefee()); vi && !vi->GetExecState())
             methods->push_back(vi);
     return methods->empty() ? kBrokenClass : 0;
+}
+
+// A VI that this one calls, and that runs without a caller meanwhile.
+const VirtualInstrument* FindRunningCallee(const VirtualInstrument& vi) {
+    for (VILinkRefsIterator refs(vi.linkObj); refs.More(); refs.Next()) {
+        const VirtualInstrument* const used = GetLinkObjVI(refs.Current()->GetRefee());
+        if (used && used->GetExecState() & kVIRuns && !IsReservable(*used)) return used;
+    }
+    return nullptr;
 }
 
 int32_t OwnReason(VirtualInstrument& vi) {
@@ -140,12 +185,33 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
     const auto add = [&lines](const std::string& line) {
         if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
     };
-    const auto addUnusableFile = [&add](const LinkRef& ref, const VirtualInstrument& vi) {
-        const PathRef file = UnusableFileOf(ref.GetIdentity(), vi);
-        if (file.IsAPath()) add(Line(kUnusableFile, {file.ToString()}));
+    const auto addFaultOfFile = [&add](const LinkRef& ref, const VirtualInstrument& vi) {
+        if (const std::string fault = FaultOfItem(ref.GetIdentity(), vi); !fault.empty()) add(fault);
+    };
+    // Tells which parents a class lacks, or those above it.
+    const auto addMissingParents = [&](const LinkObj* udClass, const VirtualInstrument& vi) {
+        std::vector<const LinkObj*> classes;
+        if (udClass) classes.push_back(udClass);
+        for (size_t i = 0; i < classes.size(); i++) {
+            for (const LinkRef* const ref : classes[i]->GetHeldLinkRefs()) {
+                const LinkObj* const parent = ref->GetRefee();
+                if (ref->GetType() != kClassToParent ||
+                    std::find(classes.begin(), classes.end(), parent) != classes.end())
+                    continue;
+                if (parent) {
+                    classes.push_back(parent);
+                    continue;
+                }
+                add(Line(kMissingClass,
+                         {ref->GetIdentity().GetDisplayString(), classes[i]->GetIdentity().GetDisplayString()}));
+                addFaultOfFile(*ref, vi);
+            }
+        }
     };
     const auto addOwnReason = [&add](VirtualInstrument& vi) {
         const int32_t reason = OwnReason(vi);
+        if (const VirtualInstrument* const running = reason == kBrokenSubVI ? FindRunningCallee(vi) : nullptr)
+            return add(Line(kRunsByItself, {running->Identity().GetDisplayString(), vi.Identity().GetDisplayString()}));
         char flags[16];
         snprintf(flags, sizeof flags, "0x%x", vi.flags.GetBits());
         add(Line(reason, {reason == kOtherReason ? flags : vi.Identity().GetDisplayString()}));
@@ -179,17 +245,26 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                 } else if (ref.GetRefeeType() == kItemOfClass) {
                     std::vector<VirtualInstrument*> methods;
                     if (const int32_t reason = ReasonOfClass(ref, &methods)) {
-                        add(Line(reason, {OwnerOf(ref.GetIdentity()), vi.Identity().GetDisplayString()}));
-                        if (reason == kMissingClass) addUnusableFile(ref, vi);
+                        const LinkIdentity udClass = OwnerOf(ref.GetIdentity());
+                        add(Line(reason, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
+                        if (reason == kMissingClass)
+                            addFaultOfFile(ref, vi);
+                        else
+                            addMissingParents(LookupLinkObj(udClass, kClass), vi);
                         isExplained = true;
                     }
                     for (VirtualInstrument* const method : methods) visitVI(*method);
                 } else if (ref.GetType() == kVIToLibrary) {
                     const MgErr err = FindLibraryError(vi);
-                    if (err != kErrIO && err != kErrNotFound) continue;
-                    add(Line(err == kErrIO ? kMissingOwner : kUnknownToOwner,
-                             {ref.GetIdentity().GetDisplayString(), vi.Identity().GetName()}));
-                    if (err == kErrIO) addUnusableFile(ref, vi);
+                    const LinkObj* const udClass = LookupLinkObj(ref.GetIdentity(), kClass);
+                    const int32_t reason = err == kErrIO                          ? kMissingOwner
+                                           : err == kErrNotFound                  ? kUnknownToOwner
+                                           : udClass && (err || udClass->IsBad()) ? kBrokenClass
+                                                                                  : 0;
+                    if (!reason) continue;
+                    add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetName()}));
+                    if (reason == kMissingOwner) addFaultOfFile(ref, vi);
+                    if (reason == kBrokenClass) addMissingParents(udClass, vi);
                     isExplained = true;
                 } else if (ref.GetRefee()) {
                     VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
@@ -200,7 +275,7 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     if (ref.IsKindOf(FourCC("BSVB")) && used && !used->GetExecState()) visitVI(*used);
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
-                    if (reason != kMissingFunction) addUnusableFile(ref, vi);
+                    if (reason != kMissingFunction) addFaultOfFile(ref, vi);
                     isExplained = true;
                 }
             }

@@ -14,7 +14,8 @@ inline PathRef RealPath(const LinkIdentity& item) {
 // the way is missing or has several candidates. A load reads each folder once.
 bool ResolvePathIgnoringCase(PathRef* path, LoadState* load = nullptr);
 
-// Looks in a folder or an archive for a file with the VI's name, and gives the VI that path. Error 7: there is none.
+// Looks in a folder or an archive for a file with the VI's name, and gives the VI that path. Error kErrNotFound: there
+// is none.
 MgErr FindVIFileInFolder(const LinkIdentity& folder, LinkIdentity* vi);
 
 class FileLocator {
@@ -26,16 +27,16 @@ public:
     FileLocator(const FileLocator&) = delete;
     FileLocator& operator=(const FileLocator&) = delete;
 
-    // Looks everywhere. The load remembers what was found elsewhere, and what was found nowhere. Error 7: nowhere; 43:
-    // the user gave up.
+    // Looks everywhere. The load remembers what was found elsewhere, and what was found nowhere. Error kErrNotFound:
+    // nowhere; kErrCancelled: the user gave up.
     MgErr Locate();
     MgErr LookForFile();                                      // only where the identity says
     const LinkIdentity& GetFound() const { return m_found; }  // the wanted item, with the path and names of its file
     LocatedHow GetHow() const { return m_how; }
 
 protected:
-    // Checks whether the file at the path of m_found is the item: 0 or error 7. A search takes only files with exactly
-    // that name.
+    // Checks whether the file at the path of m_found is the item: 0 or error kErrNotFound. A search takes only files
+    // with exactly that name.
     virtual MgErr CheckFile(bool isSearching);
     // Whether the item can be had although no search has found it. Then nobody is asked, and its path stays.
     virtual bool IsFoundOtherwise() { return false; }
@@ -50,7 +51,7 @@ private:
     MgErr SearchPackedLibrary(const PathRef& library);
     MgErr SearchFolder(const PathRef& folder);
     MgErr AskUser();
-    // Shows the user where the search is. Error 43 when he stops it.
+    // Shows the user where the search is. Error kErrCancelled when he stops it.
     MgErr TellProgress(uint32_t step, const PathRef& path);
     MgErr Heed(int32_t answer, uint32_t step);
     bool WantsToChooseAgain();

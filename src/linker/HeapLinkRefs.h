@@ -16,7 +16,7 @@ public:
 
     const std::vector<int32_t>& GetObjects() const { return m_objects; }  // in ascending order
     bool HasObject(int32_t uid) const;
-    MgErr AddObject(int32_t uid);  // error 1: it is in the list already
+    MgErr AddObject(int32_t uid);  // error kErrBadArg: it is in the list already
     MgErr AddObjects(std::vector<int32_t> uids);
     bool RemoveObject(int32_t uid);          // true: it was the last one, and the reference is gone
     LinkRef* FindVIRef() const;              // the VI's own reference to the item; null for none

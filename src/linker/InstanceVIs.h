@@ -21,8 +21,8 @@ bool AreRelatedInstanceIdentities(const LinkIdentity& a, const LinkIdentity& b);
 // Null, and a report, for a name that no instance can have; null when memory runs out.
 LinkIdentity GetInstanceVIIdentity(const LinkIdentity& owner, const std::string& name);
 LinkIdentity GetOwnerIdentity(const LinkIdentity& instance);
-// Corrects the name of the outermost owner to that of its file. Error 42 when the identity names no owner; on an error
-// nothing changes.
+// Corrects the name of the outermost owner to that of its file. Error kErrGeneric when the identity names no owner; on
+// an error nothing changes.
 MgErr FixInstanceVIIdentity(LinkIdentity* identity);
 
 bool IsAmalgamationPieceName(const QualifiedName& name);
@@ -30,8 +30,8 @@ LinkIdentity GetAmalgamatorIdentity(const LinkIdentity& piece);
 LinkIdentity GetAmalgamationPieceIdentity(Path amalgamator, const LinkIdentity& piece);  // the piece in that file
 MgErr FixAmalgamationPieceIdentity(LinkIdentity* identity);
 
-// The name of an instance that nobody has named: from its number in the owner's file, and the owner's name. Error 42
-// when the owner's name is too long.
+// The name of an instance that nobody has named: from its number in the owner's file, and the owner's name. Error
+// kErrGeneric when the owner's name is too long.
 MgErr MakeDefaultInstanceName(const std::string& owner, int32_t resourceId, std::string* name);
 bool ParseDefaultInstanceName(const std::string& name, std::string* owner, int32_t* resourceId);
 

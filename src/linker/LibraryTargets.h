@@ -28,14 +28,14 @@ struct ReadLinkInfoOptions {
     bool comparesNames = false;     // a file is listed once for each of its names
     std::string_view firstFile;     // the first file's content, if the caller has it
 };
-// Lists the given files, and then what they refer to, each once. Error 42 for VIs, whose references ReadVILinkInfo
-// reads; 1059 for a file that can't belong to a program; 7 for a library that isn't there, or has another name. whyNot:
-// gets the file that an error is about, and its names when they differ.
+// Lists the given files, and then what they refer to, each once. Error kErrGeneric for VIs, whose references
+// ReadVILinkInfo reads; kErrOtherKindOfFile for a file that can't belong to a program; kErrNotFound for a library that
+// isn't there, or has another name. whyNot: gets the file that an error is about, and its names when they differ.
 MgErr ReadLinkInfo(const std::vector<LinkIdentity>& files, const ReadLinkInfoOptions& options, LoadState& load,
                    std::vector<LibraryTarget>* targets, std::string* whyNot = nullptr);
 
-// Whether a library, or a library inside it, has shared variables or their servers. Error 1: it is no library. After
-// other errors the rest has been read all the same.
+// Whether a library, or a library inside it, has shared variables or their servers. Error kErrBadArg: it is no library.
+// After other errors the rest has been read all the same.
 struct SpecialItems {
     bool hasVariables = false, hasServers = false;
 };

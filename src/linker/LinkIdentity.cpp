@@ -25,6 +25,7 @@ struct LinkIdentityRecord {
     uint64_t context;
     AutoPath path;
     uint32_t nameHash;
+    uint32_t bucket;
     std::atomic<int32_t> location{kNoLocation};
     uint32_t count = 1;
 };
@@ -53,6 +54,13 @@ int32_t CompareContexts(const LinkIdentityRecord& a, const LinkIdentityRecord& b
     return a.context < b.context ? -1 : a.context > b.context;
 }
 
+// Of all that tells identities apart: a damaged file may have any number whose last names are the same.
+uint32_t BucketOf(const QualifiedName& name, uint64_t context, Path path) {
+    size_t hash = context + (path && path->Depth() ? reinterpret_cast<uintptr_t>(path->Element()) >> 4 : 0);
+    for (int32_t i = 0; i < name.Size(); i++) hash = hash * 31 + std::hash<std::string>()(name[i]);
+    return static_cast<uint32_t>(hash % kBuckets);
+}
+
 const std::string kNoText;
 
 // Reads the record while another thread may replace it. The old record of a VI stays: see
@@ -71,7 +79,8 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
         if (!made->name.Size())
             if (MgErr failed = made->name.Insert(std::string(), 0)) return failed;
         made->nameHash = TextHash(made->name.Last(), true);  // the hash is visible to users in the names of clones
-        Bucket& bucket = BucketAt(made->nameHash % kBuckets);
+        made->bucket = BucketOf(made->name, context, path);
+        Bucket& bucket = BucketAt(made->bucket);
         const std::lock_guard lock(bucket.mutex);
         for (LinkIdentityRecord* record : bucket.records) {
             if (record->nameHash != made->nameHash || record->context != context || !(record->name == made->name) ||
@@ -123,7 +132,7 @@ LinkIdentity::~LinkIdentity() {
     while (count > 1)  // only the last one needs the lock
         if (__atomic_compare_exchange_n(&m_record->count, &count, count - 1, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
             return;
-    Bucket& bucket = BucketAt(m_record->nameHash % kBuckets);
+    Bucket& bucket = BucketAt(m_record->bucket);
     const std::lock_guard lock(bucket.mutex);
     if (__atomic_sub_fetch(&m_record->count, 1, __ATOMIC_ACQ_REL)) return;  // somebody has found the record meanwhile
     std::erase(bucket.records, m_record);

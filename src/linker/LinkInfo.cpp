@@ -1,5 +1,6 @@
 #include "linker/LinkInfo.h"
 
+#include <algorithm>
 #include <string>
 
 #include "linker/LinkObj.h"
@@ -40,6 +41,13 @@ uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type) {
     return type;
 }
 
+// Nothing tells how long these records are, so that what stands behind them can't be read either.
+static bool IsOfVariableNode(uint32_t type) {
+    constexpr uint32_t kTypes[] = {FourCC("VIVl"), FourCC("VIVr"), FourCC("DSVl"),
+                                   FourCC("DSVr"), FourCC("HpVL"), FourCC("HpVr")};
+    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
+}
+
 // u16 1 | holder's kind | in old files: short text, padded to 2, u16 n, n u16 | u32 number of references | for each:
 // u16 2, its type, what its class saves | u16 3
 MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets, LoadState* load) {
@@ -67,7 +75,7 @@ MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector
             if (!creator) {
                 DbgMsg(kDWarn) << DbgFmtQuadChar(holder) << " " << DbgFmtQuadChar(type) << " " << object.GetIdentity()
                                << " " << DbgFmtNum("0x%08x", version);
-                return kErrPastEnd;
+                return IsOfVariableNode(type) ? MgErr{kErrNotSupported} : kErrPastEnd;
             }
             if (const MgErr err = creator(reader, offsets.empty() ? 0 : offsets[read], object, load)) return err;
             read++;

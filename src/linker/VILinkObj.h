@@ -54,8 +54,8 @@ private:
     const uint32_t m_kind;
 };
 
-// These make a link object for an item that is being loaded. It belongs to the linker until Remove. Error 1 when the
-// identity has one already.
+// These make a link object for an item that is being loaded. It belongs to the linker until Remove. Error kErrBadArg
+// when the identity has one already.
 VILinkObj* CreateVILinkObj(MgErr* err, VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity,
                            LoadState* load);
 DSLinkObj* CreateDSLinkObj(MgErr* err, DataSpace& dataSpace, const LinkIdentity& identity, LoadState* load);

@@ -59,13 +59,17 @@ void VILinkRefsIterator::Settle() {
     }
 }
 
+// A caller can't run while a VI that it calls is busy. Calls of a reentrant one have clones of their own.
+static void HoldBackCallerOf(VirtualInstrument& callee, VirtualInstrument& caller) {
+    if (&caller != &callee && !callee.IsReentrant() && !IsReservable(callee)) MarkSubVINotReservable(caller);
+}
 MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee) {
     VIList &callees = caller.Settings().callees, &callers = callee.Settings().callers;
     if (callees.Find(&callee) < 0)
         if (const MgErr err = callees.Add(&callee)) return err;
     if (callers.Find(&caller) < 0)
         if (const MgErr err = callers.Add(&caller)) return err;
-    if (&caller != &callee && !IsReservable(callee)) MarkSubVINotReservable(caller);
+    HoldBackCallerOf(callee, caller);
     return TestSetOrder(caller, callee);
 }
 
@@ -247,8 +251,7 @@ MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
     if (GetRefee() && IsOptional()) m_savedType = GetRefeeTD();
     if (GetRefee()) TakeRefee("VIToStaticVILinkRef::PatchCore");
     VirtualInstrument *const caller = GetRefer().GetVI(), *const callee = GetLinkObjVI(GetRefee());
-    const bool calls = caller && callee && caller != callee && IsCall() && !(m_staticFlags & kIsWeak);
-    if (calls && !IsReservable(*callee)) MarkSubVINotReservable(*caller);
+    if (caller && callee && IsCall() && !(m_staticFlags & kIsWeak)) HoldBackCallerOf(*callee, *caller);
     return kErrNone;
 }
 

@@ -12,14 +12,15 @@ class VirtualInstrument;
 constexpr uint32_t kAnyVIFile = FourCC("VI* ");
 
 // The VI in memory, or loaded from its file with everything that it uses. Null and an error when that fails; error
-// 1000: it is being loaded at present. flags are those of LoadState. source: where to read the VI from, if the caller
-// knows; the loader takes it and clears the pointer. whyNot: gets the reason in words when more is known than the
-// error.
+// kErrNotInThisState: it is being loaded at present. flags are those of LoadState. source: where to read the VI from,
+// if the caller knows; the loader takes it and clears the pointer. whyNot: gets the reason in words when more is known
+// than the error.
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err,
                                     bool* wasInMemory = nullptr, LoadInstrumentSource** source = nullptr,
                                     std::string* whyNot = nullptr);
 
-// The same within a load. Error 7: no such file; 43: the user gave up; 74: it has failed before in this load.
+// The same within a load. Error kErrNotFound: no such file; kErrCancelled: the user gave up; kErrPastEnd: it has failed
+// before in this load.
 MgErr CoreInstLoadMethod(const LinkIdentity& identity, uint32_t fileType, LoadState& load, VirtualInstrument** vi,
                          LoadInstrumentSource** source = nullptr);
 // Loads the VI that a reference needs, and answers its link object. fileType: the kind of that object. For kinds that

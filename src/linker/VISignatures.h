@@ -11,5 +11,5 @@ enum class VISignatureKind : int32_t { kFirst = 0, kSecond = 1 };
 // don't count. The settings FPGAEmulationVIs and FPGAMemoryEmulationVIs name those that are left out with all below
 // them, and similar ones that count all the same.
 MgErr CalcVIHierarchySignatureOfVI(VirtualInstrument* vi, LStrHandle* digest, VISignatureKind kind);
-// Error 53: no VI with that path is in memory.
+// Error kErrNotSupported: no VI with that path is in memory.
 MgErr CalcVIHierarchySignatureOfPath(Path path, uint64_t context, LStrHandle* digest, VISignatureKind kind);

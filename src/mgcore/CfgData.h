@@ -57,7 +57,7 @@ public:
     virtual bool IsDefault() const;
     virtual void CopyFrom(const CfgData& other) = 0;  // copies the value; other must have the same type
     virtual int32_t Differs(const CfgData& other, bool compareNames) const;
-    virtual MgErr ResetToDefault();  // 1 without a default
+    virtual MgErr ResetToDefault();  // kErrBadArg without a default
     // A setting that is missing gives the default. Null stands for the process's manager and for no validator.
     virtual MgErr Load(ConfigManager* manager, CfgDataValidator* validator, int32_t flags, int32_t id,
                        CfgSettings* settings);

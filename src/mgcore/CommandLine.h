@@ -3,8 +3,8 @@
 #include "mgcore/MgTypes.h"
 
 // Stores the words without copying them. The words before the first "--" are for the engine; the program's user gets
-// its name and the words behind. 1 without words or when some are stored already, 53 in a real-time application, which
-// has none.
+// its name and the words behind. kErrBadArg without words or when some are stored already, kErrNotSupported in a
+// real-time application, which has none.
 MgErr SetCommandLine(int32_t count, char** words);
 void SetAllArgsToUser(bool on);  // call it before the words are set: the user gets all words, the engine none
 void GetAppArgs(int32_t* count, char*** words);

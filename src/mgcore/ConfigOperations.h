@@ -56,7 +56,7 @@ public:
 
 private:
     enum Freshness { kOfTheLastSecond, kOfNow };
-    MgErr RefreshLocked(Freshness wanted);  // 7: there is no file
+    MgErr RefreshLocked(Freshness wanted);  // kErrNotFound: there is no file
     MgErr LoadLocked(Freshness wanted);
     MgErr ReadLocked(const std::string& section, const std::string& name, std::string* text);
     MgErr SaveLocked();

@@ -9,10 +9,12 @@
 using ConfigParseProc = MgErr (*)(const std::string& text, void* value);
 using ConfigFormatProc = MgErr (*)(const void* value, std::string* text);
 
-// 42 when the type exists already, and stays as it is. 42 also before the configuration has started, here and below.
+// kErrGeneric when the type exists already, and stays as it is. kErrGeneric also before the configuration has started,
+// here and below.
 MgErr CfgRegisterType(uint32_t type, ConfigParseProc parse, ConfigFormatProc format);
 MgErr CfgUnregisterType(uint32_t type);
-MgErr CfgParseValue(uint32_t type, const std::string& text, void* value);  // 19 for an unknown type, here and below
+// kErrUnknownSettingType for an unknown type, here and below.
+MgErr CfgParseValue(uint32_t type, const std::string& text, void* value);
 MgErr CfgFormatValue(uint32_t type, const void* value, std::string* text);
 
 // The configuration's service calls these.

@@ -28,7 +28,7 @@ public:
     BaseCookieJar(const BaseCookieJar&) = delete;
     BaseCookieJar& operator=(const BaseCookieJar&) = delete;
 
-    MgErr Create(uint32_t infoSize, int32_t refCounted);  // 0, or 2
+    MgErr Create(uint32_t infoSize, int32_t refCounted);  // 0, or kErrNoMemory
     MgErr Dispose();
     MagicCookieJar GetJar() const { return m_jar; }
     bool IsValid() const { return m_jar != nullptr; }

@@ -90,7 +90,7 @@ class LStrInputBuf final : public BlockInputBuf {
 public:
     explicit LStrInputBuf(LStrHandle* text);
     ~LStrInputBuf() override;
-    LStrHandle ReleaseHandle();  // gives the string back to the caller, and ends the reading with error 1
+    LStrHandle ReleaseHandle();  // gives the string back to the caller, and ends the reading with error kErrBadArg
 
 private:
     LStrHandle m_handle;

@@ -65,7 +65,7 @@ private:
 };
 
 // These take any number of bytes at once.
-MgErr ReadFromFile(File file, void* buffer, size_t count, size_t* got);  // 4 when fewer are left
+MgErr ReadFromFile(File file, void* buffer, size_t count, size_t* got);  // kErrEOF when fewer are left
 MgErr WriteToFile(File file, const void* bytes, size_t count);
 // The bytes from the position to the end; kUnknownFileSize for a pipe and the like.
 constexpr uint64_t kUnknownFileSize = UINT64_MAX;

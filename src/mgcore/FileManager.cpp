@@ -1,4 +1,4 @@
-// Open files. Each open file has its own locks, even within one process.
+// Open files.
 #include "mgcore/FileManager.h"
 
 #include <fcntl.h>
@@ -9,8 +9,10 @@
 #include <cstdio>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileLocksPriv.h"
 #include "mgcore/FileManagerPriv.h"
 #include "mgcore/FileStreamPriv.h"
 #include "mgcore/MemoryManager.h"
@@ -144,11 +146,21 @@ bool Empty(int fd) {
 
 // Empties a file, but only after its lock has been taken.
 MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess) {
-    const int error = denyMode == kDenyNeither ? 0 : LockWholeFile(fd, lockType);
+    struct flock whole {};
+    whole.l_type = lockType;
+    const int error = denyMode == kDenyNeither ? 0 : LockRange(fd, whole);
     if (error && !(excuseNoAccess && error == EACCES)) return ErrnoToMgErr(error);
     struct stat status;
     if (empties && !fstat(fd, &status) && S_ISREG(status.st_mode) && !Empty(fd)) return ErrnoToMgErr(-1);
     return kErrNone;
+}
+
+MgErr OpenLocked(AutoDescriptor& fd, uint32_t openMode, uint32_t denyMode, short lockType, bool empties,
+                 bool excuseNoAccess, File* file) {
+    if (const MgErr err = FOpenDescriptor(fd, openMode, file)) return err;
+    const MgErr err = LockAndEmpty(fd.Release(), denyMode, lockType, empties, excuseNoAccess);
+    if (err) FMClose(std::exchange(*file, nullptr));
+    return err;
 }
 
 MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode, ConstPStr group,
@@ -164,12 +176,10 @@ MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uin
     const bool made = static_cast<bool>(fd);
     if (!made && replaces && errno == EEXIST) fd.Reset(open(name, flags, permissions));
     if (!fd) return ErrnoToMgErr(-1);
-    MgErr err = LockAndEmpty(fd, denyMode, F_WRLCK, !made, true);
+    const MgErr err = OpenLocked(fd, openMode, denyMode, F_WRLCK, !made, true, file);
     if (!err) {
         if (group) SetRights(name, nullptr, group, nullptr);
         SetRights(name, nullptr, nullptr, &permissions);
-        err = FOpenDescriptor(fd, openMode, file);
-        if (!err) fd.Release();
     }
     if (err && made) unlink(name);
     return err;
@@ -186,12 +196,8 @@ MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode) {
     AutoDescriptor fd(open(name, FlagsOf(openMode)));
     if (!fd) return ErrnoToMgErr(-1);
     const uint32_t access = openMode % 4;
-    if (MgErr err = LockAndEmpty(fd, denyMode, access == kOpenReadOnly ? F_RDLCK : F_WRLCK,
-                                 access == kOpenWriteOnlyTruncate, false))
-        return err;
-    const MgErr err = FOpenDescriptor(fd, openMode, file);
-    if (!err) fd.Release();
-    return err;
+    return OpenLocked(fd, openMode, denyMode, access == kOpenReadOnly ? F_RDLCK : F_WRLCK,
+                      access == kOpenWriteOnlyTruncate, false, file);
 }
 
 MgErr FCreate(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode, ConstPStr group) {
@@ -359,7 +365,7 @@ MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length
     range.l_whence = from == kFromEnd ? SEEK_END : SEEK_SET;
     range.l_start = (from == kFromCurrent ? static_cast<off_t>(position) : 0) + offset;
     range.l_len = length;
-    return ErrnoToMgErr(file->Lock(range));
+    return ErrnoToMgErr(file->Lock(range, LockRange));
 }
 
 // ---- Rights

@@ -7,8 +7,8 @@
 
 int FDescriptor(File file);  // stays the file's; the file doesn't notice what is done with it
 MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes the descriptor over if it succeeds
-// Reads a line with its end: CR, LF or both. 4 when the file ends first. Reaching the limit is no error; the caller
-// decides.
+// Reads a line with its end: CR, LF or both. kErrEOF when the file ends first. Reaching the limit is no error; the
+// caller decides.
 MgErr FReadLine(File file, size_t most, std::string* line);
 MgErr FWriteBack(File file);  // hands buffered data to the system, which writes them to the disk later
 void FDropWritten(File file);               // drops the data of a failed write, which would be tried again

@@ -14,8 +14,8 @@ constexpr size_t kMostPathText = 4094;  // bytes
 class FileName {
 public:
     explicit FileName(Path path, bool changes = false);  // changes: forgets what was remembered of the file
-    // 1 for a relative path, and for a name with a zero byte, which would mean another file. A path that is too long or
-    // lies on the network has an empty text, so that the system finds nothing.
+    // kErrBadArg for a relative path, and for a name with a zero byte, which would mean another file. A path that is
+    // too long or lies on the network has an empty text, so that the system finds nothing.
     MgErr Error() const { return m_error; }
     operator const char*() const { return m_text.c_str(); }
     const std::string& Text() const { return m_text; }
@@ -27,7 +27,7 @@ private:
 
 // The error code of a failed write: a full disk has one of its own.
 MgErr WriteErrorOf(int32_t error, MgErr otherwise);
-// 7 when there is no such file.
+// kErrNotFound when there is no such file.
 MgErr GetStatus(const char* name, bool followLinks, struct stat* status);
 // Resolves links, and everything else that the system resolves, in the existing part of the path.
 void CanonicalizePathText(std::string* text);

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileLocksPriv.h"
 #include "mgcore/FileManagerPriv.h"
 #include "mgcore/FileStreamPriv.h"
 #include "qxrt/Time.h"
@@ -93,13 +94,13 @@ void UnlockWhole(int fd) {
     if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
 }
 
-// Locks a byte far behind all data, which nobody reads: some kinds of shares keep readers from locked parts.
+// Locks a byte that nobody reads: some kinds of shares keep readers from locked parts.
 static int LockFarByte(File file, short type) {
     struct flock byte {};
     byte.l_type = type;
-    byte.l_start = off_t{1} << 62;
+    byte.l_start = kFarByte;
     byte.l_len = 1;
-    return file->Lock(byte);
+    return file->Lock(byte, LockForOpening);
 }
 MgErr LockForChange(File file, bool isOnNetworkDisk) {
     constexpr useconds_t kPause = 500;  // each attempt is a question to the other machine

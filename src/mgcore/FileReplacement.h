@@ -18,8 +18,8 @@
 
 struct stat;
 
-// Locks the open file against other processes that use this function, and waits for them. 5 when another process keeps
-// the lock for long. Disks of other machines have no such locks.
+// Locks the open file against other processes that use this function, and waits for them. kErrFileBusy when another
+// process keeps the lock for long. Disks of other machines have no such locks.
 MgErr LockWhole(int fd);
 void UnlockWhole(int fd);
 bool IsOnNetworkDisk(int fd);
@@ -33,7 +33,7 @@ void UnlockAfterChange(File file, bool isOnNetworkDisk);
 class FolderLock {
 public:
     FolderLock() : m_folder(-1) {}
-    // 5 when another process keeps the lock for long. 0, without a lock, where the system has no such locks.
+    // kErrFileBusy when another process keeps the lock for long. 0, without a lock, where the system has no such locks.
     MgErr Take(const std::string& fileName);
 
 private:
@@ -60,19 +60,19 @@ struct FileState {
 // Whether the name still leads to the open file. Others may have moved that away, and put another one in its place.
 bool IsFileCalled(int fd, const std::string& name);
 
-// As FCopyThenRemove, but answers 5 when others have changed the destination since that state. null: whatever its
-// state.
+// As FCopyThenRemove, but answers kErrFileBusy when others have changed the destination since that state. null:
+// whatever its state.
 MgErr FCopyThenRemoveUnlessChanged(Path source, Path destination, const FileState* known);
 
 class FileReplacement {
 public:
     FileReplacement() : m_new(-1) {}
     ~FileReplacement();
-    // Starts with an empty file. permissions: used if no file is replaced. 7 for a link that leads nowhere, 6 for a
-    // folder, a pipe and the like.
+    // Starts with an empty file. permissions: used if no file is replaced. kErrNotFound for a link that leads nowhere,
+    // kErrIO for a folder, a pipe and the like.
     MgErr Begin(const std::string& name, uint32_t permissions);
-    // Starts with a copy of an open file, whose state was known when its owner read it. 5 when the file has been
-    // replaced or changed since then, 7 when it has been deleted.
+    // Starts with a copy of an open file, whose state was known when its owner read it. kErrFileBusy when the file has
+    // been replaced or changed since then, kErrNotFound when it has been deleted.
     MgErr BeginWithCopy(int former, const FileState& known);
     // Call this before Finish, when the new content is complete: others who begin with a copy wait from now on. 5 when
     // the file has changed since that state; then it must not be replaced.

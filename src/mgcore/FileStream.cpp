@@ -14,6 +14,7 @@
 #include <new>
 #include <utility>
 
+#include "mgcore/FileLocksPriv.h"
 #include "mgcore/FileManager.h"
 
 namespace {
@@ -35,12 +36,6 @@ void FlushOpenFiles(const struct stat* one) {
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after)
         if (file->m_isRegular && (!one || file->m_changes == ChangesOf(*one))) file->Flush();
-}
-
-int LockWholeFile(int fd, short type) {
-    struct flock whole {};
-    whole.l_type = type;
-    return fcntl(fd, F_OFD_SETLK, &whole) ? errno : 0;
 }
 
 FileStream::FileStream(int fd, uint32_t openMode)
@@ -84,7 +79,7 @@ int FileStream::Close() {
     if (const uint64_t start = std::max(m_lastStart, m_grownFrom);
         written && m_isRegular && m_at > start && EndLocked() == m_at)
         if (!ftruncate(m_fd, static_cast<off_t>(start))) ++*m_changes;
-    LockWholeFile(m_fd, F_UNLCK);  // a command that is just starting may keep the descriptor for a moment
+    EndLocks(m_fd);
     const int closed = close(m_fd) ? errno : 0;
     m_isDirty = false;
     return written ? written : closed;
@@ -347,11 +342,11 @@ int FileStream::SetSize(uint64_t size) {
 }
 
 // Data written under a lock are in the file before the lock ends. Data that were read before it are read again.
-int FileStream::Lock(const struct flock& range) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+int FileStream::Lock(const struct flock& range, int (*lock)(int fd, const struct flock& range)) {
+    const std::lock_guard<std::mutex> guard(m_mutex);
     const int written = FlushLocked();
     if (written && range.l_type != F_UNLCK) return written;
-    if (fcntl(m_fd, F_OFD_SETLK, &range)) return errno;
+    if (const int error = lock(m_fd, range)) return error;
     ForgetLocked();
     return written;
 }

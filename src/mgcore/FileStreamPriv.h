@@ -17,8 +17,6 @@
 struct flock;
 struct stat;
 
-// type: F_RDLCK, F_WRLCK or F_UNLCK. Doesn't wait.
-int LockWholeFile(int fd, short type);
 // Writes buffered data to the system, before a file is copied or moved to another disk. null: of all files.
 void FlushOpenFiles(const struct stat* one);
 
@@ -42,7 +40,7 @@ public:
     int Seek(uint64_t position);
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
-    int Lock(const struct flock& range);
+    int Lock(const struct flock& range, int (*lock)(int fd, const struct flock& range));  // see FileLocksPriv.h
     // Threads that wait for a pipe or a device, or would have to, get ECANCELED from now on.
     void EndWaiting();
 

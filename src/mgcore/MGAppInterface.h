@@ -33,7 +33,7 @@ public:
     virtual void SendPendingRTMessages() = 0;
     virtual bool HasPendingRTWork() = 0;
     virtual void RunUIExecQueue(int32_t mode) = 0;
-    virtual int32_t GetUIExecIdleState() = 0;  // 2 while elements wait to run, else 0
+    virtual int32_t GetUIExecIdleState() = 0;  // always 0, and nobody asks
     virtual bool HasPendingNetworkWork() = 0;
     virtual void DoPendingNetworkWork() = 0;
     virtual uint32_t GetAppResFile() = 0;  // reference number of the application's resource file; 0 without one

@@ -205,8 +205,8 @@ public:
     static MgErr Uninit();
     static size_t CountBlocks();
 
-    // 1 for a kind above 4, 7 when there is no such root. Not-a-path has none: null and 0. The root belongs to the
-    // store.
+    // kErrBadArg for a kind above 4, kErrNotFound when there is no such root. Not-a-path has none: null and 0. The root
+    // belongs to the store.
     static MgErr GetStandard(uint32_t kind, PathItemElement** root);
     static PathItemElement* Root(uint32_t kind) { return s_roots[kind]; }
     static bool Contains(const PathItemElement* element);  // whether the address is that of a slot

@@ -66,7 +66,7 @@ public:
     PathRef& operator=(PathRef&& other) noexcept;
     ~PathRef();
 
-    // Sets a named place such as "os_temp", while the engine starts. 1 when the name has a place already.
+    // Sets a named place such as "os_temp", while the engine starts. kErrBadArg when the name has a place already.
     static MgErr SetStandardLocation(const char* name, const PathRef& path);
     static PathRef FromStandardLocation(const char* name);
 
@@ -121,7 +121,7 @@ public:
 
     const StringType& ToString(
         const char* format = PathRefFormatDisplay()) const;              // valid until the next text or change
-    MgErr ToStringInFormat(StringType* text, const char* format) const;  // 53 for an unknown format
+    MgErr ToStringInFormat(StringType* text, const char* format) const;  // kErrNotSupported for an unknown format
     static MgErr Abbreviate(const std::list<PathRef>& paths, std::vector<StringType>* texts, AbbreviationStyle& style,
                             const MeasurementStyle& measure);
 

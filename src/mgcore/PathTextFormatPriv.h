@@ -25,7 +25,8 @@ const PathTextFormat& GetDisplayTextFormat();
 // The number of bytes of the character at text[index].
 size_t PathCharLength(std::string_view text, size_t index);
 
-// Reads a path from text. 1 when there is none in it, 53 for an unknown format. The path changes only after success.
+// Reads a path from text. kErrBadArg when there is none in it, kErrNotSupported for an unknown format. The path changes
+// only after success.
 MgErr ReadPathText(std::string_view text, const char* formatName, PathRef* path);
 
 // Reads the names in a text one after the other. One of the four Begin functions must come first.

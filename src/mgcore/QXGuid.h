@@ -12,7 +12,8 @@ struct QXGuidType {
 constexpr size_t kGuidTextSize = 37;  // 36 characters and the NUL
 
 void QXGuidGenerate(QXGuidType* guid);                          // takes it from the system's random source
-MgErr StringToQXGuid(const char* text, QXGuidType* guid);       // 121 for a text without exactly 36 characters
+// kErrBadGuidText for a text without exactly 36 characters.
+MgErr StringToQXGuid(const char* text, QXGuidType* guid);
 MgErr QXGuidToString(const QXGuidType& guid, char* text);       // in lower case, as 8-4-4-4-12 digits
 const QXGuidType* QXGuidNull();
 bool QXGuidEqual(const QXGuidType& a, const QXGuidType& b);

@@ -40,7 +40,7 @@ class ResFile : public ResChain {
 public:
     virtual MgErr RUpdateFile() = 0;
     virtual MgErr AddCopy(const void* bytes, uint32_t size, uint32_t type, int32_t id, ConstPStr name) = 0;
-    // Takes the handle over, also when it answers 8.
+    // Takes the handle over, also when it answers kErrNoPermission.
     virtual MgErr Add(UHandle handle, uint32_t type, int32_t id, ConstPStr name) = 0;
     virtual MgErr ReplaceFromPtr(const void* bytes, uint32_t size, uint32_t type, int32_t id) = 0;
     virtual MgErr ReplaceFromHandle(UHandle handle, uint32_t type, int32_t id) = 0;  // copies the handle's data

@@ -22,5 +22,5 @@ public:
     static MgErr RGetFileTypeCreator(Path path, uint32_t* type, uint32_t* creator);
     static MgErr RGetModDate(Path path, uint32_t* date, int32_t* readOnly);
 
-    static MgErr EndSharing(const QXResFile* file);  // counts one user less; 10 when there are others
+    static MgErr EndSharing(const QXResFile* file);  // counts one user less; kErrDuplicatePath when there are others
 };

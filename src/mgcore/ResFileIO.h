@@ -23,7 +23,7 @@ public:
     void SetOwnsImage(bool owns) { m_ownsImage = owns; }
 
     MgErr GetSize(uint64_t* size) const;
-    MgErr Read(uint64_t offset, void* bytes, size_t size) const;  // 4 when there are fewer bytes
+    MgErr Read(uint64_t offset, void* bytes, size_t size) const;  // kErrEOF when there are fewer bytes
     MgErr Write(uint64_t offset, const void* bytes, size_t size);
     MgErr SetSize(uint64_t size);
     MgErr Flush();

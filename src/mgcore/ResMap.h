@@ -68,7 +68,7 @@ public:
     enum Validation { kStrict, kWeak };  // kWeak checks only what reading and changing the map relies on
     enum : int32_t { kHeadersDiffer = 7, kTypesBeyondMap = 11, kNamesBeyondMap = 12 };  // the numbers of some checks
 
-    MgErr MakeEmpty(const ResHeader& header);  // 0 or 2
+    MgErr MakeEmpty(const ResHeader& header);  // 0 or kErrNoMemory
     // Reads the map of a file with this header. When a check fails, *failedCheck is its number, and the result is 42.
     MgErr Read(const ResHeader& header, const uint8_t* bytes, size_t size, Validation validation, int32_t* failedCheck);
     MgErr CopyFrom(const ResMap& other);
@@ -91,7 +91,8 @@ public:
     ResEntry* Find(uint32_t type, int32_t id) const;  // null for none
     ConstPStr Name(const ResEntry* entry) const;      // empty for an entry without a name
 
-    // The new entry is marked as changed. 14 when the id is in use. After any failure the map is as before.
+    // The new entry is marked as changed. kErrResCannotAdd when the id is in use. After any failure the map is as
+    // before.
     MgErr Add(uint32_t type, int32_t id, ConstPStr name, ResEntry** entry);
     void Remove(const ResEntry* entry);
 

@@ -29,7 +29,7 @@ protected:
 // Counts the references to a service. Services without dependencies or work of their own keep the defaults.
 class RefcountedServiceObject : public IServiceObject {
 public:
-    // Waits for an Initialize that runs on another thread. Called from within Initialize it answers 42.
+    // Waits for an Initialize that runs on another thread. Called from within Initialize it answers kErrGeneric.
     MgErr Acquire() final;
     void GetDependencies(IServiceDependencyList&) override {}
 
@@ -105,8 +105,10 @@ public:
     virtual MgErr InitializeAll() = 0;    // follows their dependencies, and stops at the first failure
     virtual MgErr UninitializeAll() = 0;  // in reverse order; released services leave the registry
     virtual void Destroy() = 0;
-    virtual MgErr Register(IServiceObject* service) = 0;    // 1 when registered already; 42 after InitializeAll
-    virtual MgErr Unregister(IServiceObject* service) = 0;  // 1 when not registered; 42 after InitializeAll
+    // kErrBadArg when registered already; kErrGeneric after InitializeAll.
+    virtual MgErr Register(IServiceObject* service) = 0;
+    // kErrBadArg when not registered; kErrGeneric after InitializeAll.
+    virtual MgErr Unregister(IServiceObject* service) = 0;
     virtual bool IsRegistered(IServiceObject* service) const = 0;
     virtual ~IServiceRegistry() = default;
 };

@@ -15,7 +15,7 @@ std::string PStrToStdString(ConstPStr text);
 void PStrToStdStringAssign(ConstPStr text, std::string* out);
 MgErr PStrToStdStringSafe(ConstPStr text, std::string* out);
 PStr StdStringToPStr(const std::string& text, PStr out);          // the first 255 bytes; returns out
-MgErr StdStringToPStrChecked(const std::string& text, PStr out);  // 1 for a null buffer
+MgErr StdStringToPStrChecked(const std::string& text, PStr out);  // kErrBadArg for a null buffer
 struct AsPStr {                                                   // passes a string to functions that take a PStr
     explicit AsPStr(const std::string& text) { StdStringToPStr(text, bytes); }
     operator ConstPStr() const { return bytes; }
@@ -34,13 +34,13 @@ LStrHandle StdStringToLStrHandle(const std::string& text);  // a new handle for 
 void StdStringToLStrHandleAssign(const std::string& text, LStrHandle* var);
 MgErr StdStringToLStrHandleSafe(const std::string& text, LStrHandle* var);
 
-MgErr StdStringAssignCStrSafe(std::string* out, const char* text);  // 1 for a null text as well
+MgErr StdStringAssignCStrSafe(std::string* out, const char* text);  // kErrBadArg for a null text as well
 
 // The encoding in which narrow text is read.
 enum NarrowEncoding : int32_t { kSystemText = 0, kUTF8Text = 1, kUTF8TextIfValid = 2 };
 
-// Convert from and to the system's encoding, character by character. 1 when a character has no counterpart, and was
-// replaced by U+FFFD or a question mark.
+// Convert from and to the system's encoding, character by character. kErrBadArg when a character has no counterpart,
+// and was replaced by U+FFFD or a question mark.
 MgErr SystemToWString(std::string_view text, std::wstring* out);
 MgErr WStringToStdString(std::wstring_view text, std::string* out);
 
@@ -53,8 +53,8 @@ std::string WStringToUTF8(const std::wstring& text);
 std::string StdStringToSystem(const std::string& text, int32_t encoding);
 void SystemStdStringToUTF8(const std::string& text, std::string* out);
 
-// Converts with iconv. 1 for an invalid text, 2 for an unknown conversion; then out is empty. instead: replaces each
-// byte that belongs to no character, so that all others are converted.
+// Converts with iconv. kErrBadArg for an invalid text, kErrNoMemory for an unknown conversion; then out is empty.
+// instead: replaces each byte that belongs to no character, so that all others are converted.
 MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t size, std::string* out,
                       std::string_view instead = {});
 std::wstring ReadUTF8(std::string_view text);  // replaces invalid parts by U+FFFD

@@ -20,6 +20,6 @@ enum SystemDirKind : int32_t {
 };
 
 // Stores the folder in *out, and makes a Path there when it is null. create: makes a missing folder with its parents.
-// Without a home folder, the kinds that lie there answer 0 and leave *out alone. 1 for unknown kinds.
+// Without a home folder, the kinds that lie there answer 0 and leave *out alone. kErrBadArg for unknown kinds.
 MgErr GetSystemDir(int32_t kind, bool create, Path* out);
 PathRef GetSystemDirRef(int32_t kind, bool create = false);  // not-a-path for none

@@ -13,8 +13,8 @@ MgErr ZUncompressDataToHandle(UHandle block, UHandle* out, bool checkSize);
 inline MgErr ZUncompressHandle(UHandle block, UHandle* out) {
     return ZUncompressDataToHandle(block, out, true);
 }
-// Makes a new block of memory, which free() releases. 74 also when it would have more than most bytes.
+// Makes a new block of memory, which free() releases. kErrPastEnd also when it would have more than most bytes.
 MgErr ZUncompressData(const void* block, size_t size, uint8_t** out, uint32_t* outSize, uint32_t most = UINT32_MAX);
-MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf& out);  // 1 also for an empty block
+MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf& out);  // kErrBadArg also for an empty block
 
 int32_t GetZCompressLevel();  // the setting "ZCompressLevel", 0 to 9; 6 unless set

@@ -23,7 +23,8 @@ public:
     QXResFile() = default;
     ~QXResFile() override;
 
-    MgErr Close() override;  // 10: others still use the file. After any other error but 13 the file is still open, too
+    // kErrDuplicatePath: others still use the file. After any other error but 13 the file is still open, too.
+    MgErr Close() override;
     MgErr Get(uint32_t type, int32_t id, Resource** resource) override;
     MgErr Has(uint32_t type, int32_t id, int32_t* has) override;
     MgErr GetNamed(uint32_t type, ConstPStr name, Resource** resource) override;
@@ -66,7 +67,7 @@ private:
     MgErr StoredSizeLocked(const ResEntry* entry, uint32_t* size) const;
     MgErr LoadLocked(ResEntry* entry, QXResource** resource);
     MgErr RegisterLocked(ResEntry* entry, std::unique_ptr<ResourceData>* data, QXResource** resource);
-    MgErr GetLocked(ResEntry* entry, Resource** resource);  // 15 for a null entry
+    MgErr GetLocked(ResEntry* entry, Resource** resource);  // kErrNotInFile for a null entry
     QXResource* LoadedLocked(const ResEntry* entry) const;  // null for a resource that isn't loaded
     void UnloadLocked(ResEntry* entry);
     ResEntry* EntryOfLocked(const QXResource* resource) const;  // null when the resource has left the file

@@ -98,7 +98,7 @@ MgErr NewNetObject(NConnInfo* conn);  // registers the socket with the monitor
 MgErr NCStartNotify(NConnInfo* conn, const char* who);  // sets the socket up; who: for messages
 MgErr NCCloseLow(uint32_t cookie);
 void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block);
-// 55, or 56 for an operation that must not wait.
+// kErrInProgress, or kErrNetTimeout for an operation that must not wait.
 MgErr NCWatchPending(const NConnInfo* conn, const NCParamBlock& block);
 // Ends the operation of the block, and puts its callback on the list. accepted: only for events of that kind.
 void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgErr err,
@@ -113,8 +113,9 @@ void FinishTLS();          // call it without the mutex, after all connections h
 void AllowNameLookUps();   // call it when the network starts
 void FinishNameLookUps();  // call it without the mutex; waits for the look-ups that NCIPToStrLater has begun
 
-// Tries to transfer data once, in a free direction. 55 when the rest has to wait. Releases the mutex meanwhile, so that
-// transfers don't wait for each other; *conn becomes null when the connection has been closed by then.
+// Tries to transfer data once, in a free direction. kErrInProgress when the rest has to wait. Releases the mutex
+// meanwhile, so that transfers don't wait for each other; *conn becomes null when the connection has been closed by
+// then.
 MgErr NCTransfer(NConnInfo** conn, ConnState direction, NCParamBlock* block);
 MgErr NCReadLow(QXSocket& socket, PushbackBuffer& pushback, NCParamBlock* block);  // call these two without the mutex
 MgErr NCWriteLow(QXSocket& socket, NCParamBlock* block);

@@ -15,7 +15,7 @@ void UninitNotify();  // waits up to 5 s for the thread
 bool IsNotifyThread();
 
 // Cookies name the sockets. Functions with an unknown cookie do nothing.
-MgErr StartNotify(int descriptor, uint32_t cookie);  // 128 when there are too many
+MgErr StartNotify(int descriptor, uint32_t cookie);  // kErrTooManySockets when there are too many
 void StopNotify(uint32_t cookie);                    // call it before the socket is closed
 
 enum NotifyOp { kWatchReadable, kWatchWritable, kIgnoreReadable, kIgnoreWritable };

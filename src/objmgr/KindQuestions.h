@@ -13,8 +13,8 @@ MgErr GMCompareUserData(const TDOMIdImpPtr& id, const UserDataPair& data, uint32
 MgErr GMWidenUserData(const TDOMIdImpPtr& id, const UserDataPair& data, QxVariant* widened, uint32_t* result);
 MgErr GMGetUserDataError(const TDOMIdImpPtr& id, const UserDataPair& data, uint64_t* result);
 
-// For refnums that stand for values of a type. 53: the type can't be set. A kind without the function has no such
-// types, which is no error.
+// For refnums that stand for values of a type. kErrNotSupported: the type can't be set. A kind without the function has
+// no such types, which is no error.
 MgErr GMHasEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, uint32_t* answer);
 MgErr GMGetEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, QxVariant** type);
 MgErr GMSetEmbeddedDataType(const TDOMIdImpPtr& id, const void* refnum, uint64_t context, QxVariant* type);

@@ -123,8 +123,8 @@ public:
     // Makes a missing class if the family can; or null.
     OMClass* FindClass(const TDOMIdImpPtr& id, bool* created = nullptr);
     OMClass* FindClassByDataName(const std::string& name) const;          // letter case doesn't count
-    MgErr AddClass(OMClass* omClass);                                     // 1 for a class of another family
-    MgErr RemoveClass(OMClass* omClass);                                  // 1 when the class isn't here
+    MgErr AddClass(OMClass* omClass);                                     // kErrBadArg for a class of another family
+    MgErr RemoveClass(OMClass* omClass);                                  // kErrBadArg when the class isn't here
     void RemoveClasses(const std::vector<OMClass*>& some);
     // Does nothing when the parent is an ancestor already.
     MgErr AddParentForClass(OMClass* omClass, OMClass* parent, uint32_t flag);

@@ -15,6 +15,6 @@ private:
 };
 OMQXObjLinkerMgr* NewOMLinkerMgr();  // the caller owns it; null when memory runs out
 
-MgErr OMLinkerRemoveLinkRef();  // these three always answer 1043
+MgErr OMLinkerRemoveLinkRef();  // these three always answer kErrNotServed
 MgErr OMLinkerAddLinkRef();
 MgErr OMLinkerLinkRefNeedsUpdate();

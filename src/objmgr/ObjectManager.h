@@ -36,7 +36,8 @@ constexpr bool OMIsUserDataKind(uint16_t kind) {
 // The text that ids of sessions have when they name no tag; empty for none.
 MgErr OMGetClassMgrDefaultText(const TDOMIdImpPtr& id, std::string* tag);
 TDImpPtr OMGetTagTypeForId(const TDOMIdImpPtr& id);  // the type of the names of its sessions; null for none
-// Makes a refnum in a program's types refer to another class. 1 for a type that is no refnum, or would become larger.
+// Makes a refnum in a program's types refer to another class. kErrBadArg for a type that is no refnum, or would become
+// larger.
 MgErr OMAdaptRefnumTypeInMap(DSTM& types, uint32_t index, const TDOMIdImpPtr& id);
 bool OMIsEventExemptKind(const TDOMIdImpPtr& id, uint32_t code);
 

@@ -41,7 +41,7 @@ void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how = {},
                       std::vector<RefObjSession>* freed = nullptr);
 
 // Tells the kind's library that nobody waits for this event of the refnum any more. argument: stored by compiled code
-// for the event. 1112 when there is no such kind.
+// for the event. kErrNoClassMgr when there is no such kind.
 MgErr OMFreeEventReg(const TDOMIdImpPtr& id, uint64_t refnum, uint32_t event, uint64_t argument);
 
 MgErr GMHandleCleanup(UserDefinedRefObject* object, uint32_t mode);  // call it with the mutex

@@ -14,6 +14,7 @@ void ShowPagesOfValues(ObjectHeap* panel);
 void ShowFacades(ObjectHeap* panel);  // shows the panels of controls that are made of VIs
 // The page whose tab lies there; null for other places.
 BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);
+void AskForNamesAgain(ObjectHeap* panel);  // instruments may have come or gone while the panel was closed
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // value: a copy of the control's value
 // Reply bits; controls without selections change nothing.
 uint32_t CutSelectedData(BasicObject* control);
@@ -29,7 +30,8 @@ std::string FindControlOutOfRange(const ObjectHeap* panel);
 
 // Dialogs: panels that run as such get their keys and events first.
 bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: the dialog took the key
-// Asks the user for the file that a panel is logged to; 43 when he cancels. The dialog opens over other dialogs.
+// Asks the user for the file that a panel is logged to; kErrCancelled when he cancels. The dialog opens over other
+// dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
 void ChooseTextStyle(ObjectHeap* heap);  // for the text that the user is editing, or else for new texts
 void ShowDebugOptions();                 // shows the switches that developers may change

@@ -2,6 +2,7 @@
 
 #include "UDClass/OMUDClass.h"
 #include "UDClass/OMUDClassMgr.h"
+#include "bindings/BindingProperties.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Blinking.h"
@@ -315,7 +316,7 @@ static uint32_t StyleNumber(DDO* control, PropCall& call) {
     return call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}});
 }
 static uint32_t HasTypeFlag(DDO* control, PropCall& call) {
-    return call.Give(ObjGetTDR(control).HasFlag13());
+    return call.Give(ObjGetTDR(control).IsGeneric());
 }
 // For controls that a wizard has made: three numbers and a text.
 static uint32_t WizardDataOf(DDO* control, PropCall& call) {
@@ -331,14 +332,6 @@ static uint32_t WizardDataOf(DDO* control, PropCall& call) {
 static uint32_t TypeWords(DDO* control, PropCall& call) {
     UHandle* const words = call.Array(&TDImpPtr::IsNumeric, sizeof(uint16_t));
     return words ? call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false)) : 0;
-}
-
-// The binding of a control to data on the network. It is always empty: panels are loaded without bindings, and only
-// editors make new ones.
-static uint32_t Binding(const DDO* control, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kErrNotBound : kErrControlKind);
-    QXDataPtr value = call.Value();
-    return value.data ? call.Fail(value.type.ResetToDefaultData(value.data)) : 0;
 }
 
 static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag,
@@ -357,24 +350,30 @@ static constexpr PropRow kRows[] = {
     {0x6332010, By<KeyBindingProperty, KeyAction::Focus>, kPropAnyType, kPropStateFlags},
     {0x6332011, By<TypeWords>, kPropAnyType, kReadState},
     {0x6332014, By<HelpTextProperty, kTipStripText>, kPropString},
-    {0x6332015, 0x6332018, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x6332015, By<BindingURL, BindingKind::kKelvast>, kPropAnyType, kPropStateFlags},
+    {0x6332016, By<BindingAccess, BindingKind::kKelvast>, kPropAnyType, kPropStateFlags},
+    {0x6332017, By<BindingFlag, BindingKind::kKelvast, BitsOf(BindingKind::kKelvast).enabled>, kPropAnyType,
+     kPropStateFlags},
+    {0x6332018, By<BindingStatus, BindingKind::kKelvast>, kPropAnyType, kPropStateFlags},
     {0x6332019, By<WizardDataOf>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x633201A, By<TypeDefStatus>, kPropAnyType, kReadLook},
     {0x633201B, By<TypeDefPath>, kPropPathType, kReadLook},
     {0x633201C, By<IsLinkedToTypeDef>, kPropBool, kPropStateFlags},
     {0x633201D, Refuse<kErrNotSupported>, kPropU32, kReadLook},
-    {0x633201E, By<Binding>, kPropBool, kPropStateFlags},
+    {0x633201E, By<BindingSignShown, BindingKind::kKelvast>, kPropBool, kPropStateFlags},
     {0x6332020, By<IsSynchronous>, kPropBool, kPropStateFlags | kPropNotWritten},
     {0x6332021, By<SkipsTab>, kPropBool, kPropStateFlags},
     {0x6332022, By<HasCaption>, kPropBool, kReadState},
     {0x6332025, By<TypeDefVI>, kPropVIRef, kPropRefFlags | kPropNotWritten},
     {0x6332026, Refuse<kErrNotServed>, kPropString, kOnlyReadLook},
     {0x6332027, By<TypeWords>, kPropAnyType, kPropStateFlags | kPropNotWritten},
-    {0x6332028, 0x6332029, By<Binding>, kPropAnyType, kPropStateFlags},
-    {0x633202A, By<Binding>, kPropAnyType, kPropStateFlags | kPropNotWritten},
-    {0x633202B, By<Binding>, kPropAnyType, kPropStateFlags},
-    {0x633202C, 0x633202D, By<Binding>, kPropAnyType, kPropStateFlags | kPropNotWritten},
-    {0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
+    {0x6332028, By<BindingURL, BindingKind::kVBX>, kPropAnyType, kPropStateFlags},
+    {0x6332029, By<BindingAccess, BindingKind::kVBX>, kPropAnyType, kPropStateFlags},
+    {0x633202A, By<BindingStatus, BindingKind::kVBX>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202B, By<BindingSignShown, BindingKind::kVBX>, kPropAnyType, kPropStateFlags},
+    {0x633202C, By<BindingVariable>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202D, By<BindingItemKind>, kPropAnyType, kPropStateFlags | kPropNotWritten},
+    {0x633202E, By<BindingFlag, BindingKind::kVBX, kBlinksOnAlarm>, kPropAnyType, kPropStateFlags},
     {0x633202F, By<GrowInfo, 0>, kPropAnyType, kReadLook},
     {0x6332030, By<GrowInfo, 1>, kPropBool, kReadLook},
     {0x6332031, By<GrowInfo, 2>, kPropBool, kReadLook},

@@ -28,7 +28,7 @@ struct DragData {
     bool Has(const std::string& name, const TDImpPtr& type) const;
     bool Has(DragKind kind) const { return Has(NameOfDragKind(kind), TypeOfDragKind(kind)); }
     MgErr Get(const std::string& name, const TDImpPtr& type, void* value) const;  // converts the value to the type
-    // 1 when there is no data of this kind.
+    // kErrBadArg when there is no data of this kind.
     MgErr Get(DragKind kind, void* value) const;
     bool GetText(std::string* text) const;
     bool HasOtherTexts() const;  // true for a row of a list, whose first column is the text

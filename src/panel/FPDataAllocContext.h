@@ -2,5 +2,5 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-// Makes the data that an object, and the objects in it, still lack. 2 when memory ran out.
+// Makes the data that an object, and the objects in it, still lack. kErrNoMemory when memory ran out.
 MgErr AllocObjectData(BasicObject* object);

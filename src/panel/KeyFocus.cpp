@@ -240,12 +240,11 @@ uint32_t TakeFocusFromInside(BasicObject* container, uint32_t reply) {
 
 // Keys from the keyboard.
 
-static void RewriteKey(WEvent* key, const BasicObject* focus) {
-    constexpr int32_t kTakesTab = 308;
+static void RewriteKey(WEvent* key) {
     uint16_t& code = key->input.virtualKey;
     const bool isShifted = key->input.modifiers & kShiftModifier, isMenu = key->input.modifiers & kMenuModifier;
     if (code == vkAscii && key->input.character == '\t')
-        code = ObjIsKindOf(focus, kTakesTab) ? vkTab : isShifted ? vkFocusBackward : vkFocusForward;
+        code = isShifted ? vkFocusBackward : vkFocusForward;
     else if (isMenu && code == vkDown)
         code = vkFocusInto;
     else if (isMenu && code == vkUp)
@@ -391,7 +390,7 @@ bool HandlePanelKey(const WEvent& event, ObjectHeap* heap) {
     heap = HeapGetTop(heap);
     if (!HeapExtension(heap) || (event.what != weKey && event.what != weKeyRepeat)) return false;
     WEvent key = event;
-    RewriteKey(&key, FocusOf(heap));
+    RewriteKey(&key);
     const ObjWatcher panel(HeapExtension(heap));
     const uint32_t reply = GiveKey(key, heap);
     const WindHandle window = panel ? HeapGetWindow(heap) : nullptr;

@@ -13,7 +13,7 @@ struct QXKey {
     int32_t character = 0;
     uint32_t modifiers = 0;
 
-    // 1077 when no key has the name. An empty name yields an empty key.
+    // kErrBadValue when no key has the name. An empty name yields an empty key.
     static QXKey fromName(std::string_view name, bool menuModifier, bool shift, MgErr* status);
     bool isMappable() const;
     MgErr nameText(std::string* out) const;

@@ -4,13 +4,16 @@
 #include <utility>
 
 #include "QXManager/Fonts.h"
+#include "bindings/BindingProperties.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
 #include "panel/HelpTexts.h"
 #include "qxrt/Strings.h"
 #include "windows/TipStrips.h"
@@ -34,27 +37,45 @@ struct {
     bool isAskedFor, isShown;
 } gTextTip;
 
+std::string TipOf(const BasicObject* object) {
+    const std::string ofSign = BindingTip(object);
+    return ofSign.empty() ? LStrToStdString(GetObjDescriptionString(object, kTipStripText)) : ofSign;
+}
+
+// Finds the sign at that place which shows a control's connection to data on the network.
+BasicObject* BindingSignAt(const BasicObject* control, Point where) {
+    for (const int32_t id : {kKelvastSignPart, kVBXSignPart}) {
+        Part* const sign = FindPart(control, id);
+        if (!sign || sign->IsHidden()) continue;
+        Rect place = sign->bounds;
+        ObjLocalToGlobalRect(sign, &place);
+        if (DPtInRect(PackPoint(where), &place)) return sign;
+    }
+    return nullptr;
+}
+
 // Finds the innermost control or tab on the path that has a tip.
 BasicObject* FindTipped(DoitStep path, Point where) {
     BasicObject* found = nullptr;
     for (; path && path->kind; path = path.Peek()) {
         if (path->kind != FourCC("DDO ") || !path->object || !path->object->IsKindOf(kDDOClass)) continue;
-        BasicObject* const object = DescribedAt(path, where);
-        const LStr* const text = GetObjDescriptionString(object, kTipStripText);
-        if (text && text->cnt > 0) found = object;
+        BasicObject* const sign = BindingSignAt(path->object, where);
+        BasicObject* const object = sign ? sign : DescribedAt(path, where);
+        if (!TipOf(object).empty()) found = object;
     }
     return found;
 }
 void Show(const Tip& tip) {
     const WindHandle window = tip.Window();
     const BasicObject* const object = window ? tip.object.Get() : nullptr;
-    const LStr* const text = object ? GetObjDescriptionString(object, kTipStripText) : nullptr;
-    if (!text) return;
+    if (!object) return;
+    const std::string text = TipOf(object);
     Point at = tip.where;
     WLocalToGlobal(window, &at);
     const Rect place = {at.v, at.h, int16_t(at.v + 10), int16_t(at.h + 10)};
     gShown = tip;
-    WShowHelpTip(window, text->str, text->cnt, &place, nullptr, kTimeMs);
+    WShowHelpTip(window, reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()), &place,
+                 nullptr, kTimeMs);
 }
 
 }  // namespace
@@ -81,8 +102,7 @@ void ShowObjectTip(ObjectHeap* heap) {
 void RefreshObjectTip(const BasicObject* object) {
     if (!gShown.IsFor(object) || !WTipStripOwner() || WTipStripOwner() != gShown.Window()) return;
     const Tip tip = gShown;
-    const LStr* const text = GetObjDescriptionString(object, kTipStripText);
-    if (text && text->cnt > 0) return Show(tip);
+    if (!TipOf(object).empty()) return Show(tip);
     WMenuBarState();
     gShown = {};
 }

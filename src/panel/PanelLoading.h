@@ -6,7 +6,7 @@ class RFReader;
 class VirtualInstrument;
 
 // Loads the panel of a VI that has its settings and types already, unless it has its panel, too; id is that of the VI's
-// save record. 15: the file has no panel; 8: the VI's version didn't have this form yet.
+// save record. kErrNotInFile: the file has no panel; kErrNoPermission: the VI's version didn't have this form yet.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
 // Loads the panel of a VI in memory from its file, unless it is loaded. Call this before using a panel. A clone gets a
 // copy of its master's panel.

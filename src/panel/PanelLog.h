@@ -14,9 +14,9 @@ MgErr GetLogPath(VirtualInstrument& vi, Path* path);  // not-a-path: the VI has 
 MgErr SetLogPath(VirtualInstrument& vi, Path path);
 MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user for a file; he may cancel
 
-// Adds a record. Runs on the UI thread, and asks the user for a file when there is none: 43 when he cancels. 71: the
-// file is no data log; 42: it is the log of another panel; 1: the panel has no controls. keepOpen: more records will
-// follow.
+// Adds a record. Runs on the UI thread, and asks the user for a file when there is none: kErrCancelled when he cancels.
+// kErrNotADatalog: the file is no data log; kErrGeneric: it is the log of another panel; kErrBadArg: the panel has no
+// controls. keepOpen: more records will follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
 // The user has asked for a record, and is told about errors. After an error the VI keeps its file: the next run tries
 // again.
@@ -34,5 +34,5 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time);  // s
 MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks);   // removes the records whose mark isn't 0
 void CloseLog(VirtualInstrument& vi);
 // Checks before a run that all VIs which log at its end, the VI and those that it calls, have a log file in an existing
-// folder. If not, the user is asked for one, or told; 1 when there still is none.
+// folder. If not, the user is asked for one, or told; kErrBadArg when there still is none.
 MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk);

@@ -267,6 +267,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         SetHeapPanelBounds(heap, HeapWindowRect(heap));
         UpdatePanelWindowLimits(heap);
         gOpenPanels++;
+        AskForNamesAgain(heap);
         PanelMayBlink(heap);
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }

@@ -88,7 +88,7 @@ bool ClosePanelAndDispose(VirtualInstrument& vi) {
     ClosePanel(heap);
     return DisposeHeapIfDisposable(heap, vi);
 }
-void ClosePanelLater(VirtualInstrument& vi, bool closeVI) {
+void CloseOpenPanel(VirtualInstrument& vi, bool closeVI) {
     const OHExtension* const extension = vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr;
     if (!extension || !extension->volatileFields || !extension->volatileFields->window.mWind) return;
     ClosePanelAndDispose(vi);

@@ -13,4 +13,4 @@ bool DisposeHeapIfDisposable(ObjectHeap* heap, VirtualInstrument& vi);
 bool DisposeHeapIfClosed(VirtualInstrument& vi);  // for the master's panel, unless it shows in a window
 bool DisposeHeapIfIdle(VirtualInstrument& vi);
 bool ClosePanelAndDispose(VirtualInstrument& vi);
-void ClosePanelLater(VirtualInstrument& vi, bool closeVI);  // for open panels only; closeVI: closes the VI, too
+void CloseOpenPanel(VirtualInstrument& vi, bool closeVI);  // closeVI: the VI closes later

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "QXManager/Above.h"
+#include "bindings/DataBinding.h"
 #include "execsupp/Above.h"
 #include "execsys/CalledRunState.h"
 #include "execsys/CleanupProcs.h"
@@ -294,10 +295,6 @@ void UpdateQueue::Perform(const UpdateRecord& record) {
         case kUQPanelUpdate:
             if (program->panelFollowsCalls && program->vi->GetFPHeap()) InvalObj(program->vi->GetFPHeap(), nullptr);
             break;
-        case kUQReadDone:  // panels have no connections to data on the network
-        case kUQPublish:
-        case kUQWriteDone:
-            break;
         default:
             DbgMsg(kDWarn) << "Unknown update message " << record.kind;
     }
@@ -378,17 +375,6 @@ void SetFollows(DSHeader* program, bool on) {  // atomic, since the program's th
     __atomic_store_n(&program->tracksPanelTransfer, uint8_t{1}, __ATOMIC_RELEASE);
 }
 
-BasicObject* ControllerAt(const VirtualInstrument& vi, int32_t index) {
-    const ObjectHeap* const heap = vi.GetFPHeap();
-    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
-    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
-    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
-    if (all && index >= 0 && index < all->count) return all->At(index);
-    DbgMsg(kDWarn) << "Out of bounds TypedObjList access (index: " << index << ", nObj: " << (all ? all->count : 0)
-                   << ")";
-    return nullptr;
-}
-
 // Copies the value of the program to the panel. Mostly both have the same type.
 MgErr TakeProgramsValue(DSHeader* program, const FPDCOInfo& control, const QXDataPtr& operate) {
     const TDImpPtr& type = DCOValueType(program, control);
@@ -404,7 +390,36 @@ bool KeepsOldValues() {
     return GetSetting("useOldData") && GetSetting("useOldDataOnArrays");
 }
 
+// Makes the queue, unless the program has one.
+MgErr EnsureQueue(DataSpace* space) {
+    constexpr int32_t kUsualRate = 10, kSlowestRate = 1000;
+    const int32_t rate = GetSetting("FPUpdateRate");
+    gUpdateRateMs = static_cast<uint32_t>(rate < 0 ? kUsualRate : std::min(rate, kSlowestRate));
+    if (!gBatchMutex)
+        if (const MgErr err = ThMutexCreate(&gBatchMutex, "gBatchDCOUpdatesMutex")) return err;
+    if (space->panel) return kErrNone;
+    auto* const queue = new (std::nothrow) UpdateQueue(space);
+    if (!queue) return kErrNoMemory;
+    if (const MgErr err = queue->Create()) {
+        delete queue;
+        return err;
+    }
+    space->panel.store(queue, std::memory_order_release);
+    return kErrNone;
+}
+
 }  // namespace
+
+BasicObject* ControllerAt(const VirtualInstrument& vi, int32_t index) {
+    const ObjectHeap* const heap = vi.GetFPHeap();
+    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
+    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    if (all && index >= 0 && index < all->count) return all->At(index);
+    DbgMsg(kDWarn) << "Out of bounds TypedObjList access (index: " << index << ", nObj: " << (all ? all->count : 0)
+                   << ")";
+    return nullptr;
+}
 
 MgErr QueueUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind) {
     UpdateQueue* const queue = QueueOf(program);
@@ -496,20 +511,7 @@ void ServePanelsOfPrograms() {
 MgErr FollowProgram(VirtualInstrument& vi) {
     DataSpace* const space = vi.Execution().DataBlock();
     if (!space) return kErrNone;
-    constexpr int32_t kUsualRate = 10, kSlowestRate = 1000;
-    const int32_t rate = GetSetting("FPUpdateRate");
-    gUpdateRateMs = static_cast<uint32_t>(rate < 0 ? kUsualRate : std::min(rate, kSlowestRate));
-    if (!gBatchMutex)
-        if (const MgErr err = ThMutexCreate(&gBatchMutex, "gBatchDCOUpdatesMutex")) return err;
-    if (!space->panel) {
-        auto* const queue = new (std::nothrow) UpdateQueue(space);
-        if (!queue) return kErrNoMemory;
-        if (const MgErr err = queue->Create()) {
-            delete queue;
-            return err;
-        }
-        space->panel.store(queue, std::memory_order_release);
-    }
+    if (const MgErr err = EnsureQueue(space)) return err;
     ServePanelsOfPrograms();
     SetFollows(space->Header(), true);
     if (space->Header()->isBusy) TellRunState(space->Header());  // its call began before the panel followed it
@@ -518,6 +520,15 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     const ObjWatcher panel(HeapExtension(heap));
     FPObjUpdateFromExec(space->Header());
     if (panel) ShowValuesTakenWhileClosed(vi, space->Header());
+    if (panel) ShowBindings(vi);
+    return kErrNone;
+}
+MgErr FollowControl(VirtualInstrument& vi, int32_t dcoIndex) {
+    DataSpace* const space = vi.Execution().DataBlock();
+    if (!space) return kErrNone;
+    if (const MgErr err = EnsureQueue(space)) return err;
+    ServePanelsOfPrograms();
+    DCOExecValueChanged(space->Header(), dcoIndex, space->Header()->panelFollowsCalls);
     return kErrNone;
 }
 void StopFollowingProgram(VirtualInstrument& vi) {
@@ -534,8 +545,10 @@ void FPObjUpdateFromExec(DSHeader* program) {
 
 void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     VirtualInstrument* const vi = program->vi;
-    if (!vi || !vi->GetFPHeap() || !GetFPDCOInfo(program, 0)) return;
+    if (!vi || !GetFPDCOInfo(program, 0)) return;
     const FPDCOInfo* const control = GetFPDCOInfo(program, dcoIndex);
+    const bool isPublished = control && IsPublished(*control);
+    if (!vi->GetFPHeap() && !isPublished) return;
     if (!control) {
         DbgMsg(kDWarn) << "FPDCO index out of table range";
         return;
@@ -559,6 +572,7 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
         if (queue) queue->ShowLater(static_cast<uint32_t>(dcoIndex));
         return;
     }
+    if (isPublished) PublishControl(*vi, dcoIndex);
     if (!notify) return;
     const VINotificationEvent news(kDCOExecValueChanged, vi, static_cast<uint32_t>(dcoIndex), true);
     if (BasicObject* const controller = ControllerAt(*vi, dcoIndex))

@@ -16,9 +16,6 @@ enum UpdateKind : uint32_t {
     kUQValueChanged = 2,  // a: the control
     kUQSynchronize = 3,   // b: the element that waits until the panel is up to date, see QEFromIdx
     kUQPanelUpdate = 4,
-    kUQReadDone = 5,  // for connections to data on the network; a: the control, also for the next two
-    kUQPublish = 6,
-    kUQWriteDone = 7,
 };
 
 // Queues an update. A program whose panel has never been open has no queue, and needs none: then, and after an error, a
@@ -39,8 +36,12 @@ void ShowNewestValues(
 // Makes the panel show the program's present values, and all that it writes until the panel is closed.
 MgErr FollowProgram(VirtualInstrument& vi);
 void StopFollowingProgram(VirtualInstrument& vi);
+// For a control whose values are published: takes the program's present value, and each later one, also while the panel
+// is closed.
+MgErr FollowControl(VirtualInstrument& vi, int32_t dcoIndex);
 void FPObjUpdateFromExec(DSHeader* program);  // shows all values that the program has written since the last time
 // Shows the value of one control. notify: also draws it, and raises its events.
 void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify);
+BasicObject* ControllerAt(const VirtualInstrument& vi, int32_t dcoIndex);  // null for none, and without a panel
 void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex);       // shows the value that the panel has
 bool UserMayChangeControl(const VirtualInstrument& vi, int32_t dcoIndex);  // false for indicators and disabled controls

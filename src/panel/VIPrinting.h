@@ -42,7 +42,7 @@ private:
     bool m_isListed, m_isOpen;
 };
 
-// Prints the panel. job: an open print job to add to; null: a new one. 43 when the user cancels the dialog.
+// Prints the panel. job: an open print job to add to; null: a new one. kErrCancelled when the user cancels the dialog.
 MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly, PrintRecordHandle job,
                   bool showDialog);
 void PrintForUser(VirtualInstrument& vi);  // prints without a dialog, and tells the user about errors
@@ -54,7 +54,7 @@ PrintRecordHandle GetPrintRecord(VirtualInstrument& vi);
 void SetPrintRecord(VirtualInstrument& vi, PrintRecordHandle record);           // the VI takes over the record
 PrintRecordHandle LoadPrintInfo(RFReader& file, int32_t id, uint32_t version);  // null when the file has none
 
-// Get or set a word of the print record. 2 when memory runs out.
+// Get or set a word of the print record. kErrNoMemory when memory runs out.
 MgErr GetPrintWord(VirtualInstrument& vi, uint32_t PrintRecord::*word, uint32_t* value);
 MgErr SetPrintWord(VirtualInstrument& vi, uint32_t PrintRecord::*word, uint32_t mask, uint32_t value);
 
@@ -72,4 +72,4 @@ void SetPrintMarginSettings(VirtualInstrument* vi, const PrintMarginSettings* se
 void GetSystemMargins(VirtualInstrument* vi, PrintMargins* out);
 
 uint32_t GetPrinterKind();            // 0: as the system prints, 1: PostScript, 2: bitmaps
-MgErr SetPrinterKind(uint32_t kind);  // 1043 for other numbers
+MgErr SetPrinterKind(uint32_t kind);  // kErrNotServed for other numbers

@@ -139,7 +139,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
     } else if (vi) {
         const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
         EndCallOfHost(*vi);
-        ClosePanelLater(*vi, false);
+        CloseOpenPanel(*vi, false);
         if (!IsValidVI(vi)) return;
         if (isViewed)
             CloseViewedVILater(*vi);

@@ -1,5 +1,5 @@
-// Questions of compiled code about the items of a menu. 1160: the reference is to no menu. Text handles for answers may
-// be null before the call. Any thread.
+// Questions of compiled code about the items of a menu. kErrNoMenu: the reference is to no menu. Text handles for
+// answers may be null before the call. Any thread.
 #pragma once
 #include "qxrt/Strings.h"
 

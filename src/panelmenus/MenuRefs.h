@@ -27,7 +27,7 @@ public:
 };
 MgErr NewMenuRef(std::unique_ptr<MenuRef> menu, uint32_t* ref);
 void DisposeMenuRefs();                 // call it when the engine ends
-MenuRef* ResolveMenuRef(uint32_t ref);  // null: no such menu, error 1160
+MenuRef* ResolveMenuRef(uint32_t ref);  // null: no such menu, error kErrNoMenu
 
 std::string Trimmed(LStrHandle text);  // removes spaces in front of names and tags that programs give
 MgErr OutText(const std::string& text, LStrHandle* out);  // stores a text for a program, unless out is null

@@ -43,7 +43,8 @@ bool IsVIMenuTrackingBlocked(VirtualInstrument* vi);  // blocked until the progr
 void InitRunTimeMenus();                              // for the start of the engine, as the next one for its end
 void CleanUpRTMenus();
 
-// Functions for compiled code. 1160: the reference is to no menu. Text handles for answers may be null before the call.
+// Functions for compiled code. kErrNoMenu: the reference is to no menu. Text handles for answers may be null before the
+// call.
 MgErr RTMGetMenuSelection(uint32_t menu, LStrHandle* tag, LStrHandle* path, uint32_t block, uint8_t* timedOut);
 // Wakes the element when the user has chosen an item, or when the time is over.
 MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie handler, int32_t ignorePast,

@@ -17,7 +17,7 @@ struct IniObject;
 class MachineAliasFile {
 public:
     MachineAliasFile();
-    // No names when the file is missing; throws 6 when it can't be read.
+    // No names when the file is missing; throws kErrIO when it can't be read.
     explicit MachineAliasFile(const PathRef& file);
     MachineAliasFile(const MachineAliasFile&) = delete;
     MachineAliasFile& operator=(const MachineAliasFile&) = delete;
@@ -25,7 +25,7 @@ public:
 
     bool GetAddress(const std::string& name, std::string* address) { return GetValue(name, name, address); }
     bool GetValue(const std::string& section, const std::string& key, std::string* value);
-    // An empty value removes the key, an empty key the section. 1 for a text that the file can't hold.
+    // An empty value removes the key, an empty key the section. kErrBadArg for a text that the file can't hold.
     MgErr SetValue(const std::string& section, const std::string& key, const std::string& value);
     MgErr SetAddress(const std::string& name, const std::string& address);
     void RemoveAlias(const std::string& name);

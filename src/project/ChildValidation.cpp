@@ -33,7 +33,7 @@ static bool IsNull(const QXGuidType& type) {
 }
 
 static bool IsForLibrary(const CProject& project) {
-    return project.TestProjectFlags(kProjectFlag40000) || project.GetLibraryOnlyItem();
+    return project.TestProjectFlags(kProjectTakesLibrary) || project.GetLibraryOnlyItem();
 }
 
 bool IsChildPlacementRefused(CProjectItem& parent, const QXGuidType& type) {

@@ -69,7 +69,8 @@ bool IsListedWhereItStands(const CProjectItem& item);
 void SynchronizeWithLibrary(CProjItemLibrary& item, const QXLibrary& library);
 
 // Makes the item, and all items below it, members of the library, behind another item of the folder; after null: at the
-// top. 42: classes can't have such members; 74: libraries can't; otherwise an error of the item's file.
+// top. kErrGeneric: classes can't have such members; kErrPastEnd: libraries can't; otherwise an error of the item's
+// file.
 MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const LibraryItem* after);
 
 // Open one around the removal of an item by a user: at the end the library no longer lists the item.

@@ -206,7 +206,7 @@ std::string CProject::MakeUniqueName(const std::string& base) const {
 }
 
 uint32_t CProject::GetStatusFlags() const {
-    return (m_projectFlags & kProjectFlag4) | (m_creationFlag ? 0x10000000 : 0);
+    return (m_projectFlags & kProjectReadsChanges) | (m_creationFlag ? 0x10000000 : 0);
 }
 
 // Unsaved changes.

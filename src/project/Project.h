@@ -19,14 +19,14 @@ class IqxTargetItemUI;
 struct ProjectLock;
 
 enum ProjectFlags : uint32_t {
-    kProjectFlag4 = 0x4,  // set by the caller of LoadProjectFromPath
+    kProjectReadsChanges = 0x4,  // for its contexts: kApplyChanges_ReaderContext
     kProjectIsMade = 0x800,
     kProjectContextsClosed = 0x2000,
     kProjectCloses = 0x4000,
     kProjectClosesFinally = 0x8000,
     kProjectStandsAlone = 0x10000,  // has contexts of its own
     kProjectWasNotHidden = 0x20000,
-    kProjectFlag40000 = 0x40000,
+    kProjectTakesLibrary = 0x40000,      // a library may be an item at the top
     kProjectWithoutProviders = 0x80000,  // providers aren't told of the project
     kProjectKeepsDirtyState = 0x200000,
     kProjectIsSilent = 0x1000000,  // observers aren't told of changes
@@ -35,18 +35,18 @@ enum ProjectFlags : uint32_t {
 
 enum ProjectLoadFlags : uint32_t {
     kLoadProjectAsksNothing = 1,
-    kLoadProjectFlag2 = 2,  // only remembered
     kLoadProjectSilently = 4,
 };
 
 class CProject final : public CProjectItem {
 public:
-    // Makes a project without a document. 1328: the framework for modules could not be loaded.
+    // Makes a project without a document. kErrNoProjectFramework: the framework for modules could not be loaded.
     static CProject* CreateProject(const LinkIdentity& file, MgErr* err, bool creationFlag = false);
-    // Opens a project, or finds it when it is open already. 7, 8, 74, 1125: errors of the document; 43: cancelled by
-    // the user; 1364: no module can make contexts. The caller must call EndCreation.
+    // Opens a project, or finds it when it is open already. kErrNotFound, kErrNoPermission, kErrPastEnd, kErrNewerFile:
+    // errors of the document; kErrCancelled: cancelled by the user; kErrNoProjectContext: no module can make contexts.
+    // The caller must call EndCreation.
     static CProject* LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err,
-                                         LinkIdentity* identity = nullptr, bool flag4 = false,
+                                         LinkIdentity* identity = nullptr, bool readsChanges = false,
                                          bool creationFlag = false);
     struct EmptyOptions {
         QXContext* context = nullptr;  // the context that the project is for; null: it gets one of its own
@@ -203,7 +203,7 @@ public:
         bool interactive = false, unlink = false, final = false, keepReferences = false, eventDone = false,
              onlyIfIdle = false, programsKnow = false;
     };
-    // 0: closed, or closing soon; 1: refused. The project may have been deleted.
+    // 0: closed, or closing soon; kErrBadArg: refused. The project may have been deleted.
     MgErr Close(const CloseOptions& options);
 
     // Items for libraries follow changes of their lists; while this is suspended, they wait for its end.
@@ -245,7 +245,7 @@ private:
     uint32_t m_changeBits = 0;
     bool m_recordsChanges = false;
     bool m_isDefault = false, m_isHidden = false, m_isLoading = false, m_isRemoving = false, m_creationFlag = false;
-    bool m_loadFlag2 = false, m_isInitialized = false, m_tellsRemoval = false;
+    bool m_isInitialized = false, m_tellsRemoval = false;
     int32_t m_creationHolds = 1, m_serverRefCount = 0;
     uint32_t m_itemCount = 0, m_observerCount = 0;
     CProjectItem *m_libraryOnlyItem = nullptr, *m_targetItem = nullptr;

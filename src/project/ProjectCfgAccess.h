@@ -7,7 +7,8 @@ class CProjectCfgAccess final : public ConfigManager {
 public:
     explicit CProjectCfgAccess(CProjectDataItem::Ref element);
 
-    // 20: the setting is missing; 21: it contains a text that is too long; 1: settings of this type can't be kept here.
+    // kErrNoSetting: the setting is missing; kErrBadSettingText: it contains a text that is too long; kErrBadArg:
+    // settings of this type can't be kept here.
     MgErr Read(uint32_t type, ConstPStr name, void* value) override;
     MgErr Read(uint32_t type, const std::string& name, void* value) override;
     MgErr Write(uint32_t type, ConstPStr name, const void* value, bool memoryOnly) override;

@@ -212,7 +212,8 @@ public:
     void ClearLinkNameIndex() { m_linkNames.reset(); }
     CProjectItem* FindItemByLinkName(const LinkIdentity& identity) const;
 
-    // Add children. 56000: the target has an item for this file. An item that exists already is moved here.
+    // Add children. kErrFileIsInTarget: the target has an item for this file. An item that exists already is moved
+    // here.
     MgErr AddItem(const QXGuidType& type, const std::string& name, const PathRef& path, CProjectItem** out,
                   InsertAt place = InsertAt::kEnd, CProjectItem* reference = nullptr);
     MgErr AddItemForPath(const PathRef& path, CProjectItem** out, InsertAt place = InsertAt::kEnd,

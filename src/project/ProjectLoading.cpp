@@ -36,7 +36,7 @@
 // Loading a project from its file.
 
 CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags, MgErr* err, LinkIdentity* identity,
-                                        bool flag4, bool creationFlag) {
+                                        bool readsChanges, bool creationFlag) {
     const ProjectBusyScope busy;
     if (identity) *identity = LinkIdentity();
     *err = kErrNone;
@@ -58,7 +58,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     CProject* project = CreateProject(file, err, creationFlag);
     if (project) {
         project->m_isLoading = true;
-        project->SetProjectFlags(kProjectFlag4, flag4);
+        project->SetProjectFlags(kProjectReadsChanges, readsChanges);
         project->SetProjectFlags(kProjectStandsAlone, true);
         project->m_fileVersion = document->GetVersion();
         if (project->m_fileVersion < kRunningVersion) project->m_changeBits |= 1;
@@ -87,7 +87,6 @@ static void RunLoadHook() {
 
 MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32_t loadFlags) {
     if (CreateInternalObjectsFromDOM(document) || CreateMachineAliases()) return kErrPastEnd;
-    m_loadFlag2 = loadFlags & kLoadProjectFlag2;
     CreateProjectLocalSettings();
     CreateProjectContext();
     if (CreateProjectLinkObj()) return kErrPastEnd;
@@ -246,7 +245,7 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     }
     library->SetPurgeability(false);
     CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
-    if (project) project->SetProjectFlags(kProjectFlag40000, true);  // lets the library be an item at the top
+    if (project) project->SetProjectFlags(kProjectTakesLibrary, true);
     if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
     if (project && !*err && project->m_libraryOnlyItem) {  // the library in memory may have another path
         const AutoPath shown(project->m_libraryOnlyItem->GetResolvedPath());

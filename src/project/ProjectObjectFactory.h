@@ -23,10 +23,10 @@ struct ItemDescription {
 MgErr GetItemNameAndType(const CProjectItem& parent, PathRef* path, ItemDescription* item);
 
 // Prepares a file that the user has chosen for a new item below the parent. If the file belongs to a library other than
-// those around the parent, asks the user whether to add it all the same; 43 when he doesn't want that. A library is
-// loaded together with the libraries in it; the caller's close operation keeps them until the project holds them. 1043:
-// the library is in memory already.
+// those around the parent, asks the user whether to add it all the same; kErrCancelled when he doesn't want that. A
+// library is loaded together with the libraries in it; the caller's close operation keeps them until the project holds
+// them. kErrNotServed: the library is in memory already.
 MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuidType& type);
 // Loads the libraries that are members of this one, with their own members. Unless the load is quiet, the user may look
-// for missing files. 7: a library is missing; 43: cancelled by the user.
+// for missing files. kErrNotFound: a library is missing; kErrCancelled: cancelled by the user.
 MgErr LoadLibraryMembers(QXLibrary& library, LoadState& load);

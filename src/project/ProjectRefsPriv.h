@@ -50,7 +50,7 @@ struct ItemMethodCall {
     std::vector<QXGuidType> Guids(int32_t index) const;  // from texts; all zero for a text that isn't a GUID
 };
 
-// 1043: only editors support it; 53: it doesn't exist.
+// kErrNotServed: only editors support it; kErrNotSupported: it doesn't exist.
 MgErr AccessPropertyOfItem(const ItemPropertyCall& call);
 MgErr DoMethodOfItem(const ItemMethodCall& call);
 MgErr UnknownSelector(const char* what, uint32_t id);  // reports the unknown number
@@ -116,5 +116,5 @@ MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);
 bool TakeGuid(const std::string& text, QXGuidType* out);  // false for other texts, and for a GUID that is all zero
 // Fills the cluster that identifies an item: name, GUID as text, number, type as text.
 MgErr GiveIdentity(const QXDataPtr& cluster, const CZDIM& identity, const std::string& name);
-// Fills a cluster with the icon's image. 1 when the caller expects another type.
+// Fills a cluster with the icon's image. kErrBadArg when the caller expects another type.
 MgErr GiveIcon(const QXDataPtr& value, int32_t icon);

@@ -380,7 +380,7 @@ HResult CProjectServerSite::ShowMessageBox(const wchar_t* message, const wchar_t
         } else if (count == 2) {
             chosen = TwoButtonAlertStd(question, text(0), text(1), 1, title) ? 0 : 1;
         } else {
-            const int32_t answer = AskUser(question, {text(0), text(1), text(2)}, 1);
+            const int32_t answer = AskUser(question, {text(0), text(1), text(2)}, 1, title);
             chosen = answer ? uint32_t(answer) - 1 : 2;  // closing it is no "Yes"
         }
         result = buttons[chosen].result;

@@ -12,7 +12,7 @@ public:
     explicit ProjectSymbols(CProject& project);
     MgErr GetSymbolNames(uint64_t context, std::vector<std::string>* names) override;
     MgErr GetSymbolValue(uint64_t context, const std::string& name, std::string* value) override;
-    // 1: the stored value couldn't be read back, or the project has been closed.
+    // kErrBadArg: the stored value couldn't be read back, or the project has been closed.
     MgErr SetSymbolValue(const std::string& name, const std::string& value) override;
 
 private:

@@ -10,7 +10,8 @@ enum class RTDeployment {
     kItems,     // in the same way as from an open project
     kToDevice,  // through the provider for devices
 };
-// Deploys libraries to a machine. address: empty for this machine. 1125 and 1452: a library was saved by a release that
-// is too new or too old. 1328: the framework module is missing. 1: a file is no library or contains itself, the modules
-// refused, or the same thread is deploying already. Calls on other threads wait for each other.
+// Deploys libraries to a machine. address: empty for this machine. kErrNewerFile and kErrLibraryTooOld: a library was
+// saved by a release that is too new or too old. kErrNoProjectFramework: the framework module is missing. kErrBadArg: a
+// file is no library or contains itself, the modules refused, or the same thread is deploying already. Calls on other
+// threads wait for each other.
 MgErr DeployRTProjectFromPaths(const std::vector<PathRef>& libraries, const std::string& address, RTDeployment how);

@@ -26,7 +26,7 @@ public:
     // MonotonicMs() at which the peer last sent or took a part of a message, however long that message is.
     int64_t MovedAt() const { return __atomic_load_n(&m_movedAt, __ATOMIC_RELAXED); }
 
-    // 66: the connection closes.
+    // kErrConnectionClosed: the connection closes.
     MgErr Send(std::unique_ptr<ConnWriteQueElm> message, bool coalesce = false, bool atFront = false);
     MgErr SendBytes(const uint8_t* bytes, size_t size);  // for small messages, which can't be removed any more
     // Sends a message, and closes the connection after it, or after 10 s.
@@ -42,7 +42,7 @@ protected:
     Connection(const NCAddr& itsPeer, std::string itsPeerName);
     ~Connection() override;
     void Unregister();  // for a connection that was never open; open ones unregister when they have been closed
-    MgErr Register();   // gives the connection its number; 2 without memory
+    MgErr Register();   // gives the connection its number; kErrNoMemory without memory
     void BeginConnecting();
     void Open(uint32_t socket);  // takes over the socket; a connection that is closing closes it
     void SetGreeted() { __atomic_store_n(&m_isGreeted, uint8_t{1}, __ATOMIC_RELEASE); }

@@ -133,7 +133,7 @@ void CloseForDebugger(FPServerConnection& connection, const ServedVI& served) {
         FPServerReleaseVIRef(connection, served.record->viRef);
         CloseSentVI(vi);
     } else if (IsPanelOpen(vi)) {
-        ClosePanelLater(vi, true);
+        CloseOpenPanel(vi, true);
     }
 }
 

@@ -12,7 +12,7 @@ struct ServedVI;
 // The flags of the nodes: 8 bytes for each, as execsys/Debuggee.h numbers them, then 4 bytes for each element of the
 // program and for three more, which mean nothing here. Empty when there are no nodes.
 FPBytes GetNodeFlags(const DSHeader* program);
-// 1: the VI has no program; 42: the flags don't fit it.
+// kErrBadArg: the VI has no program; kErrGeneric: the flags don't fit it.
 MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags);
 
 // Handles a message from the debugger of a program here, and answers most of them; false: it is no such message.

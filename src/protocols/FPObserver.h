@@ -91,7 +91,7 @@ public:
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest observer first
 const FPObservers& ObserversOf(const VirtualInstrument& vi);
 
-// ownerRef: the VI whose subpanel shows this one; 0 for none. 2 without memory.
+// ownerRef: the VI whose subpanel shows this one; 0 for none. kErrNoMemory without memory.
 MgErr AddRemoteFPObserver(VirtualInstrument& vi, FPConnection& connection, uint32_t viRef, uint32_t viKey,
                           uint32_t ownerRef = 0);
 void RemoveObserver(VirtualInstrument& vi, const FPObserver* observer);

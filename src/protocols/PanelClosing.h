@@ -10,7 +10,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
 
 // For a panel that its program has closed.
 MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef);
-// 1: the peer doesn't view the VI.
+// kErrBadArg: the peer doesn't view the VI.
 MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port);
 void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi);
 MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi);             // also closes the panels of its clones

@@ -25,7 +25,7 @@ public:
     const bool isDebugging;
     const uint32_t debugOptions;
 
-    // 66: the connection closes. 0 also for messages that nobody needs any more.
+    // kErrConnectionClosed: the connection closes. 0 also for messages that nobody needs any more.
     MgErr PostMessage(FPMsgInfo message, bool atFront = false);
     MgErr PostMessage(uint32_t opCode, uint32_t viKey, std::shared_ptr<const FPMsgContent> content = nullptr,
                       uint32_t requestNumber = 0, MgErr error = kErrNone);
@@ -38,7 +38,9 @@ public:
 
     RDRChannel& Channel();  // carries what happens to objects that the other end mirrors
 
-    MgErr Sync();  // waits, while other work goes on, until the other end has handled all that was posted; 56, 66
+    // Waits, while other work goes on, until the other end has handled all that was posted; kErrNetTimeout,
+    // kErrConnectionClosed.
+    MgErr Sync();
 
     MgErr lastReplyError = kErrNone;
     uint32_t lastOpCode = kFPOpCodes;  // of the last message that has come; lastError is its error

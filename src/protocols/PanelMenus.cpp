@@ -73,7 +73,7 @@ void FPClientPopupSelected(ObjectHeap* panel, int32_t command) {
             ShowControlTimeLeft(*vi);
             break;
         case kClosePanel:
-            ClosePanelLater(*vi, true);
+            CloseOpenPanel(*vi, true);
             break;
         default:
             DbgMsg(kDWarnInternal) << "FPClientPopupSelected: Menu commandID " << command << " not recognized !!!";

@@ -2,10 +2,13 @@
 
 #include <string>
 
+#include "bindings/Above.h"
+#include "bindings/DataBinding.h"
 #include "graphs/Above.h"
 #include "graphs/Graph.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
+#include "kelvast/KelvastBaseClass.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
 #include "panelmenus/Above.h"
@@ -194,9 +197,37 @@ bool ClearChartElsewhere(const StdGraph* chart) {
     return false;
 }
 
-MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPControlStatus& status) {
-    if (!connection.IsServingEnd()) return kErrNone;
-    return connection.PostMessage(kFPServerFPDSUpdateStatus, viKey, std::make_shared<FPControlStatus>(status));
+static constexpr std::pair<BindingKind, uint32_t> kBindingMessages[] = {
+    {BindingKind::kKelvast, kFPServerFPDSUpdateStatus}, {BindingKind::kVBX, kFPServerVBXStatusUpdate}};
+
+static std::shared_ptr<FPControlStatus> StatusOf(const DataBinding& binding) {
+    auto its = std::make_shared<FPControlStatus>();
+    std::string text;
+    its->control = static_cast<uint32_t>(binding.Saved().control);
+    if (binding.GetStatus(&its->status, &text)) its->status = kKelvastFailed;
+    its->otherStatus = static_cast<uint32_t>(binding.LastError());
+    its->bytes.assign(text.begin(), text.end());
+    return its;
+}
+void TellViewersOfBinding(const VirtualInstrument& vi, int32_t control) {
+    for (const auto& [kind, opCode] : kBindingMessages)
+        if (const DataBinding* const binding = FindBindingAt(vi, kind, control))
+            SendToViewers(vi, opCode, StatusOf(*binding));
+}
+MgErr FPSendBindings(FPConnection& connection, uint32_t viKey, const VirtualInstrument& vi) {
+    MgErr err = kErrNone;
+    for (const auto& [kind, opCode] : kBindingMessages)
+        for (const BindingPtr& one : BindingsOf(vi, kind))
+            if (!err) err = connection.PostMessage(opCode, viKey, StatusOf(*one));
+    return err;
+}
+void TakeBindingStatus(const VirtualInstrument& vi, const FPMsgInfo& message) {
+    const auto& its = message.As<FPControlStatus>();
+    for (const auto& [kind, opCode] : kBindingMessages)
+        if (DataBinding* const binding = FindBindingAt(vi, kind, static_cast<int32_t>(its.control));
+            binding && opCode == message.opCode)
+            binding->TakeStatus(its.status, static_cast<int32_t>(its.otherStatus),
+                                {its.bytes.begin(), its.bytes.end()});
 }
 
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {

@@ -23,8 +23,9 @@ MgErr FPSendSetVIState(const VirtualInstrument& vi);
 MgErr FPSendScheduleUpdateDCODisplay(const VirtualInstrument& vi, int32_t control);
 MgErr FPSendUserUpdateDCODisplay(const VirtualInstrument& vi, int32_t control);
 MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t chartUID, uint32_t value);
-// Sends the state of a control's connection to data on the network.
-MgErr FPSendFPDSUpdateStatus(FPConnection& connection, uint32_t viKey, const FPControlStatus& status);
+// Sends the states of all controls' connections to data on the network. TakeBindingStatus shows such a state.
+MgErr FPSendBindings(FPConnection& connection, uint32_t viKey, const VirtualInstrument& vi);
+void TakeBindingStatus(const VirtualInstrument& vi, const FPMsgInfo& message);
 
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock);
 

@@ -97,6 +97,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     RedrawAfterRemoteChange(vi);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
+    if (!err) err = FPSendBindings(connection, message.viKey, vi);
     // The viewer may have control already, when the VI shows in a subpanel.
     if (!err) SendEventRegistrations(connection, vi);
     return err ? err : FPServerSendSubPanelVIs(connection, vi);

@@ -22,8 +22,8 @@ public:
         int32_t classId = 0;
         uint32_t method = 0;
     };
-    // Reads the entries of a request; message is its number. The error also becomes the body's status. 2: there are no
-    // entries; 42: a type or a value isn't what it should be.
+    // Reads the entries of a request; message is its number. The error also becomes the body's status. kErrNoMemory:
+    // there are no entries; kErrGeneric: a type or a value isn't what it should be.
     MgErr Inflate(TCPPacketInflateHelper& body, uint32_t message, const Addressee& its);
     std::vector<PropEntry>& Entries() { return m_entries; }
 

@@ -189,7 +189,7 @@ void FPCloseClientInstance(PluginInstance* instance) {
     if (instance->flags & kPluginRunsHere) {
         const bool isRunning = vi && vi->Execution().IsRunning();
         if (isRunning) AbortAndCloseVI(*vi);
-        if (vi) ClosePanelLater(*vi, !isRunning);
+        if (vi) CloseOpenPanel(*vi, !isRunning);
     } else {
         ClosePanelElsewhere(*instance);
     }

@@ -16,7 +16,8 @@ MgErr FPCreateNewPluginClient(PluginInstance* instance);  // opens the instance'
 // The instance's maker may free it as soon as its event is set.
 void FPCloseClientInstance(PluginInstance* instance);
 
-// Shows the panel in the browser's window, or in a window of its own when there is none. 1011: it can't be shown.
+// Shows the panel in the browser's window, or in a window of its own when there is none. kErrVINotLoaded: it can't be
+// shown.
 MgErr ShowInPluginWindow(PluginInstance& instance, VirtualInstrument& vi);
 void EndPluginPanel(PluginInstance& instance, MgErr why);  // the panel can't be opened
 void ForgetPluginPanel(const VirtualInstrument& vi);       // the VI leaves memory
@@ -26,7 +27,7 @@ void FPSetPluginStatus(PluginInstance& instance, uint32_t status);
 void FPSetPluginError(PluginInstance& instance, MgErr error, const std::string& text = {});
 void FPSetPluginProgress(PluginInstance& instance, uint32_t done, uint32_t total);  // bytes
 
-// Decides whether a page of the server may run the VI here, by the settings or by asking the user. 53: the settings
-// forbid it; 43: the user refuses. No part of the VI has been loaded yet.
+// Decides whether a page of the server may run the VI here, by the settings or by asking the user. kErrNotSupported:
+// the settings forbid it; kErrCancelled: the user refuses. No part of the VI has been loaded yet.
 MgErr MayRunForServer(const std::string& viName, const std::string& server);
 MgErr FPRunVILocally(PluginInstance& instance);

@@ -9,5 +9,5 @@
 
 class VirtualInstrument;
 
-// Repeats a call on a viewer's panel. 1055: the panel has no such object.
+// Repeats a call on a viewer's panel. kErrNoObject: the panel has no such object.
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call);

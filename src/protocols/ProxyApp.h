@@ -17,8 +17,9 @@ class ClientConnection;
 class RemoteVI;
 struct ParamTable;
 
-// Opens a reference to the application on another machine. 55: the request ends when the reference is good. An empty
-// machine name means this application, and yields UINT32_MAX. A service name replaces the port. On the UI thread.
+// Opens a reference to the application on another machine. kErrInProgress: the request ends when the reference is good.
+// An empty machine name means this application, and yields UINT32_MAX. A service name replaces the port. On the UI
+// thread.
 MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t port, int32_t timeoutMs,
                         uint32_t* refnum, AsyncRef** request, const std::string& service = {});
 
@@ -64,7 +65,7 @@ public:
     MgErr WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pending);
 
     // Requests. Each gets a uID when it is entered into the list.
-    MgErr Check() const;  // 66: the connection is lost; 1130: the peer doesn't answer
+    MgErr Check() const;  // kErrConnectionClosed: the connection is lost; kErrNoAnswer: the peer doesn't answer
     uint32_t PeerVersion() const;
     uint32_t Enter(const Held<RemoteRequest>& request);
     MgErr Send(const Held<RemoteRequest>& request, uint32_t uID, TCPServerPacket& message, AsyncRef** pending);
@@ -78,8 +79,8 @@ public:
     // time. On the UI thread.
     uint32_t HereOf(uint32_t there, const TDImpPtr& type);
     void ReleaseThere(uint32_t there, uint32_t message);
-    // Puts a value into a message, with its references as the other machine knows them. 1055: it contains a reference
-    // of another application.
+    // Puts a value into a message, with its references as the other machine knows them. kErrNoObject: it contains a
+    // reference of another application.
     MgErr PutValue(TCPServerPacket& packet, const TDImpPtr& type, const void* value) const;
 
 private:

@@ -63,10 +63,10 @@ class RTConnection : public Connection {
 public:
     const uint64_t context;  // the context whose VIs the messages are about
 
-    MgErr Post(RTMessage message);  // 66: the line closes
+    MgErr Post(RTMessage message);  // kErrConnectionClosed: the line closes
     MgErr Answer(const RTMessage& question, RTMessage answer);
-    // Sends a question, and waits for the answer while other work goes on. 56: the time is over; 66: the line closes.
-    // An error in the answer is answered as well.
+    // Sends a question, and waits for the answer while other work goes on. kErrNetTimeout: the time is over;
+    // kErrConnectionClosed: the line closes. An error in the answer is answered as well.
     MgErr Ask(RTMessage question, RTMessage* answer, uint32_t mostMs = 20000);
 
 protected:

@@ -34,7 +34,7 @@ public:
     DownloadFolder(const DownloadFolder&) = delete;
     DownloadFolder& operator=(const DownloadFolder&) = delete;
     bool Has(const DownloadItem& item) const;
-    MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // 1: other bytes than offered
+    MgErr Store(const DownloadItem& item, const std::vector<uint8_t>& bytes);  // kErrBadArg: other bytes than offered
     // Answers not-a-path when the path leads out of the folder.
     PathRef Locate(const std::string& path) const;
     // Searches all of the folder; not-a-path for none.

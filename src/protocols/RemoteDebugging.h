@@ -5,7 +5,8 @@
 #pragma once
 #include "protocols/PanelConnection.h"
 
-// 58: the context may not be debugged, and the server isn't forced. The user is told about other errors.
+// kErrNoSuchProtocol: the context may not be debugged, and the server isn't forced. The user is told about other
+// errors.
 MgErr StartRemoteDebugServer(uint64_t context, bool force);
 void StopRemoteDebugServer(uint64_t context);   // also closes the debugger's connection
 uint16_t GetRemoteDebugPort(uint64_t context);  // 0: nobody listens

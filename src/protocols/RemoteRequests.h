@@ -80,7 +80,7 @@ class TypeCastAsyncRef final : public RemoteRequest {
 public:
     TypeCastAsyncRef(ProxyApp& application, uint32_t there) : RemoteRequest(application), m_there(there) {}
     const char* GetClassName() const override { return "TypeCastAsyncRef"; }
-    MgErr TakeReply(TCPPacketInflateHelper& reply) override;  // 42: the answer is another reference
+    MgErr TakeReply(TCPPacketInflateHelper& reply) override;  // kErrGeneric: the answer is another reference
 
 private:
     const uint32_t m_there;

@@ -25,7 +25,7 @@ bool FPServerDeleteVIRef(FPServerConnection& connection, uint32_t viRef);  // th
 MgErr FPServerOpenRef(FPServerConnection& connection, VirtualInstrument& vi, uint32_t flags, ServedVI* served);
 // As FPServerOpenRef, but VIs whose calls run at the same time are cloned first: each viewer has a clone of his own.
 MgErr FPServerOpenVIForClient(FPServerConnection& connection, VirtualInstrument& vi, uint32_t flags, ServedVI* served);
-// Releases a VI that the viewer no longer needs. 1026: the VI isn't served here.
+// Releases a VI that the viewer no longer needs. kErrNoVIRef: the VI isn't served here.
 MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef);
 // Frees a clone that was made for viewers, once it has none.
 void FPScheduleWebServerCloneRelease(VirtualInstrument& vi);

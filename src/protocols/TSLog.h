@@ -13,5 +13,5 @@ void SetTSDiagnoses(bool on);
 
 // Switches the log file on or off. Each time it is switched on, the file is emptied.
 MgErr SwitchTSLogFile(bool on, const char* caption);
-MgErr SetTSLogPath(const PathRef& path, const char* caption);  // 1: there is no path
+MgErr SetTSLogPath(const PathRef& path, const char* caption);  // kErrBadArg: there is no path
 bool GetTSLogFile(PathRef* path);                              // true when the log file is on; path may be null

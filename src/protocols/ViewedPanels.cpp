@@ -184,7 +184,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
         if (host)
             static_cast<StdSubPanel*>(host)->Remove();  // the VI closes with it, as it does below
         else if (IsPanelOpen(*vi))
-            ClosePanelLater(*vi, true);
+            CloseOpenPanel(*vi, true);
         else
             PostCloseVI(*vi);
     }
@@ -402,6 +402,10 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerSetVIState:
             vi.Execution().SetExecState(message.As<FPVIState>().runState & 15);
             RedrawAfterRemoteChange(vi);
+            break;
+        case kFPServerFPDSUpdateStatus:
+        case kFPServerVBXStatusUpdate:
+            TakeBindingStatus(vi, message);
             break;
         case kFPServerDrawSetVIActive:
         case kFPServerDrawSetVIIdle:

@@ -14,8 +14,8 @@ class StdSubPanel;
 class VirtualInstrument;
 
 // Opens a panel through the web server of its machine, in a subpanel, in a browser window, or else in a window of its
-// own. 55: it goes on, and the requester, who may be null, is told how it ends. 1347: the web server is that of this
-// application.
+// own. kErrInProgress: it goes on, and the requester, who may be null, is told how it ends. kErrIsOwnServer: the web
+// server is that of this application.
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
                         AsyncRef* requester, StdSubPanel* subPanel = nullptr, PluginInstance* plugin = nullptr);
 struct PanelElsewhere {  // as programs name a panel on another machine
@@ -28,10 +28,11 @@ struct PanelElsewhere {  // as programs name a panel on another machine
 // it ends, and this answers 0.
 MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending,
                            StdSubPanel* subPanel = nullptr);
-MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);  // 1356: no such panel
+// kErrPanelNotShown: no such panel.
+MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port);
 void ClosePanelElsewhere(const PluginInstance& plugin);  // also gives up a panel that is still on its way
-// Asks for control of a panel, or gives it up; for a panel that is still on its way, once it has come. 1: there is no
-// such panel.
+// Asks for control of a panel, or gives it up; for a panel that is still on its way, once it has come. kErrBadArg:
+// there is no such panel.
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes);
 
 // Lets a VI of this machine show its program that runs on a real-time target, where the user operates it through this

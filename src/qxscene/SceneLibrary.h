@@ -51,5 +51,5 @@ struct ScnDisposer {
 template <class T>
 using ScnOwned = std::unique_ptr<T, ScnDisposer>;
 
-// 1458 for an array that isn't 4 x 4; qxscene/SceneArrays.h has the other direction.
+// kErrNotFourByFour for an array that isn't 4 x 4; qxscene/SceneArrays.h has the other direction.
 MgErr ScnMatrixFromArray(UHandle array, ScnOwned<SceneMatrix>* matrix);

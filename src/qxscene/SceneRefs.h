@@ -8,7 +8,7 @@
 
 bool IsSceneRefClass(int32_t classId);
 
-// 1463: of a kind that programs don't know.
+// kErrUnknownSceneObject: of a kind that programs don't know.
 MgErr NewSceneNodeRefnum(AppRefCore& application, SceneNode* node, uint32_t* refnum);
 MgErr NewSceneGeometryRefnum(AppRefCore& application, SceneDrawable* drawable, uint32_t* refnum);
 MgErr NewSceneTextureRefnum(AppRefCore& application, SceneTexture* texture, uint32_t* refnum);

@@ -35,8 +35,8 @@ public:
     bool locksUI = false;
     std::vector<std::shared_ptr<const RMethod>> methods;
 
-    // Prepares an empty transaction for another use. Answers 1, and changes nothing, if it has methods. Also answers 1
-    // if domain or server differ from its own and aren't 0; it keeps its own.
+    // Prepares an empty transaction for another use. Answers kErrBadArg, and changes nothing, if it has methods. Also
+    // answers kErrBadArg if domain or server differ from its own and aren't 0; it keeps its own.
     MgErr Reset(uint64_t itsDomain, uint32_t itsServer, uint32_t itsKind, bool itsLock);
     bool Equals(const RTransaction& other) const;  // ignores kind and lock
     void Dump(const char* prefix) const;
@@ -46,7 +46,7 @@ public:
     // Reads a whole transaction. Null, after a report, for damaged bytes and for unknown methods.
     static std::unique_ptr<RTransaction> UnFlatten(uint64_t domain, const uint8_t* bytes, size_t size,
                                                    size_t* consumed = nullptr);
-    // Sends the transaction to all observers of its object, except the sender. Answers 1, and does nothing, if there is
-    // no such object, or if it doesn't have these methods.
+    // Sends the transaction to all observers of its object, except the sender. Answers kErrBadArg, and does nothing, if
+    // there is no such object, or if it doesn't have these methods.
     MgErr Deliver(uint32_t sender = 0) const;
 };

@@ -49,7 +49,7 @@ public:
 
     // The channel is borrowed, and must be removed before it is disposed of. Adding it twice has no effect.
     virtual MgErr AddObserver(RChannel* channel);
-    virtual MgErr RemoveObserver(RChannel* channel);  // 1: the channel was no observer
+    virtual MgErr RemoveObserver(RChannel* channel);  // kErrBadArg: the channel was no observer
     bool HasObserver(const RChannel* channel) const;
     size_t CountObservers() const;
     RChannel& OwnChannel() { return m_ownChannel; }

@@ -12,6 +12,8 @@ class VirtualInstrument;
 
 // Loads the front panel out of the VI's file; id is that of its save record.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
+// Loads the list of controls that are bound to data on the network, if the VI's file has any.
+MgErr LoadBindings(VirtualInstrument& vi, RFReader& file, int32_t id);
 void ShowPanelOfLoaded(VirtualInstrument& vi);
 // Opens the data log that the VI's file names for its runs; the path may be relative to that file.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log);

@@ -65,6 +65,10 @@ struct StepFailure {
 void Check(MgErr err, int32_t loadCode) {
     if (err) throw StepFailure{MakeLoadError(err, loadCode)};
 }
+// For links, also those of panels.
+void CheckLinks(MgErr err, int32_t loadCode) {
+    Check(err, err == kErrNotSupported ? int32_t{kLoadVariableNodes} : loadCode);
+}
 void Check(LoadCode code) {
     if (code) throw StepFailure{MakeLoadError(kErrNone, code)};
 }
@@ -182,6 +186,7 @@ public:
         if (DataSpace* const space = Space()) {
             Check(InitDataSpace(space), kLoadFailed);
             Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
+            Check(LoadBindings(*m_vi, m_source.GetReader(), 0), kLoadFailed);
         }
         if (m_isLinked || m_isShownOnly) LoadPanel();
     }
@@ -450,7 +455,7 @@ private:
         PersistTDData types = TypesOfData();
         MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
         QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
-        Check(read(reader), loadCode);
+        CheckLinks(read(reader), loadCode);
     }
 
     // Loads the panel if it is needed now. Other panels are loaded later; but a copy of a template has no file from
@@ -460,7 +465,7 @@ private:
                    isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
         if (!leavesFile && !isNeeded) return;
         const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
-        if (isNeeded || err != kErrNotInFile) Check(err, kLoadPanel);
+        if (isNeeded || err != kErrNotInFile) CheckLinks(err, kLoadPanel);
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
@@ -471,7 +476,7 @@ private:
             PersistTDData types = TypesOfData();
             MemInputBuf in(*links, static_cast<size_t>(DSGetHandleSize(links)));
             QXConsolidationReader reader(&types, &in, m_load.consolidated);
-            return Check(UnflattenLinkRefs(object, reader, {}, &m_load), loadCode);
+            return CheckLinks(UnflattenLinkRefs(object, reader, {}, &m_load), loadCode);
         }
         const MgErr err = m_source.GetResource(type, 0, &links);
         if (err && isNeeded) Check(err, loadCode);

@@ -5,7 +5,7 @@
 class VirtualInstrument;
 
 // Finds the file of a VI, and makes a source of it for the caller. The identity gets the path, and the name in the
-// file. 7: there is no such file; 43: the search was given up.
+// file. kErrNotFound: there is no such file; kErrCancelled: the search was given up.
 MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load, LoadInstrumentSource** source);
 // Shows no dialog, and only looks at the VI's path.
 bool HoldsVI(LinkIdentity identity);

@@ -9,7 +9,7 @@ class VirtualInstrument;
 constexpr uint32_t kSaveVersions[] = {0x22308000, 0x21008000, 0x20008000, 0x19008000, 0x18008000, 0x17008000,
                                       0x16008000, 0x15008000, 0x14008000, 0x13008000, 0x12008004, 0x11008008,
                                       0x10008000, 0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
-MgErr VersionToIndex(uint32_t version, uint32_t* index);  // 1 for a version that isn't in the list
+MgErr VersionToIndex(uint32_t version, uint32_t* index);  // kErrBadArg for a version that isn't in the list
 
 constexpr uint64_t kSaveKeepsUndo = 0x40, kSaveUnattended = 0x1000;  // flags of a save
 struct SaveOptions {

@@ -8,5 +8,5 @@ class VirtualInstrument;
 
 // Without the tag the setting sourceOnlyEnvironment counts.
 bool GetSourceOnlyTag(const TagDataTable* tags, bool* present);
-// Loads the VI's tags. 122: a newer version has saved them. Does nothing for a file without tags.
+// Loads the VI's tags. kErrTooNew: a newer version has saved them. Does nothing for a file without tags.
 MgErr LoadVITagsIntoVI(VirtualInstrument& vi, LoadInstrumentSource& source);

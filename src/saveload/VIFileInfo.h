@@ -29,7 +29,7 @@ MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // file: 
 MgErr ReadVIMenuPath(Path path, Path* menu);          // the file of the VI's run-time menu; may be relative to the VI
 MgErr ReadVITags(Path path, TagDataTable* tags);      // the named values that programs keep with the VI
 MgErr ReadVIIcon(Path path, int32_t* image);          // the image is the caller's; 0 for none
-MgErr ReadVIRevision(Path path, uint32_t* revision);  // 42 for a history in another form
+MgErr ReadVIRevision(Path path, uint32_t* revision);  // kErrGeneric for a history in another form
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // text: the version as people know it
 // Includes the names of the VI's libraries.
 MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);

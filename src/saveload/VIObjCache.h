@@ -20,8 +20,8 @@ struct CompiledObject {
     uint32_t containerModDate = 0;  // the date of the archive around the file; 0 without one
     uint64_t containerSize = 0;
 };
-// Find the code of a VI, or the text of a library. 1580: there is none; 7: it is damaged. database: null for the
-// user's, or the installation's.
+// Find the code of a VI, or the text of a library. kErrNoObjectCode: there is none; kErrNotFound: it is damaged.
+// database: null for the user's, or the installation's.
 MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, CompiledObject* out);
 MgErr OpenXMLFileAsHandle(const LinkIdentity& library, const PathRef* database, CompiledObject* out);
 // Whether the code fits the VI's file as it is now. Also gives the date of that file, or of the archive around it.

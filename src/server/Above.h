@@ -34,7 +34,7 @@ struct ViewerInfo {
     bool hasControl;
 };
 std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi);
-// 1: there is no such viewer.
+// kErrBadArg: there is no such viewer.
 MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);
 void TogglePanelControl(VirtualInstrument& vi, bool regain);  // keeps the control here, or gives it to the next viewer
 // Tells the viewers of a panel that a program has changed an object there.
@@ -44,8 +44,8 @@ void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
 // program's panel.
 void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);
 
-// Tells debuggers on other machines of a VI that a program has opened. 55: the program has to wait until they know the
-// VI; when it no longer wants that, the reference is closed.
+// Tells debuggers on other machines of a VI that a program has opened. kErrInProgress: the program has to wait until
+// they know the VI; when it no longer wants that, the reference is closed.
 MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, uint32_t refnum, AsyncRef** pending);
 void TellDebuggerOfClones(uint64_t context);  // call it when the context may have new clones; on the UI thread
 

@@ -285,7 +285,7 @@ MgErr ExchangeNumbers(const AppCall& call) {  // two numbers that tools for disp
 }
 MgErr ReleaseClassCookies(const AppCall& call) {
     const UHandle* const cookies = call.given.Numbers(1, sizeof(MagicCookie));
-    return ReleaseSafeJarCookies(cookies ? reinterpret_cast<CountedCookieHandle>(*cookies) : nullptr);
+    return cookies ? ReleaseSafeJarCookies(reinterpret_cast<CountedCookieHandle>(*cookies)) : MgErr{kErrBadArg};
 }
 MgErr FlushArchives(const AppCall&) {
     return FlushArchiveCache();

@@ -28,7 +28,8 @@ public:
     int32_t CountCallers() const;
 
     const bool collects;
-    // Takes the call that has ended first. 55: none has ended; 1024: it had an error, and its results are gone.
+    // Takes the call that has ended first. kErrInProgress: none has ended; kErrCallFailed: it had an error, and its
+    // results are gone.
     MgErr Collect(ProxyCaller** caller);
     bool HasResults();
     bool IsAborting();

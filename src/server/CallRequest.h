@@ -10,7 +10,7 @@ public:
         : AsyncRef(itsOwner), refnum(viRefnum), m_caller(caller) {}
     const uint32_t refnum;
 
-    // Takes the caller, to give it values before the start. 1000: a call is still under way in it.
+    // Takes the caller, to give it values before the start. kErrNotInThisState: a call is still under way in it.
     MgErr Take();
     void GiveBack();
     // Starts the call; gives the caller back when that fails. The callback finds the stage with which the call has

@@ -32,7 +32,8 @@ private:
 MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
 
 // Runs the VI by itself, with these values on its panel. They are inputs, given by name. waits: *pending becomes a
-// request that ends with the run. closes: the reference is closed at that time, too. 1: a value is given by its index.
+// request that ends with the run. closes: the reference is closed at that time, too. kErrBadArg: a value is given by
+// its index.
 MgErr CallVIAsynchronously(VIRef& ref, const VICallParams& params, bool waits, bool closes, AsyncRef** pending);
 
 // Aborts a call that was begun elsewhere through the reference; the call ends with 1039. On the UI thread.

@@ -18,7 +18,7 @@ class NamedControl {
 public:
     // 1, with the reason in *errorText: there is no such control, or its type isn't the expected one.
     MgErr Find(DSHeader* program, const std::string& name, std::string* errorText, const TDImpPtr& expected = {});
-    MgErr Find(DSHeader* program, int32_t index);  // 1627: there is no such control
+    MgErr Find(DSHeader* program, int32_t index);  // kErrNoSuchIndex: there is no such control
 
     int32_t Index() const { return m_index; }
     const TDImpPtr& Type() const { return m_type; }

@@ -38,9 +38,9 @@ public:
 
     XCtlInterfaceLinkObj& Library() const { return m_library; }
     bool HasComponent(int32_t ability) const;
-    // 7: the library has no such VI.
+    // kErrNotFound: the library has no such VI.
     MgErr ReserveVIRef(int32_t ability, uint32_t* refnum);
-    MgErr ReleaseVIRef(uint32_t refnum);  // 1 for a reference that isn't reserved
+    MgErr ReleaseVIRef(uint32_t refnum);  // kErrBadArg for a reference that isn't reserved
     MgErr CallAbility(int32_t ability, const VICallParams& params);
     MgErr CallVI(VirtualInstrument& vi, const VICallParams& params);  // the VI may be any of the library
 

@@ -31,7 +31,7 @@ public:
     void Give(int32_t index, bool value) const;
     void Give(int32_t index, int32_t value) const;
     MgErr Give(int32_t index, const std::string& text) const;
-    MgErr GivePath(int32_t index, const PathRef& path) const;  // 1: the parameter is no path
+    MgErr GivePath(int32_t index, const PathRef& path) const;  // kErrBadArg: the parameter is no path
 
 private:
     const MethodRequest& m_request;
@@ -41,6 +41,6 @@ bool IsArrayOfNumbers(const TDImpPtr& type, size_t bytes);
 // Gives a cluster of the type below; does nothing without data.
 MgErr GivePicture(const QXDataPtr& to, int32_t image);
 bool IsImageDataType(const TDImpPtr& type);  // a cluster with handles where ImageData has them
-// Gives an array of the caller's type with an element for each text. 1: the parameter is no array.
+// Gives an array of the caller's type with an element for each text. kErrBadArg: the parameter is no array.
 MgErr GiveTexts(const QXDataPtr& array, const std::vector<std::string>& texts);
 MgErr GivePaths(const QXDataPtr& array, const std::vector<Path>& paths);

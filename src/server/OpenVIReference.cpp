@@ -192,6 +192,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std
     if (!vi) return err ? err : MgErr{kErrNotFound};
     // The VI was found by its name, or by the name in its file, but has another path.
     if (HidesOtherFile(vi->Identity(), PathRef(path))) {
+        AddServerText(whyNot, kTextNameIsTaken, {PlaceOfVI(*vi)});
         if (!wasInMemory) CloseVI(*vi);
         return kErrNameIsTaken;
     }

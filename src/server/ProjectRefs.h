@@ -1,6 +1,6 @@
 // References by which programs know projects, their items and their other parts. The code that makes a reference knows
-// its object, and answers requests to it. A reference whose object has gone answers 1055. On the UI thread, but for
-// releasing and comparing.
+// its object, and answers requests to it. A reference whose object has gone answers kErrNoObject. On the UI thread, but
+// for releasing and comparing.
 #pragma once
 #include "server/References.h"
 

@@ -168,7 +168,7 @@ struct FindObjRequest : ServerRequest {  // asks for an object on the panel of a
 };
 
 // An application: this one, by one of its contexts, or one on another machine. Requests that this engine doesn't serve
-// answer 1043.
+// answer kErrNotServed.
 class AppRefCore : public ServerRef {
 public:
     const uint64_t context;
@@ -241,8 +241,8 @@ public:
     bool IsOpen() const { return VI() && !(GetFlags() & kIsClosing); }
     uint32_t Options() const { return m_options; }
     Reservation GetReservation() const { return Reservation(__atomic_load_n(&m_reservation, __ATOMIC_ACQUIRE)); }
-    // 1027: calls through the reference are under way; also for any reservation for editing. Other errors: the VI can't
-    // be called now.
+    // kErrReservation: calls through the reference are under way; also for any reservation for editing. Other errors:
+    // the VI can't be called now.
     MgErr SetReservation(Reservation wanted);
     // Null unless it is reserved for calls with a caller; on the UI thread, as CallOfCaller.
     ProxyCaller* Caller() const;
@@ -351,7 +351,7 @@ bool FreeServerRefNumber(uint32_t refnum);  // false: the number was free alread
 Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options);
 void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 
-// Releases a reference of any kind. Any thread; 1 for an unknown number.
+// Releases a reference of any kind. Any thread; kErrBadArg for an unknown number.
 MgErr ReleaseServerRef(uint32_t refnum);
 int64_t CountVIReferences(const VirtualInstrument& vi);  // counts only references that keep the VI in memory
 
@@ -369,7 +369,8 @@ void MergeVIRefs(VirtualInstrument& to, const VirtualInstrument& from);
 // Moves calls from the old memory of the VI to its present one. Answers through how many references.
 int32_t VIRefRetargetDataSpace(const VirtualInstrument& vi, DataSpace* old);
 
-MgErr VIRefCheckLoadOptions(const VIRef& ref);  // 1388: the reference lets dialogs show while it loads a VI
+// kErrMayShowDialogs: the reference lets dialogs show while it loads a VI.
+MgErr VIRefCheckLoadOptions(const VIRef& ref);
 bool AnyVIRefsOrRequests();
 
 // The class of references to the VI: see typedesc/ObjectClasses.h.

@@ -80,7 +80,7 @@ struct VIRefs {  // functions for references to VIs that only this component use
                            AppRefCore* owner = nullptr);  // null: the application of the VI's context
     static Held<VIRef> OwnRef(VirtualInstrument* vi);     // the reference by which the VI knows itself; any thread
     static void Forget(VIRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
-    static MgErr GiveUp(VIRef& ref);  // ends the reservation; 1027 while calls are under way
+    static MgErr GiveUp(VIRef& ref);  // ends the reservation; kErrReservation while calls are under way
     // Leads the reference to another VI, reserved as before if that can be.
     static MgErr Follow(VIRef& ref, VirtualInstrument& vi);
     static CallSetup* SetupLocked(const VIRef& ref) { return ref.m_calls; }
@@ -88,8 +88,9 @@ struct VIRefs {  // functions for references to VIs that only this component use
 
     // Counts a call, on any thread. With pool: a call in the background, which gets the pool.
     static MgErr BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>* pool);
-    static MgErr EndCall(uint32_t refnum);  // 42: no call is under way
-    // For code that uses the memory of a running program, and ends that like a call. 1000: the program doesn't run.
+    static MgErr EndCall(uint32_t refnum);  // kErrGeneric: no call is under way
+    // For code that uses the memory of a running program, and ends that like a call. kErrNotInThisState: the program
+    // doesn't run.
     static MgErr BeginUse(uint32_t refnum, DataSpace** target);
     static void CountCall(VIRef& ref);
     // For a call in the reference's caller; false while another call is under way there.
@@ -101,7 +102,7 @@ struct VIRefs {  // functions for references to VIs that only this component use
     static int32_t CountCalls(const VIRef& ref);
     static Held<AsyncCallPool> PoolOf(const VIRef& ref);
 
-    static MgErr CloseRef(VIRef& ref);  // closes the reference for programs; 1026: it was closed before
+    static MgErr CloseRef(VIRef& ref);  // closes the reference for programs; kErrNoVIRef: it was closed before
     static MgErr Release(VIRef& ref);   // on the UI thread, when no call is under way
     static MgErr ReleaseHere(VIRef& ref);
     static void Free(VIRef& ref);  // frees the number
@@ -115,10 +116,10 @@ struct ObjRefs {  // the same for references to objects
     // Finds the reference that the VI keeps, or makes one. classId 0: is determined when it is needed. Null when memory
     // runs out; any thread.
     static Held<QXObjRef> FindOrMake(VirtualInstrument* vi, const Key& key, int32_t classId);
-    // Makes the reference strict when its type tells the type of the object's value. 1057: the object has values of
-    // another type, or the type is for another library's controls.
+    // Makes the reference strict when its type tells the type of the object's value. kErrCannotCast: the object has
+    // values of another type, or the type is for another library's controls.
     static MgErr TakeStrictType(const TDImpPtr& type, const BasicObject* object, uint32_t* flags);
-    static MgErr Release(QXObjRef& ref);                                  // 1055: another thread was faster
+    static MgErr Release(QXObjRef& ref);                                  // kErrNoObject: another thread was faster
     static Held<QXObjRef> Implicit(VirtualInstrument* vi, uint32_t uid);  // the VI keeps the reference; any thread
     static void Forget(QXObjRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
 };

@@ -18,11 +18,11 @@ enum StatechartOp : uint32_t { kStatechartFire = 99, kStatechartConnect = 100, k
 void HandleStatechartRTOp(const LinkIdentity& vi, const std::string& instance, uint32_t op);
 void ReconnectStatechartSessions(uint64_t context);
 void DisconnectAllStatechartSessions();  // charts that wait go on
-// Copies the state of a session; open and data may be null. 1: there is no such session.
+// Copies the state of a session; open and data may be null. kErrBadArg: there is no such session.
 MgErr GetStatechartDebugState(const LinkIdentity& vi, const std::string& instance, std::vector<StatechartScope>* open,
                               QxVariant** data);
 
-// Tells a host of news; 1043 while no host is connected. With all but kData the host reads the state itself.
+// Tells a host of news; kErrNotServed while no host is connected. With all but kData the host reads the state itself.
 enum class StatechartNews { kAttached, kSynchronise, kReconnected, kScope, kData };
 using StatechartSend = MgErr (*)(const LinkIdentity& vi, const std::string& instance, StatechartNews news, uint32_t id,
                                  uint32_t code, uint32_t* wait);

@@ -17,8 +17,8 @@ struct TargetRef final : ServerRef {
 Held<TargetRef> ResolveTargetRef(uint32_t refnum);
 uint32_t NewTargetRef(AppRefCore& application);  // 0 when the application's context has no machine, or memory runs out
 MgErr CloseTargetRef(uint32_t refnum);
-// 1055: the machine has gone; 1028, 1036: there is no such property or method; 1029: it can't be written; 53: it isn't
-// supported any more.
+// kErrNoObject: the machine has gone; kErrNoProperty, kErrNoMethod: there is no such property or method; kErrReadOnly:
+// it can't be written; kErrNotSupported: it isn't supported any more.
 MgErr AccessTargetProperty(uint32_t refnum, PropEntry& entry);
 MgErr DoTargetMethod(uint32_t refnum, const MethodRequest& request, uint64_t context);
 MgErr CloseTargetRefs(UHandle refnums);  // closes all, and answers the first error

@@ -7,5 +7,6 @@ uint32_t VIMethodFlags(uint32_t method);    // answers PropFlags of heapobjs/Obj
 bool IsVIMethodForValues(uint32_t method);  // like IsValueProperty
 bool IsRunThatClosesRef(const MethodRequest& request);
 
-// 1036: there is no such method; 1043: only editors have it; 53: not on this system; 55: the method ends later.
+// kErrNoMethod: there is no such method; kErrNotServed: only editors have it; kErrNotSupported: not on this system;
+// kErrInProgress: the method ends later.
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request);

@@ -7,8 +7,9 @@
 uint32_t VIPropertyFlags(uint32_t property);  // answers PropFlags of heapobjs/ObjectProperties.h
 PropType VIPropertyType(uint32_t property);
 
-// Reads or writes the property of the entry. 1028: there is no such property; 1029: it can't be written; 1043: only
-// editors have it; 53: not on this system. program: the VI whose node makes the request.
+// Reads or writes the property of the entry. kErrNoProperty: there is no such property; kErrReadOnly: it can't be
+// written; kErrNotServed: only editors have it; kErrNotSupported: not on this system. program: the VI whose node makes
+// the request.
 MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program = nullptr,
                        std::string* errorText = nullptr);
 
@@ -24,7 +25,7 @@ enum PanelWindowState : uint32_t {
 constexpr bool IsOnScreen(PanelWindowState state) {
     return state == kPanelNormal || state == kPanelMaximized;
 }
-// 1151: the state doesn't exist; 1013: the panel can't be opened. program: the VI whose node makes the request; a
-// viewer who operates its panel from another machine sees this panel, too, unless it is hidden.
+// kErrNoWindowState: the state doesn't exist; kErrNoPanel: the panel can't be opened. program: the VI whose node makes
+// the request; a viewer who operates its panel from another machine sees this panel, too, unless it is hidden.
 MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
                           const VirtualInstrument* program);

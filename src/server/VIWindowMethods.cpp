@@ -51,7 +51,8 @@ MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool ac
     if (state > kPanelMaximized) return kErrNone;
     if (state == kPanelUnset || state == kPanelClosed) return kErrNoWindowState;
     const VIHold hold(vi);
-    if (!WindowOf(vi) && !OpenFrontPanel(&vi, state != kPanelHidden)) return kErrNoPanel;
+    // Only the window's state tells whether it takes the keys, so a panel that doesn't is shown by that.
+    if (!WindowOf(vi) && !OpenFrontPanel(&vi, activate && state != kPanelHidden)) return kErrNoPanel;
     static constexpr int32_t kStates[] = {0, kNormalWindow, 0, kHiddenWindow, kMinimizedWindow, kMaximizedWindow};
     if (const WindHandle window = WindowOf(vi)) WSetWindowState(window, kStates[state], activate);
     if (state != kPanelMinimized) ShowDynamicPanelToViewer(vi, IsOnScreen(state), program);

@@ -49,6 +49,6 @@ MgErr WebServerSetNumericSetting(uint32_t value);
 
 PathRef GetWebServerDirectory();
 PathRef GetWebServerDefaultsPath();
-// Answers the port, also when the server runs already; 42: it can't start. On the UI thread.
+// Answers the port, also when the server runs already; kErrGeneric: it can't start. On the UI thread.
 MgErr StartDebugWebServer(uint16_t* port);
-MgErr UnregisterAllDebugWebServices();  // 42: the server doesn't answer
+MgErr UnregisterAllDebugWebServices();  // kErrGeneric: the server doesn't answer

@@ -14,6 +14,7 @@ MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerS
                        uint32_t arrayOffset, bool create, bool hasTimestamps, uint8_t* created, uint32_t* refnum,
                        const uint16_t* options, bool cleanup);
 void RTFIFOGetLibraryReadWrite(ReadCVESPRILProc** read, WriteCVESPRILProc** write);
-// Calls work with the library's instance for a refnum, which stays valid meanwhile; -2206 for an unknown refnum.
+// Calls work with the library's instance for a refnum, which stays valid meanwhile; kErrNoFIFORefnum for an unknown
+// refnum.
 MgErr WithRTFIFOInstance(uint32_t refnum, MgErr (*work)(FIFOInstance instance, void* argument), void* argument);
 void DisposeFIFODescriptor(FIFODescriptor* descriptor);

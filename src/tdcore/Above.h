@@ -21,7 +21,8 @@ void DbgPrintQxVariant(const char* prefix, const QxVariant* variant);
 // Whether values of the type contain values of classes that programs define: their default isn't zeros. References
 // don't count.
 bool HoldsClassInstances(const TDImpPtr& type);
-// Whether a program can have values of the type now: 1527 when a class is not in memory, 1531 when it is broken.
+// Whether a program can have values of the type now: kErrNotInstantiable when a class is not in memory,
+// kErrClassIsBroken when it is broken.
 MgErr TDRContainsUnresolvedForDiagUDClass(const TDImpPtr& type);
 
 // Compares tags, or refnums of one class, whose types differ only in their user data. 0: *status, a comparison result,

@@ -7,7 +7,7 @@
 // "Name, Version=1.2.3.4, Culture=neutral, PublicKeyToken=null", where all but the name may be missing.
 class DNAssemblyName {
 public:
-    // 1 for an invalid name, which leaves *out unchanged.
+    // kErrBadArg for an invalid name, which leaves *out unchanged.
     static MgErr Parse(const std::string& text, DNAssemblyName* out);
     static MgErr Create(const std::string& name, const std::string& version, const std::string& culture,
                         const std::string& publicKeyToken, DNAssemblyName* out);
@@ -42,7 +42,8 @@ private:
 // "Namespace.Class, " and the name of its assembly. Generic arguments stand in square brackets and may contain commas.
 class DNTypeName {
 public:
-    static MgErr Parse(const std::string& text, DNTypeName* out);  // 1 for an invalid name, or one without an assembly
+    // kErrBadArg for an invalid name, or one without an assembly.
+    static MgErr Parse(const std::string& text, DNTypeName* out);
     static MgErr Create(const std::string& type, const std::string& assembly, DNTypeName* out);
     static MgErr Create(const std::string& type, const DNAssemblyName& assembly, DNTypeName* out);
 

@@ -50,5 +50,5 @@ protected:
 void SetUDClassMgr(IUDClassMgr* manager);  // called at start-up; until then no class is found
 IUDClassMgr* GetUDClassMgr();
 
-// 7 when there is no such class.
+// kErrNotFound when there is no such class.
 MgErr FindUDClass(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, UDClassPtr* found);

@@ -35,7 +35,7 @@ struct QXDataPtr {
     void SetDouble(double value);
     void GetTimestamp(ATime128* value) const;
     void SetTimestamp(const ATime128& value);
-    MgErr GetString(std::string* text) const;  // 1 for other values than strings, here and below
+    MgErr GetString(std::string* text) const;  // kErrBadArg for other values than strings, here and below
     MgErr SetString(const std::string& text);
 
     // Arrays. The data are the address of the handle variable. Functions that change an array answer 1 for views.

@@ -22,7 +22,7 @@ public:
     using Attributes = std::map<std::string, QxVariant*>;
 
     QxVariant();
-    QxVariant(const QxVariant& other);  // throws 1 after a failure
+    QxVariant(const QxVariant& other);  // throws kErrBadArg after a failure
     QxVariant& operator=(const QxVariant&) = delete;
     ~QxVariant() override;
     static QxVariant* Create();  // null when memory runs out

@@ -13,7 +13,7 @@ TDImpPtr GetNonSliceTDR(const TDImpPtr& type);  // the type of the values that s
 void MakeSliceFromHandle(const TDImpPtr& type, SliceRec* slice, UHandle value);
 // Moves to the next element of a slice, row by row. False at the end; then the position is the first element again.
 bool AdvanceSliceIndex(int64_t* counters, const SliceRec& slice, int32_t nDims, int64_t* offset);
-// Copies elements into the viewed memory. 1 when the sizes differ.
+// Copies elements into the viewed memory. kErrBadArg when the sizes differ.
 MgErr CopyArrayToSlice(const TDImpPtr& type, const SliceRec& slice, UHandle value);
 
 class SliceIterationFunctor {

@@ -241,7 +241,7 @@ uint64_t TDImp::GetContext() const {
 void TDImp::SetContext(uint64_t) {
     ClearHash();
 }
-void TDImp::SetFlag13(bool on) {
+void TDImp::SetGeneric(bool on) {
     SetFlags(on ? m_flags | kTDGeneric : m_flags & ~kTDGeneric);
 }
 bool TDImp::HasContext() const {

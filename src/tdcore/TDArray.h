@@ -42,7 +42,7 @@ public:
     int32_t Compare(const TDImp& other) const override;
     bool IsArrayBase() const override { return true; }
     bool IsFloat64WaveformArray() const override { return NumDims() == 1 && Elt().IsFloat64Waveform(); }
-    bool ContainsFlag13() const override { return Elt().HasFlag13() || Elt().ContainsFlag13(); }
+    bool ContainsGeneric() const override { return Elt().IsGeneric() || Elt().ContainsGeneric(); }
     static bool IsKind(const TDImp& type) { return type.IsArrayBase(); }
 
     uint32_t NumDims() const { return static_cast<uint32_t>(m_dims.size()); }

@@ -32,7 +32,7 @@ public:
     uint32_t GuidCount() const { return static_cast<uint32_t>(__builtin_popcount(m_roles)); }
     bool HasGuid(int32_t role) const { return (m_roles & role) != 0; }
     const QXGuidType& GetGuid(int32_t role) const;        // all zero for none
-    MgErr SetGuid(int32_t role, const QXGuidType& guid);  // 1 for an unknown role
+    MgErr SetGuid(int32_t role, const QXGuidType& guid);  // kErrBadArg for an unknown role
 
 private:
     uint8_t m_static = 0;

@@ -403,10 +403,10 @@ bool TDClusterImp::IsNumericCluster() const {
     });
 }
 
-bool TDClusterImp::ContainsFlag13() const {
+bool TDClusterImp::ContainsGeneric() const {
     return Answer(kGenericInside, [this] {
         return std::any_of(Elts().begin(), Elts().end(),
-                           [](const TDImpPtr& e) { return e->HasFlag13() || e->ContainsFlag13(); });
+                           [](const TDImpPtr& e) { return e->IsGeneric() || e->ContainsGeneric(); });
     });
 }
 

@@ -35,7 +35,7 @@ public:
     bool MatchesClusterShapeA() const override;
     bool MatchesClusterShapeB() const override;
     bool IsErrorCluster(bool lenient) const override;
-    bool ContainsFlag13() const override;
+    bool ContainsGeneric() const override;
     static bool IsKind(const TDImp& type) { return type.IsCluster(); }
 
     // The offset of an element in a value; 0 for an unknown element.

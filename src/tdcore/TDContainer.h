@@ -83,7 +83,8 @@ public:
     bool IsMultiContainer() const override { return true; }
     int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
 
-    // 1 for a null element or an index out of range, 2 when memory runs out. After a failure nothing has changed.
+    // kErrBadArg for a null element or an index out of range, kErrNoMemory when memory runs out. After a failure
+    // nothing has changed.
     virtual MgErr AppendEltTD(const TDImpPtr& element);
     virtual MgErr InsertEltTD(const TDImpPtr& element, uint32_t index);
     virtual MgErr ReplaceEltTD(const TDImpPtr& element, uint32_t index);

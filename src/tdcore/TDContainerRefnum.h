@@ -17,7 +17,7 @@ public:
 
 const TDImpPtr& RefnumEltTD(const TDImpPtr& type);                  // null for any other type
 MgErr SetRefnumEltTD(const TDImpPtr& type,
-                     const TDImpPtr& element);  // 42 unless the type is a writable refnum of these kinds
+                     const TDImpPtr& element);  // kErrGeneric unless the type is a writable refnum of these kinds
 
 // Files with records of one type.
 class TDDataLogRefnumImp final : public TDRefnumOfKind<TDDataLogRefnumImp, TDContainerRefnumImp> {

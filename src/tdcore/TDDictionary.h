@@ -132,7 +132,7 @@ public:
         const P* found = part.table.Find(object, hash);
         return found ? *found : P();
     }
-    // Adds the object, or makes the reference point to the equal entry. 2 when memory runs out.
+    // Adds the object, or makes the reference point to the equal entry. kErrNoMemory when memory runs out.
     MgErr Insert(P& reference) {
         const uint32_t hash = reference->Hash();
         Part& part = PartOf(hash);

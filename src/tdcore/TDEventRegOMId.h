@@ -45,7 +45,7 @@ public:
     uint32_t Count() const { return static_cast<uint32_t>(m_events.size()); }
     // Shares an interned type, and copies a writable one. 1 for a null type or an index past the end.
     const TDEventRegOMIdInfoImpPtr& EventAt(uint32_t index) const;
-    // An interned type is shared, a writable one copied. 1 for a null type or an index past the end.
+    // An interned type is shared, a writable one copied. kErrBadArg for a null type or an index past the end.
     MgErr AppendEvent(int16_t flags, uint32_t code, const TDImpPtr& type);
     MgErr SetEvent(uint32_t index, int16_t flags, uint32_t code, const TDImpPtr& type);
     MgErr Reserve(uint32_t count);

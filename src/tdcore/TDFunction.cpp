@@ -350,9 +350,9 @@ bool TDFunctionImp::IsValid() const {
         if (!EltAt(i).IsValid()) return false;
     return true;
 }
-bool TDFunctionImp::ContainsFlag13() const {
+bool TDFunctionImp::ContainsGeneric() const {
     for (uint32_t i = 0; i < NumElts(); i++)
-        if (EltAt(i).HasFlag13() || EltAt(i).ContainsFlag13()) return true;
+        if (EltAt(i).IsGeneric() || EltAt(i).ContainsGeneric()) return true;
     return false;
 }
 

@@ -37,7 +37,7 @@ public:
     uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
     int32_t Compare(const TDImp& other) const override;
     bool IsFunction() const override { return true; }
-    bool ContainsFlag13() const override;
+    bool ContainsGeneric() const override;
     bool HasFunctionExtra() const override;
     static bool IsKind(const TDImp& type) { return type.IsFunction(); }
 
@@ -52,7 +52,7 @@ public:
     void GetTimestamp(uint32_t* seconds, uint32_t* milliseconds) const;
     void SetTimestamp(uint32_t seconds, uint32_t milliseconds);
     TDImpPtr RecursiveElement() const;  // null for none, and when recursive types are off
-    MgErr SetRecursiveElement(const TDImpPtr& element);  // 53 when recursive types are off
+    MgErr SetRecursiveElement(const TDImpPtr& element);  // kErrNotSupported when recursive types are off
     uint16_t FirstDynamicInput() const;                  // 0xFFFF for none
 
 private:

@@ -41,7 +41,7 @@ public:
 
     uint32_t SubTypeCount() const { return static_cast<uint32_t>(m_subTypes.size()); }
     const TDIVISubTypeImpPtr& SubTypeAt(uint32_t index) const;  // null for an index past the end
-    MgErr AddSubType(int16_t subType, const TDOMIdImpPtr& id);  // copies the id; 1 for a null id
+    MgErr AddSubType(int16_t subType, const TDOMIdImpPtr& id);  // copies the id; kErrBadArg for a null id
     void ClearSubTypes();
     static bool IsKind(const TDOMIdImp& id) { return id.IsIVIOMId(); }
 

@@ -186,10 +186,10 @@ public:
     virtual bool IsFPGAInterfaceDynamicRefnum() const {
         return false;
     }
-    virtual bool HasFlag13() const {
+    virtual bool IsGeneric() const {
         return (m_flags & kTDGeneric) != 0;
     }
-    virtual bool ContainsFlag13() const {
+    virtual bool ContainsGeneric() const {
         return false;
     }
     TD_PREDICATES_2(TD_PREDICATE)
@@ -198,7 +198,7 @@ public:
     virtual int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement);
     virtual uint64_t GetContext() const;
     virtual void SetContext(uint64_t context);
-    virtual void SetFlag13(bool on);
+    virtual void SetGeneric(bool on);
     virtual bool HasContext() const;
 
     bool IsInterned() const {

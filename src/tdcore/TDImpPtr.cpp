@@ -88,9 +88,9 @@ MgErr TDImpPtr::SetFlag3(bool on) const {
     return kErrNone;
 }
 
-MgErr TDImpPtr::SetFlag13(bool on) const {
+MgErr TDImpPtr::SetGeneric(bool on) const {
     if (!Changeable(m_object)) return kErrGeneric;
-    m_object->SetFlag13(on);
+    m_object->SetGeneric(on);
     return kErrNone;
 }
 

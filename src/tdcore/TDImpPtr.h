@@ -27,8 +27,8 @@ public:
     TD_PREDICATES_1(TD_PREDICATE)
     TD_PREDICATES_2(TD_PREDICATE)
     TD_PREDICATE(IsFPGAInterfaceDynamicRefnum)
-    TD_PREDICATE(HasFlag13)
-    TD_PREDICATE(ContainsFlag13)
+    TD_PREDICATE(IsGeneric)
+    TD_PREDICATE(ContainsGeneric)
     TD_PREDICATE(HasEnum)
     TD_PREDICATE(HasUnits)
     TD_PREDICATE(IsValid)
@@ -57,7 +57,7 @@ public:
     bool UnEphemeralize() const;
     bool GetFlag3() const { return m_object && (m_object->Flags() & kTDFlag3); }
     MgErr SetFlag3(bool on) const;
-    MgErr SetFlag13(bool on) const;
+    MgErr SetGeneric(bool on) const;
     uint64_t TagTD() const { return m_object ? m_object->GetContext() : 0; }
 
     // Values. The functions answer 1 for a missing address and 42 for a null type, unless a line says otherwise.

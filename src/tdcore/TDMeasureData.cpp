@@ -62,11 +62,10 @@ IMDTManagerForTDCore* Manager() {
     return manager;
 }
 
-// Make the clusters that define the layout of values. When memory runs out, parts are missing, and the type is invalid.
+// Make the clusters that define the layout of values; null when memory runs out.
 
 TDImpPtr Named(const TDImpPtr& type, const char* name) {
-    if (type) type.SetName(name);
-    return type;
+    return type.SetName(name) ? TDImpPtr() : type;
 }
 TDImpPtr ErrorCluster() {
     return MakeClusterTD("error") << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code")
@@ -86,9 +85,12 @@ TDImpPtr WaveformElementBeforeTimestamps(const TDImpPtr& samples) {
 }
 TDImpPtr SamplesOf(uint16_t typeCode) { return MakeArrayTDWithDims(1, MakeNumericTD(typeCode)); }
 
-template <class T>
-TDImpPtr New() {
-    return TDImpPtr(new (std::nothrow) T);
+// Makes a type that is whole, or null: memory may run out after it has been allocated itself.
+template <class T, class... Arguments>
+TDImpPtr New(Arguments... arguments) {
+    T* const made = new (std::nothrow) T(arguments...);
+    const TDImpPtr type(made);
+    return made && made->EltTD().IsValid() ? type : TDImpPtr();
 }
 
 class MeasureDataFactory final : public TDTypeFactory {
@@ -361,8 +363,8 @@ size_t TDMeasureDataImp::ReadDataForWaveformsBeforeTimestamps(QXDataReader& read
     }
     const size_t before = reader.BytesLeft();
     const TDImpPtr old =
-        IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : TDImpPtr(new (std::nothrow) TDDigitalWaveformImp(true));
-    if (!old || !Measure(*old).EltTD()) {
+        IsAnalogWaveform() ? GetOldFloat64WaveformTDR() : New<TDDigitalWaveformImp>(true);
+    if (!old) {
         reader.SetStatus(kErrNoMemory);
         *status = reader.Status();
         return 0;
@@ -431,9 +433,8 @@ const TDImpPtr& GetOldFloat64WaveformTDR() {
 }
 
 TDTimestampImp::TDTimestampImp() : TDMeasureDataImp(kMDTTimestamp) {
-    TDWMultiContainer words = MakeClusterTD();
-    for (int i = 0; i < 4; i++) words << MakeNumericTD(kTCInt32);
-    SetEltTD(words);
+    SetEltTD(MakeClusterTD() << MakeNumericTD(kTCInt32) << MakeNumericTD(kTCInt32) << MakeNumericTD(kTCInt32)
+                             << MakeNumericTD(kTCInt32));
 }
 uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const {
     return GetInt64TDR()->Alignment(layout);

@@ -11,7 +11,7 @@ public:
     TDOMIdText(const TDOMIdText&) = delete;
     TDOMIdText& operator=(const TDOMIdText&) = delete;
     ~TDOMIdText() { delete[] m_text; }
-    MgErr Set(const char* text);  // when memory runs out, it answers 2 and becomes null
+    MgErr Set(const char* text);  // when memory runs out, it answers kErrNoMemory and becomes null
     const char* Get() const { return m_text; }
     const char* OrEmpty() const { return m_text ? m_text : ""; }
     bool IsSet() const { return m_text != nullptr; }
@@ -36,7 +36,7 @@ public:
 protected:
     const TDImpPtr& HeldTD() const { return m_type; }
     void ClearHeldTD() { m_type = TDImpPtr(); }
-    MgErr SetHeldTD(const TDImpPtr& type);  // shares an interned type, and copies a writable one; 1 for null
+    MgErr SetHeldTD(const TDImpPtr& type);  // shares an interned type, and copies a writable one; kErrBadArg for null
     MgErr FlattenHeldTD(TDDataWriter& writer) const;  // writes the type's record, unless the writer has it
     // The last step of Copy: gives the new id a copy of this id's type. Null when memory runs out.
     TDOMIdImpPtr WithHeldTD(TDTypedOMIdImp* copy, bool canonical) const;

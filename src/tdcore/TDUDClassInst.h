@@ -5,8 +5,9 @@
 
 // Class names are also packed into short strings: each name with its length byte, and a zero byte at the end. The root
 // class, and a single name, are plain text.
-MgErr PackedPStrToQualifiedName(ConstPStr packed, QualifiedName* name);   // 74 for an empty or damaged text
-MgErr QualifiedNameToPackedPStr(const QualifiedName& name, PStr packed);  // 74 when the name doesn't fit into 255 bytes
+MgErr PackedPStrToQualifiedName(ConstPStr packed, QualifiedName* name);  // kErrPastEnd for an empty or damaged text
+// kErrPastEnd when the name doesn't fit into 255 bytes.
+MgErr QualifiedNameToPackedPStr(const QualifiedName& name, PStr packed);
 
 class TDUDClassInstOMIdImp final : public TDOMIdCopies<TDUDClassInstOMIdImp, TDOMIdImp> {
 public:

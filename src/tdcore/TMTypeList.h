@@ -8,7 +8,7 @@ class TMTypeList {
 public:
     int32_t Count() const { return static_cast<int32_t>(m_types.size()); }  // includes free positions
     const TDImpPtr& GetTD(int32_t position) const;                          // null for none
-    MgErr SetTD(int32_t id, const TDImpPtr& type);                          // 1 for an unknown id
+    MgErr SetTD(int32_t id, const TDImpPtr& type);                          // kErrBadArg for an unknown id
     MgErr ClearTD(int32_t id) { return SetTD(id, TDImpPtr()); }
     MgErr Insert(const TDImpPtr& type, int32_t* id = nullptr);  // uses the lowest free position
     MgErr Append(const TDImpPtr& type, int32_t* id = nullptr);  // adds it at the end

@@ -22,7 +22,7 @@ const std::vector<ITDDictionary*>& GetRegisteredDictionaries();
 MgErr InitRecursiveTypes();
 void UninitRecursiveTypes();
 bool PurgeRecursiveTypes();  // drops unreachable types; true when there were any
-MgErr RegisterRecursiveType(const TDImpPtr& type);  // 1 for any other type
+MgErr RegisterRecursiveType(const TDImpPtr& type);  // kErrBadArg for any other type
 TDImpPtr LookupRecursiveType(const TDTypedefImpPtr& typedefAttr);
 bool IsRecursiveTypeReference(const TDImpPtr& type);
 TDImpPtr ResolveRecursiveType(const TDImpPtr& type);  // other types are answered unchanged

@@ -329,7 +329,7 @@ std::string LabelOf(const TDImpPtr& function, uint32_t index) {
     char start[64];
     snprintf(start, sizeof start, "#%u [0x%08x], grp %u: ", index, flags, group);
     std::string label = start;
-    label += type.HasFlag13() ? "Generic " : type.ContainsFlag13() ? "SemiGeneric " : "";
+    label += type.IsGeneric() ? "Generic " : type.ContainsGeneric() ? "SemiGeneric " : "";
     label += ' ';
     if (flags & kPtabOutput) {
         label += flags & kPtabDynamic ? "dynamic output parm  " : "output parm  ";

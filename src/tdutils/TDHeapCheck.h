@@ -16,6 +16,6 @@ struct HeapChkSubElement {
     int32_t offset = -1;  // from the start of the data; -1: the part has no data of its own
 };
 enum HeapChkMode : uint32_t { kHeapChkDetails = 0, kHeapChkShort = 1, kHeapChkFull = 2 };
-// Adds the parts of a type to the list. 2 when memory runs out; the parts before that stay in the list.
+// Adds the parts of a type to the list. kErrNoMemory when memory runs out; the parts before that stay in the list.
 MgErr GetHeapChkSubElements(const TDImpPtr& type, std::vector<HeapChkSubElement>* elements, uint32_t mode,
                             int32_t offset);

@@ -30,6 +30,6 @@ constexpr int32_t kNoUnitPrefix = 100;
 int32_t CompileUnitText(std::string_view* text, CompiledUnit* unit, bool definition, int32_t* prefix = nullptr);
 bool UnitTextMatches(std::string_view text, const UnitExponents& wanted, CompiledUnit* unit, int32_t* prefix);
 std::string UnitsToText(const UnitExponents& units);
-// Changes the prefix of the first unit to that of a decimal exponent. 1: the unit can't have a prefix; 53: there is no
-// such prefix.
+// Changes the prefix of the first unit to that of a decimal exponent. kErrBadArg: the unit can't have a prefix;
+// kErrNotSupported: there is no such prefix.
 MgErr ReprefixUnitText(std::string* text, int32_t exponent);

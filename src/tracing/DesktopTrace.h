@@ -49,13 +49,14 @@ struct TraceOptions {  // the layout of GetTraceOptionsTDR
 };
 
 // These functions are for the UI thread.
-MgErr Enable(uint64_t context, const TraceOptions& options = {});  // 53: not allowed; 0 also if it is traced
+// kErrNotSupported: not allowed; 0 also if it is traced.
+MgErr Enable(uint64_t context, const TraceOptions& options = {});
 void Disable(uint64_t context);                                    // drops the records
 void DestroyState(uint64_t context);                               // call it when the context is disposed of
 // Answers all that is new since the last call, as an array of the type GetTraceMasterClusterArrayTDR. It reuses the
 // elements of the old array.
 MgErr GetTraces(UHandle* traces);
-MgErr SetVILibFilter(uint64_t context, bool on);                 // these two: 1 if it was never traced
+MgErr SetVILibFilter(uint64_t context, bool on);                 // these two: kErrBadArg if it was never traced
 MgErr SetErrorIOKind1(uint64_t context, bool on, bool* before);  // also errors that a program handles
 
 QXContext* FindContext(const std::string& name);  // name: as in GetTraces, or without the system's

@@ -16,8 +16,8 @@ public:
     void SetTraceAll(bool on) { m_tracesAll = on; }
     bool GetTraceAll() const { return m_tracesAll; }
     // Reads a choice such as {"VIEvents": true, "MemoryEvents": false}; kinds that aren't named stay as they are.
-    // Errors, which change nothing: 53: the context must not be traced; -375001: the text is no object; -375003: it is
-    // no JSON, or has other values than true and false.
+    // Errors, which change nothing: kErrNotSupported: the context must not be traced; kErrJSONBadTopLevelType: the text
+    // is no object; kErrJSONDamaged: it is no JSON, or has other values than true and false.
     MgErr ConfigureFromJSON(uint64_t context, const std::string& text);
 
 private:

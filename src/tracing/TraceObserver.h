@@ -7,7 +7,7 @@ public:
     static TraceObserver& Instance();
     enum Client : uint32_t { kProfiler, kTracer };
     MgErr Attach(Client client);  // 0 also if the client is attached already
-    MgErr Detach(Client client);  // 1: the client isn't attached
+    MgErr Detach(Client client);  // kErrBadArg: the client isn't attached
 
 private:
     void SyncronizeState(SyncronizeExtent extent, EContext* context) override;

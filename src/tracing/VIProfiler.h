@@ -37,7 +37,7 @@ void MergeProfileStats(const ProfileStats& from, ProfileStats* into, bool withMe
 
 MgErr SetProfilingState(uint64_t context, bool on, bool withMemory);
 bool IsProfiling(uint64_t context);
-MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 1: profiling is off
+MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // kErrBadArg: profiling is off
 
 // These functions are for the observer, on the threads that run programs.
 bool IsProfilerOn();

@@ -8,8 +8,8 @@
 
 class ClassicTDHeapTable {
 public:
-    // Converts the block to native order in place, so it can only be used once. The caller still owns it. Throws 74 for
-    // a damaged block.
+    // Converts the block to native order in place, so it can only be used once. The caller still owns it. Throws
+    // kErrPastEnd for a damaged block.
     ClassicTDHeapTable(UHandle block, uint32_t version);
 
     int32_t Count() const { return static_cast<int32_t>(m_types.size()); }

@@ -24,7 +24,7 @@ public:
     static constexpr uint32_t kHeaderSize = 792;
 
     MgErr Reserve(uint32_t count, bool second = false);
-    // Appends an entry and gives it an offset. 2 without memory, or when the area would become too large.
+    // Appends an entry and gives it an offset. kErrNoMemory without memory, or when the area would become too large.
     MgErr AddTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
                 const ITargetPlatformAlignment* layout = nullptr);
     MgErr AddSecondTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,

@@ -16,7 +16,7 @@ public:
     }
 
     MgErr NewInstrTypeRec(IVITypes& vi);     // makes an empty table
-    MgErr RemoveInstrTypeRec(IVITypes& vi);  // 42 when the VI has no table
+    MgErr RemoveInstrTypeRec(IVITypes& vi);  // kErrGeneric when the VI has no table
     bool HasInstrTypeRec(IVITypes& vi) const { return Find(vi) != nullptr; }
 
     MgErr AddType(IVITypes& vi, const TDImpPtr& type, uint32_t* index);
@@ -27,7 +27,8 @@ public:
     // The new index; 0 after a failure.
     uint32_t CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from, uint32_t index);
 
-    // Reads the table of types that was saved with the VI. 1126 for a VI of old versions, which store types elsewhere.
+    // Reads the table of types that was saved with the VI. kErrOlderFile for a VI of old versions, which store types
+    // elsewhere.
     MgErr LoadVIDataTypes(IVITypes& vi, int32_t resourceId, RFReader& file);
 
 private:

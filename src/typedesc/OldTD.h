@@ -21,7 +21,8 @@ enum OldTDOptions : uint32_t {
     kOldTDNoViews = 2,     // writes views of arrays and strings as arrays and strings
     kOldTDForData = 4,     // for saved values: versions without fixed-point numbers have doubles instead
 };
-// Writes a type as an old record. 1 for null, for a type that such records can't describe, and above 65535 bytes.
+// Writes a type as an old record. kErrBadArg for null, for a type that such records can't describe, and above 65535
+// bytes.
 MgErr WriteOldTDRecord(const TDImpPtr& type, uint32_t version, uint32_t options, std::vector<uint8_t>* record);
 uint32_t CalcOldTDSize(const TDImpPtr& type, uint32_t version);  // 0 when the type has no such record
 UPtr ConvertTDRToOldTD(const TDImpPtr& type, uint32_t version);  // the caller disposes of the result
@@ -34,12 +35,12 @@ MgErr StandardizeOldOMId(void* id, size_t available, int32_t direction, uint32_t
 
 // Type strings: handles with the number of 16-bit words as a 32-bit number, followed by the record. The record is in
 // standard order, but the bytes of each word are swapped, so that 16-bit fields are native. A string without words
-// means no type: it is written but can't be read. 1527 for an object whose class isn't loaded.
+// means no type: it is written but can't be read. kErrNotInstantiable for an object whose class isn't loaded.
 MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context);
 MgErr TDRToOldTDHandle(const TDImpPtr& type, UHandle* handle, bool disconnectTypedefs);
 // Converts a saved value and its type string from the form of version 4 to the present one, or back. newType and output
-// may be null; without output only the type string is converted. 1 when the type string has neither form, or the value
-// doesn't fit its type.
+// may be null; without output only the type string is converted. kErrBadArg when the type string has neither form, or
+// the value doesn't fit its type.
 MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input, LStrHandle* output, bool to4);
 
 // Types in streams of versions that use old records.

@@ -10,8 +10,8 @@
 namespace {
 
 // w u16 | l u32 | c u16, how often fields behind a * occur | x text | t text without padding | u unit: u16 base, i16
-// exponent e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text | g
-// tag | v variant b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
+// exponent | e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text |
+// g tag | v variant | b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
 constexpr struct {
     uint8_t first, last;  // type codes
     const char* fields;

@@ -13,5 +13,6 @@ MgErr BkUpDSObject(ObjectHeap* heap, BasicObject* object, int32_t data, int32_t 
 // The same for an element that an array doesn't have yet. It is about to get more elements in each dimension, with the
 // value newElement.
 MgErr BkUpBeforeGrowth(BasicObject* element, const std::vector<int32_t>& more, const void* newElement);
-// Copies the value from before the last change that can be undone; the caller disposes of it. 1: there is none.
+// Copies the value from before the last change that can be undone; the caller disposes of it. kErrBadArg: there is
+// none.
 MgErr GetBkUpData(ObjectHeap* heap, BasicObject* object, QXDataPtr* out);

@@ -29,7 +29,7 @@ void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name);  // an empty 
 bool GetUndoItemName(const VirtualInstrument* vi, std::string* name);
 bool GetRedoItemName(const VirtualInstrument* vi, std::string* name);
 enum UndoMode : int32_t { kUndo = 0, kRedo = 1 };
-MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode);  // 1: there is nothing to undo or redo
+MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode);  // kErrBadArg: there is nothing to undo or redo
 
 // Within an operation objects may be made, resized and disposed of without undo. 1: the caller has to end the
 // operation; 0: an outer one was open already.

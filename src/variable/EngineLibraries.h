@@ -29,13 +29,14 @@ struct TaggerError {
     uint8_t status;
 };
 
+// fpb: for controls that are bound to variables. The library calls OnVBXDataUpdate and its neighbours with the binding.
 // record: the connection's number is its first word. unbuffered: a buffer of one element, whatever the type.
 #define TAGGER_FUNCTIONS(X)                                                                                           \
     X(zd_tagger_qx_fpb_Initialize, ())                                                                                \
     X(zd_tagger_qx_fpb_Finalize, ())                                                                                  \
-    X(zd_tagger_qx_fpb_Connect, (void* a, uint32_t b, void* c, void* d))                                              \
-    X(zd_tagger_qx_fpb_Write, (uint32_t binding, void* a, void* b))                                                   \
-    X(zd_tagger_qx_fpb_Disconnect, (uint32_t binding))                                                                \
+    X(zd_tagger_qx_fpb_Connect, (const char* url, uint32_t binding, const void* options, uint32_t* connection))       \
+    X(zd_tagger_qx_fpb_Write, (uint32_t connection, const void* begin, const void* end))                              \
+    X(zd_tagger_qx_fpb_Disconnect, (uint32_t connection))                                                             \
     X(zd_tagger_qx_Connect3,                                                                                          \
       (const char* url, uint8_t withTime, uint32_t access, uint32_t bufferSize, uint32_t elementCount,                \
        uint8_t unbuffered, MagicCookie canRead, MagicCookie canWrite, uint8_t flag, void* record, uint32_t* failed))  \

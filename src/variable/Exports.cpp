@@ -179,16 +179,6 @@ MgErr zd_variable_RegisterProviderCallback(const char* key, VariableProviderProc
     });
 }
 
-MgErr OnVBXDataUpdate(uint32_t, const void*, const void*) {
-    return kErrBadArg;
-}
-MgErr OnVBXStatusUpdate(uint32_t, uint32_t, uint32_t) {
-    return kErrBadArg;
-}
-MgErr OnVBXQualityUpdate(uint32_t, uint32_t) {
-    return kErrBadArg;
-}
-
 void* SharedVariableRTSharedGetDataPtr(ConstQxVariantRef variant, uint32_t* bytes, uint32_t* elementBytes,
                                        void** block) {
     if (!variant || !bytes || !elementBytes || !block) return nullptr;

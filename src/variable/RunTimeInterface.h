@@ -107,8 +107,8 @@ IVariableRunTimeBase* FindRunTimeInterface(const pemso::Guid& guid);  // null wh
 void RegisterRunTimeInterface(IVariableRunTimeBase* runTime);         // taken over; replaces one with its GUID
 
 // Finds or makes the variable for a node, when its program is loaded. There is one variable for all programs of a
-// context that name it by the same URL, interface and type; it is disposed of with the last of them. 42: there is no
-// such interface, or the record is too short for it.
+// context that name it by the same URL, interface and type; it is disposed of with the last of them. kErrGeneric: there
+// is no such interface, or the record is too short for it.
 MgErr LinkVariableNode(uint64_t context, const pemso::Guid& guid, const TDImpPtr& type, const std::string& url,
                        const void* config, uint32_t configBytes, const RunTimeInfo** info);
 void UnlinkVariableNode(const RunTimeInfo* info);

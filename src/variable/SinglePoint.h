@@ -74,7 +74,7 @@ private:
     std::unique_ptr<RTSinglePointImpl> m_value;
 };
 
-// length: of arrays. points: of waveforms. Answers 42 for a type that no real-time variable has.
+// length: of arrays. points: of waveforms. Answers kErrGeneric for a type that no real-time variable has.
 MgErr MakeRTFIFOHelper(const TDImpPtr& type, uint32_t length, uint32_t points, bool hasTime,
                        std::unique_ptr<RTFIFOHelper>* helper);
 

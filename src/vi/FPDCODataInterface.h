@@ -50,7 +50,8 @@ public:
     int32_t GetCount() const { return int32_t(m_records.size()); }
     FPDCOData* GetDCORecord(int32_t index) const;       // null when the control has no record
     MgErr AddDCO(int32_t index, FPDCOData* record);     // at the index; takes over a reference
-    MgErr InsertDCO(int32_t index, FPDCOData* record);  // moves later records up; 1: the index lies behind the end
+    // Moves later records up; kErrBadArg: the index lies behind the end.
+    MgErr InsertDCO(int32_t index, FPDCOData* record);
     void RemoveDCO(int32_t index);                      // moves later records down
     void ClearDCO(int32_t index);                       // leaves the place empty
     void RemoveAll();

@@ -2,6 +2,6 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-// Converts a history from the form in files to the one in memory; the handle grows. 1: the history is missing, or cut
-// off; 2: memory has run out. After an error the handle is as it was.
+// Converts a history from the form in files to the one in memory; the handle grows. kErrBadArg: the history is missing,
+// or cut off; kErrNoMemory: memory has run out. After an error the handle is as it was.
 MgErr ConvertHistoryResource(UHandle history);

@@ -27,7 +27,7 @@ struct MethodSignature {
     MgErr InsertPair(Pair pair, int32_t position);
 
     // Checks the signature against a function type: all terminals must exist, and be used once and in the right
-    // direction. 1: they aren't.
+    // direction. kErrBadArg: they aren't.
     MgErr Check(const TDImpPtr& function) const;
     // True when a method of the type can have this signature: the two values of each pair must also have the same type.
     bool Fits(const TDImpPtr& function) const;

@@ -53,7 +53,7 @@ public:
 
 MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
                            std::span<const NotificationKind> kinds);  // 0 on failure
-MgErr DestroyNotifier(MagicCookie notifier);  // 1: there is no such notifier. Calls under way go on.
+MgErr DestroyNotifier(MagicCookie notifier);  // kErrBadArg: there is no such notifier. Calls under way go on.
 extern std::atomic<uint64_t> gWantedNews;     // a bit for each kind that has a notifier: most have none
 void TellNotifiers(const NotificationEvent& event, uint64_t kind, MagicCookie except);
 inline void BroadcastNotification(const NotificationEvent& event, MagicCookie except = 0) {

@@ -72,6 +72,10 @@ FormerIdentities& Formers() {
 }  // namespace
 
 VirtualInstrument::~VirtualInstrument() {
+    if (!m_master) {  // bindings use the VI, which its clones may outlive
+        m_settings->bindings1 = {};
+        m_settings->bindings2 = {};
+    }
     StopNewsOf(*this);
     RemoveVITasks(this);
     ForgetVIDebugger(this);

@@ -18,7 +18,7 @@ struct DependencyOptions {
     bool hidden = false;  // includes private members of packed libraries
     bool others = false;  // includes items that only a library or a class leads to, but not those libraries and classes
 };
-// Missing items are only in the list of identities. Either list may be null; 42 when both are.
+// Missing items are only in the list of identities. Either list may be null; kErrGeneric when both are.
 MgErr GetVIDependencies(LinkObj& root, const DependencyOptions& options, std::set<LinkIdentity>* identities,
                         std::vector<LinkObj*>* objects);
 

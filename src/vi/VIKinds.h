@@ -80,5 +80,5 @@ using PxCallerVI = PlainVI<kPxCallerVI>;
 using PxCalleeVI = PlainVI<kPxCalleeVI>;
 
 // Copies a probe with its own settings into a slot, and disposes of the slot's old probe. After an error the slot is
-// null. 1: the slot has the same probe already, and nothing changes.
+// null. kErrBadArg: the slot has the same probe already, and nothing changes.
 MgErr CopyProbeVI(const ProbeVI& probe, const LinkIdentity& identity, ProbeVI** slot);

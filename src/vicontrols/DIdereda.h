@@ -16,7 +16,8 @@ class XCtlInstance;
 class XCtlInterfaceLinkObj;
 struct PropEntry;
 
-// The size of a new control: that which the library names, else that of its facade. Error 1 when there is neither.
+// The size of a new control: that which the library names, else that of its facade. Error kErrBadArg when there is
+// neither.
 MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size);
 
 class DIdereda final : public StdSubPanel {
@@ -44,8 +45,8 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t Property(PropCall& call) override;  // the library names the control's class
 
-    // Makes a new control with its middle at the place, and without an owner. Error 1: the library lacks something that
-    // it needs.
+    // Makes a new control with its middle at the place, and without an owner. Error kErrBadArg: the library lacks
+    // something that it needs.
     MgErr InitFromClass(const XCtlInterfaceLinkObj& library, Point place);
     void SetLibrary(XCtlInterfaceLinkObj* library);  // null: the library leaves memory
     void ShowFacade();                               // call it when the control's panel is open
@@ -57,8 +58,8 @@ public:
     // Whether the object's library has the property or method. id: the number under which the library lists it.
     static bool HasInLibrary(const BasicObject* object, uint32_t id);
     // Reads or writes a property of the library, or calls a method. With `pending` the request goes on by itself, and
-    // the answer is error 55. Without it programs run meanwhile, which may do anything. program: the one that asks, or
-    // null. Error 1000: the program belongs to the library, and the control waits for it.
+    // the answer is error kErrInProgress. Without it programs run meanwhile, which may do anything. program: the one
+    // that asks, or null. Error kErrNotInThisState: the program belongs to the library, and the control waits for it.
     MgErr AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count, bool isMethod,
                      AsyncRef** pending, std::string* errorText);
 

@@ -273,8 +273,9 @@ void StdSubPanel::Remove() {
     const ObjWatcher self(this);
     EndTrackingIn(this);  // a button that is held goes back
     if (!self) return;
-    // Text that the user has typed is taken over.
-    if (ObjectHeap* const panel = SubPanelGetVIHeap(this)) FinishKeyFocusEdit(panel);
+    // What the user has typed there is taken over. Who types elsewhere goes on.
+    ObjectHeap* const panel = FocusOf(heap) == this ? SubPanelGetVIHeap(this) : nullptr;
+    if (panel) FinishKeyFocusEdit(panel);
     if (!self) return;
     LetGo();
     if (self) oUpdate(this, 0);

@@ -39,9 +39,10 @@ public:
     VirtualInstrument* GetReferencedVI() override;
     uint32_t InternalPopUp(ActionRecord& record) override;
 
-    // Shows the panel of a VI in place of the present one. Error 1042: that panel contains this subpanel; 1144: it is
-    // open in a window; 1145: another subpanel shows it; 1147, 1632: the VI has no panel that could be shown. ownClone:
-    // shows the panel of a new clone, whatever the VI's own panel does.
+    // Shows the panel of a VI in place of the present one. Error kErrRecursiveReference: that panel contains this
+    // subpanel; kErrIsInWindow: it is open in a window; kErrIsInSubPanel: another subpanel shows it; kErrHasNoPanel,
+    // kErrIsControl: the VI has no panel that could be shown. ownClone: shows the panel of a new clone, whatever the
+    // VI's own panel does.
     MgErr Insert(VirtualInstrument& vi, bool ownClone = false);
     void Remove();
     bool IsOfIdleVI() const;  // the VI is idle, so its subpanels must be empty

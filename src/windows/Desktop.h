@@ -4,7 +4,8 @@
 #pragma once
 #include "qxrt/Desktop.h"
 
-// Loads the library. Call it when the display is open. 7: there is no such library; 43: the user has switched it off.
+// Loads the library. Call it when the display is open. kErrNotFound: there is no such library; kErrCancelled: the user
+// has switched it off.
 MgErr InitNativeDesktop();
 void UninitNativeDesktop();
 

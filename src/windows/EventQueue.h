@@ -73,7 +73,7 @@ using DeferProc = bool (*)(uint64_t, uint64_t, uint64_t, uint64_t);
 MgErr InitEventQueue();
 void DisposeEventQueue();
 
-// Post an event; 2 when there is no queue. coalesce: does nothing when the queue contains an equal event.
+// Post an event; kErrNoMemory when there is no queue. coalesce: does nothing when the queue contains an equal event.
 MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop = LoopKind::kAny);
 MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3, uint64_t a4, bool coalesce = false,
                         DeferProc deferred = nullptr, LoopKind loop = LoopKind::kAny);

@@ -5,7 +5,7 @@
 
 #include "qxrt/Windows.h"
 
-MgErr GLXInitSupport();    // 53: there is no OpenGL
+MgErr GLXInitSupport();    // kErrNotSupported: there is no OpenGL
 void GLXReleaseSupport();  // call it before the display is closed
 void GLXReleaseCurrent();
 
@@ -14,7 +14,7 @@ public:
     virtual ~GLContext() = default;
     virtual void MakeCurrent() = 0;
     virtual void ReleaseCurrent() = 0;
-    virtual MgErr ResizeGL(int32_t width, int32_t height) = 0;  // 42: the size can't be changed
+    virtual MgErr ResizeGL(int32_t width, int32_t height) = 0;  // kErrGeneric: the size can't be changed
     virtual void PresentGL(const Rect* destination) = 0;        // for images: draws the image on the current port
     virtual bool IsDoubleBuffered() = 0;
 };

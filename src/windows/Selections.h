@@ -5,7 +5,7 @@
 
 #include "qxrt/MgTypes.h"
 
-// Functions for texts, which have the engine's encoding. Without a display, they answer 42.
+// Functions for texts, which have the engine's encoding. Without a display, they answer kErrGeneric.
 MgErr TSetClipboard(LStrHandle text);  // copies the text; null: an empty text
 MgErr TGetClipboard(LStrHandle text);
 MgErr CopyTextToClipboard(const std::string& text);  // does nothing for an empty text

@@ -3,7 +3,7 @@
 #include "qxrt/Windows.h"
 
 // Shows a tip at the rectangle, which has screen coordinates. The owner gets the clicks on the tip. textStyle:
-// TextFlags. 2: the tip can't be shown.
+// TextFlags. kErrNoMemory: the tip can't be shown.
 MgErr WShowTipStrip(WindHandle owner, const uint8_t* text, int32_t length, const Rect* r, int32_t font,
                     uint32_t textStyle, int16_t margin);
 // Shows a tip beside the target. `clear`: an area that it must not cover, or null. Time-out -1: shows it until it is

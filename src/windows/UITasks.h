@@ -8,7 +8,7 @@ class VirtualInstrument;
 using UITaskProc = void (*)(VirtualInstrument* vi, uint64_t argument1, uint64_t argument2);
 
 // Posts a task, from any thread. vi may be null. While programs run, threads other than the UI thread wait here as long
-// as 64 tasks are queued: callers must not hold a lock that the UI thread may need. 2: memory has run out.
+// as 64 tasks are queued: callers must not hold a lock that the UI thread may need. kErrNoMemory: memory has run out.
 MgErr PostUITask(UITaskProc run, VirtualInstrument* vi, uint64_t argument1 = 0, uint64_t argument2 = 0);
 
 // For the UI thread.

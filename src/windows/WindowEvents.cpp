@@ -297,12 +297,7 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
     // An open menu would stay above the other application's windows.
     if (!in && tracking && IsElsewhere()) WAbortTracking();
-    if (in && gWM.afterModal == window && gWM.frontModal) {
-        gWM.afterModal = nullptr;
-        WBringToFront(gWM.frontModal);
-    } else {
-        WActivateForFocus(window, in);
-    }
+    WActivateForFocus(window, in);
     FollowApplication(in);
     if (in) NoteFocusForClipboard();
 }

@@ -158,9 +158,23 @@ void FocusNextWindow() {
     if (const WindHandle next = NextForKeys()) FocusXWindow(**next);  // it becomes active when X reports the focus
 }
 
+// While modal windows are open, the one in front has the keys; the last one gives them back to the window that had them
+// before, unless the user has clicked another one. A modal window hands them on before it goes: window managers hear of
+// its end later, and then offer them to a window that may have closed, too.
+void HandKeysOn(WindHandle window) {
+    const WindHandle user = WFindWindowForXWindow(XFocus());
+    WindHandle next = gWM.frontModal;
+    while (next && !IsDocument(**next)) next = (*next)->nextModal;  // menus don't take them
+    if (!next) next = gWM.afterModal;
+    const bool isFree = user ? user == window : !IsElsewhere();
+    if (isFree && next && next != window && (*next)->visible) FocusXWindow(**next);
+}
+
 void HideWindow(WindHandle window) {
     Wind_t& w = **window;
+    const bool isModal = IsModalShown(window) && IsDocument(w);
     PopModal(window);
+    if (isModal && !(w.flags & kRestyling)) HandKeysOn(window);
     w.minimized = w.maximized = w.mappedOnce = 0;
     if (w.xWindow) {
         const IgnoreXErrors ignore;

@@ -176,7 +176,7 @@ void WSetMinimized(WindHandle window, bool on);
 
 int32_t WRootLevelDepth();  // the number of nested loops
 
-// Find a screen's index, which counts from 1. 1: there is no such screen.
+// Find a screen's index, which counts from 1. kErrBadArg: there is no such screen.
 MgErr WScreenIndexOfPoint(Point p, int16_t* screen);
 MgErr WScreenIndexOfWindow(WindHandle window, int16_t* screen);
 void WGetScreenResolution(Point* out);             // in dots per inch

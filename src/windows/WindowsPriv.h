@@ -14,7 +14,7 @@ struct WMgrCore {
     WindHandle leftOver;      // still set up since the last WRestore
     uint32_t setupDepth;      // the sum for all windows
     int32_t port;             // the shared image for drawing on windows
-    WindHandle afterModal;    // was clicked behind a modal window, and is raised when that is closed
+    WindHandle afterModal;    // gets the keys when the last modal window closes: see HandKeysOn
     WindHandle ignoresFocus;  // ignores the next offer of the focus
     int32_t nativeDialogs;
     int32_t cursor;  // the cursor for all windows; 0: each has its own

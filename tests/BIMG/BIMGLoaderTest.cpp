@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "AppTexts.h"
 #include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
@@ -19,6 +20,7 @@
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
+#include "linker/ExplainVI.h"
 #include "linker/FileKind.h"
 #include "linker/FileLocator.h"
 #include "linker/LibraryTargets.h"
@@ -522,6 +524,35 @@ TEST_F(BIMGLoaderThreadTest, NoVIOfAPackedLibraryIsTakenForThatOfANamesake) {
     for (const OpenRequest* const one : {&first, &again}) EXPECT_EQ(0, VIRefRelease(one->ref->refnum));
 }
 
+TEST_F(BIMGLoaderThreadTest, TheRightLibraryMayComeLater) {
+    const auto write = [this](const char* vi) {
+        SavedImage image("Tools.qxlibp");
+        image.Save<TellsItsNumber>(vi, 7);
+        image.hasLibrary = true;
+        folder.Write("Tools.qxlibp", image.Bytes());
+    };
+    {
+        const BIMGLoaderManagerUser user;
+        bool fallback = false;
+        EXPECT_EQ(0, Load("Tools.qxlibp", &fallback));
+        EXPECT_TRUE(fallback) << "it is missing";
+        write("other.vi");
+        EXPECT_EQ(0, Load("Tools.qxlibp", &fallback));
+        EXPECT_FALSE(fallback);
+        CleanUpTestSet(*context);
+    }
+    DeliverWhatIsPosted();
+    const AutoPath path(P(folder / "Tools.qxlibp/tool.vi"));
+    for (const char* const name : {"other.vi", "tool.vi"}) {
+        write(name);
+        OpenRequest request;
+        const MgErr err = ApplicationOf(*context)->OpenVIRefByPath(path, request);
+        EXPECT_EQ(*name == 't' ? 0 : 7, err);
+        if (!err) VIRefRelease(request.ref->refnum);
+        DeliverWhatIsPosted();
+    }
+}
+
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
     SavedImage image("Tools.qxlibp");
     image.Save<TellsItsNumber>("tool.vi", 7);
@@ -551,6 +582,7 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
 }
 
 TEST_F(BIMGLoaderThreadTest, TheUserReadsWhichOfItsLibrariesIsDamaged) {
+    const AppTexts texts;
     for (const char* const name : {"Tools.qxlibp", "Lab.qxlibp", "Bench.qxlibp"}) {
         SavedImage image(name);
         image.Save<TellsItsNumber>("tool.vi", 7);
@@ -564,6 +596,14 @@ TEST_F(BIMGLoaderThreadTest, TheUserReadsWhichOfItsLibrariesIsDamaged) {
     EXPECT_EQ(74, Load("Bench.qxlibp", &fallback));
     const PathRef file = GetBIMGLoader(Id("Bench.qxlibp", "Bench.qxlibp"))->GetFileAtFault();
     EXPECT_EQ(folder / "Tools.qxlibp", file.ToString(PathRefFormatUnix()));
+
+    SaveVI<TellsItsNumber>(folder, "main.vi", 2, "Bench.qxlibp/tool.vi");
+    MgErr err = -1;
+    VirtualInstrument* const vi = LoadVIByIdentity(Id("main.vi", "main.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(vi);
+    EXPECT_TRUE(ExplainWhyVINotRunnable(*vi).ends_with("\nThe file " + (folder / "Tools.qxlibp") +
+                                                       " is damaged, or was made for another version."))
+        << ExplainWhyVINotRunnable(*vi);
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
@@ -729,6 +769,33 @@ TEST_F(BIMGLoaderThreadTest, DamagedPackedLibrariesFuzzTest) {
         load();
     });
     EXPECT_LT(0u, runs);
+}
+
+// Compressed, all of these take some hundred bytes.
+TEST(ObjectConsolidatorReaderTest, AFewBytesCannotAskForMuch) {
+    constexpr auto kWord = SavedImage::Word;
+    const auto read = [](const std::string& paths, const std::string& names, const std::string& identities = {}) {
+        const std::string text = kWord(250) + std::string(250, 'x') + '\0';
+        std::string bytes;
+        for (const std::string* const list : {&text, &paths, &names, &identities})
+            bytes += kWord(static_cast<uint32_t>(list->size()));
+        bytes += text + paths + names + identities;
+        ObjectConsolidatorReader reader(1);
+        MgErr err = reader.ReadTexts({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+        if (!err) err = reader.ReadPaths();
+        if (!err) err = reader.ReadNames();
+        for (uint32_t piece = 0; piece < kQuartiles && !err; piece++) err = reader.ReadIdentities(piece);
+        return err;
+    };
+    std::string folders, names, identities;
+    for (uint32_t i = 0; i < 200; i++) folders += kWord(i ? 3 + i : 0) + kWord(0);
+    for (uint32_t i = 0; i < 200; i++) names += kWord(0);
+    EXPECT_EQ(0, read(folders, kWord(200) + names, kWord(203) + kWord(0)));
+    for (uint32_t i = 200; i < 300; i++) folders += kWord(3 + i) + kWord(0);
+    EXPECT_EQ(74, read(folders, {})) << "folders in folders";
+    EXPECT_EQ(74, read({}, kWord(300) + names + names)) << "names in names";
+    for (uint32_t i = 0; i < 5000; i++) identities += kWord(0) + kWord(0);
+    EXPECT_EQ(74, read({}, kWord(200) + names, identities)) << "copies of a long name";
 }
 
 // Whoever prepares one may lose interest at any time, and one of its own tasks may be the last to know it.

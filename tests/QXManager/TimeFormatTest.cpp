@@ -3,6 +3,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "LocaleFolder.h"
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
 #include "QXManager/Zone.h"
@@ -137,7 +138,7 @@ TEST(TimeFormat, WritesTimeStamps) {
     EXPECT_FALSE(TimeFormat("%H%#").IsValid());
 }
 
-// As the locales of Germany, Italy, Catalonia, Egypt and Senegal have them.
+// As the locales of Germany, Italy, Catalonia, Egypt, Senegal, Korea and Ukraine have them.
 TEST(TimeFormat, TheFormatsOfPlacesAreUnderstood) {
     const ATime128 time = At(2024, 3, 5, 7, 8, 9);
     const struct {
@@ -146,11 +147,39 @@ TEST(TimeFormat, TheFormatsOfPlacesAreUnderstood) {
                   {"%a %-d %b %Y, %T", "Tue 5 Mar 2024, 07:08:09"},
                   {"%-d/%-m/%y", "5/3/24"},
                   {"%l:%M:%S %p", "7:08:09 AM"},
-                  {"%F %R %%", "2024-03-05 07:08 %"}};
+                  {"%F %R %%", "2024-03-05 07:08 %"},
+                  {"%x (%a) %r", "03/05/2024 (Tue) 07:08:09 AM"},
+                  {"%a, %d-%b-%Y %X %z", "Tue, 05-Mar-2024 07:08:09"}};
     for (const auto& test : kCases) {
         const std::string format = FormatOfLibrary(test.library);
         EXPECT_TRUE(TimeFormat(format).IsValid()) << format;
         EXPECT_EQ(test.text, Text(format.c_str(), time)) << format;
+    }
+}
+
+// Norway has no words for the halves of the day, Korea short months that begin with a blank.
+TEST(TimeFormat, TimesComeBackInTheLanguageOfTheUser) {
+    const struct {
+        const char *language, *standard, *clock, *months;
+    } kCases[] = {{"nb_NO", "sø. 17. jan. 2021 kl. 15.04", "03:04:05 PM", "17/jan./2021 03 PM"},
+                  {"ko_KR", "2021년 01월 17일 (일) 03:04:05 오후", "오후 03시 04분 05초", "17/ 1월/2021 03 오후"}};
+    const Zone zone("UTC0");
+    const ATime128 time = At(2021, 1, 17, 15, 4, 5);
+    for (const auto& test : kCases) {
+        LocaleFolder locales(LC_TIME);
+        if (!locales.Use(test.language)) GTEST_SKIP() << "needs localedef and its sources";
+        LoadLocaleInfo();
+        EXPECT_EQ(test.standard, Text("%c", time));
+        EXPECT_STREQ(test.clock, TimeCString(static_cast<uint32_t>(time.seconds), 1));
+        EXPECT_EQ(test.months, Text("%d/%b/%Y %I %p", time));
+        for (const char* format : {"%d/%b/%Y %I %p", "%d %b %Y %I %p"}) {
+            const std::string written = Text(format, time);
+            std::string_view text = written;
+            ATime128 read = TimeToReadInto(true);
+            EXPECT_EQ(0, TextToAbsTime(format, &text, &read, true, '.')) << written;
+            EXPECT_EQ("2021-01-17 15", Text("%Y-%m-%d %H", read)) << written;
+        }
+        ResetLocaleInfo();
     }
 }
 

@@ -506,9 +506,10 @@ TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
 TEST_F(UDClassLibraryTest, UsersReadWhichClassAVILacks) {
     const AppTexts texts;
     SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});  // which nobody has
-    for (const auto& [udClass, text] :
-         {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
-          std::pair("Dog.qxclass", "The class Dog.qxclass, which x.vi uses, is broken.")}) {
+    for (const auto& [udClass, text] : {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
+                                        std::pair("Dog.qxclass",
+                                                  "The class Dog.qxclass, which x.vi uses, is broken.\n"
+                                                  "The class Animal.qxclass, which Dog.qxclass uses, is missing.")}) {
         UDClassVIAPISaveInfo saved;
         saved.refee = Id(udClass + std::string(":\x07"), udClass);
         {

@@ -264,6 +264,9 @@ TEST_F(QXZipTest, MakesFolders) {
     EXPECT_EQ("error 7", List("text.zip"));
     EXPECT_EQ(text, m_folder.Read("text.zip"));
     EXPECT_EQ(1, ZipCreateDir(In("none.zip/new")));
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe.zip").c_str(), 0600));  // nobody waits for its writer
+    EXPECT_EQ(7, ZipCreateDir(In("pipe.zip/new")));
+    EXPECT_EQ("error 7", List("pipe.zip"));
 }
 
 using QXZipThreadTest = QXZipTest;

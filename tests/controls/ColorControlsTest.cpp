@@ -84,7 +84,6 @@ TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
         EXPECT_EQ(color, ValueOf(box)) << depth;
     }
     gMenuSettings = {};
-    GetColorPick().recent.Clear();
 }
 
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {

@@ -13,6 +13,7 @@ struct ColorMenuTest : MenusFixture {
         MenusFixture::SetUp();
         ShutDownQXMenuMgr();
         s_calls.clear();
+        GetColorPick().recent.Clear();
         m_menu = static_cast<ColorPanel*>(MenuMgrGetMenu(kColorMenu));
     }
     void TearDown() override {

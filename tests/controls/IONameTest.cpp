@@ -4,11 +4,14 @@
 #include "IO/Instruments.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"
+#include "controls/Array.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/TextOnPanel.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "windows/EventQueue.h"
@@ -293,6 +296,32 @@ TEST_F(IONameThreadTest, AnUnknownNameIsGreyAndStaysReadable) {
     for (int i = 0; i < 5; i++) DisplayObjNow(control, nullptr, name, 0);  // a program writes it again
     EXPECT_EQ(requests, provider.requests) << "a slow driver doesn't slow the panel";
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
+TEST_F(IONameThreadTest, AnArrayAsksOnceAboutEachOfItsNames) {
+    constexpr Rect kCells = {0, 0, 90, 130};
+    static_cast<FPDCO*>(control->owner)->ddo = nullptr;
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, ObjGetTDR(control)), kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCells);
+    array->element = control;
+    control->owner = array;
+    array->lastCell = {2, 0};
+    QXDataPtr value = {ObjGetTDR(array), array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(0, value.SetArraySize(3));
+    for (int32_t i = 0; i < 3; i++) {
+        const uint8_t name[] = {'d', 'e', 'v', uint8_t('1' + i)};
+        LStrFromPtr(static_cast<LStrHandle*>(value.Element(i).data), sizeof name, name);
+    }
+    const auto draw = [&] {
+        oUpdate(array, 0);
+        WindowsFixture::Pump();
+        return std::exchange(provider.requests, 0);
+    };
+    draw();
+    EXPECT_EQ(0, draw());
+    ClosePanel(panel->heap);
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    EXPECT_EQ(3, draw()) << "an instrument may have come meanwhile";
 }
 
 }  // namespace

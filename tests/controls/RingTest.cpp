@@ -6,6 +6,7 @@
 #include "controls/Array.h"
 #include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
+#include "controls/String.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -216,6 +217,22 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     EXPECT_EQ(2, Value(ring));
     Key(XK_Down);
     EXPECT_EQ(0, Value(ring));
+}
+
+// A program that works when the ring changes needs the text.
+TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpens) {
+    const Rect place = {35, 10, 55, 110};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+    AddText(text, kTextPart, place);
+    Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
+    Open();
+    ClickAt(50, 45);
+    Type("ab");
+    std::string taken;
+    const std::function<void()> look = [&] { taken = TextIn(text); };
+    WhileMenuIsOpen(look);
+    ChooseLast(50, 20);
+    EXPECT_EQ("ab", taken);
 }
 
 TEST_F(RingThreadTest, WhatWasReadInTheMenuIsChosen) {

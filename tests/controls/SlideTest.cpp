@@ -8,9 +8,9 @@
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
+#include "controls/SlideOnPanel.h"
 #include "controls/String.h"
 #include "graphs/ColorMarkers.h"
-#include "graphs/ScaleOnPanel.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -34,26 +34,9 @@ namespace {
 
 constexpr uint32_t kFlags = Scale::kEndLabels | Scale::kEndTicks | Scale::kInnerLabels | Scale::kInnerTicks;
 
-class SlideThreadTest : public ScaleOnPanelTest {
+class SlideThreadTest : public SlideOnPanelTest {
 protected:
-    // Upright, with values from 0 to 10 from the pixel 90 to 10.
-    StdSlide* AddSlide(const TDImpPtr& type, int16_t left) {
-        auto* const slide = AddControl<StdSlide>(panel, kSlideClass, type, {0, left, 100, int16_t(left + 80)});
-        const auto thumb =
-            AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, int16_t(left + 50), 10, int16_t(left + 70)});
-        thumb->image = GetPanelImage(346);
-        thumb->fgColor = 0x0000FF;
-        const Rect track = {10, int16_t(left + 56), 91, int16_t(left + 64)};
-        const auto fill = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbFillPart, track);
-        fill->image = GetPanelImage(346);
-        fill->fgColor = 0xFF0000;
-        const auto housing = AddPart<Cosmetic>(slide, kCosmeticClass, kHousingPart, track);
-        housing->image = GetPanelImage(346);
-        housing->fgColor = 0xFFFFFF;
-        Scale* const scale = AddScale(slide, {0, left, 100, int16_t(left + 49)}, kFlags);
-        EXPECT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
-        return slide;
-    }
+    StdSlide* AddSlide(const TDImpPtr& type, int16_t left) { return SlideOnPanelTest::AddSlide(panel, type, left); }
     // Three quarters of a turn, from below on the left.
     StdKnob* AddKnob(const TDImpPtr& type) {
         auto* const knob = AddControl<StdKnob>(panel, kKnobClass, type, {0, 0, 100, 100});

@@ -103,6 +103,21 @@ TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {
     EXPECT_EQ("2021-01-15 00:00:00", Shown());
 }
 
+// In a damaged panel the value can have any type, and the text can be any label.
+TEST_F(TimeStampThreadTest, NobodyGetsAValueOfAnotherType) {
+    const Rect place = {40, 10, 60, 190};
+    auto* const other = AddControl<StdAbsTime>(panel, kTimeStampClass, GetBooleanTDR(), place);
+    AddText(other, kNumberTextPart, place, kWrapWords, kMultiLabelClass);
+    const auto value = std::make_unique<uint8_t>(1);
+    other->Draw(value.get(), 0);
+
+    BasicObject* const controller = stamp->owner;
+    ASSERT_TRUE(controller->DataPtr(stamp, 0));
+    BasicObject* const its = std::exchange(other->owner, stamp);
+    EXPECT_FALSE(controller->DataPtr(other, 0));
+    other->owner = its;
+}
+
 TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
     Set(2021, 1, 15, 12);
     stamp->absTime_inc = 1e300;

@@ -27,6 +27,11 @@ protected:
             WSendEvent(&event);
         }
     }
+    static std::string TitleOf(WindHandle window) {
+        uint8_t title[256];
+        WGetTitle(window, title);
+        return PStrToStdString(title);
+    }
     static int32_t Ask(int32_t defaultButton = 1) {
         return AskUser("Stop it?", {"Cancel", "Run", "Abort"}, defaultButton);
     }
@@ -54,9 +59,7 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         EXPECT_FALSE(WIsWindow(alert)) << c.what;
     }
     Answer([](WindHandle w) {
-        uint8_t title[256];
-        WGetTitle(w, title);
-        EXPECT_EQ(MGApp()->GetAppName(), PStrToStdString(title)) << "desktops name others as they like";
+        EXPECT_EQ(MGApp()->GetAppName(), TitleOf(w)) << "desktops name others as they like";
         Press(w, vkEscape);
     });
     EXPECT_FALSE(TwoButtonAlert(kMessageIsPStr, "\2No", nullptr, nullptr, 1));
@@ -65,15 +68,21 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
 // By numbers that mean "OK", "Cancel", "Abort", "Retry", "Ignore", "Yes" and "No".
 TEST_F(AlertsThreadTest, ModulesOfProjectsHearOfTheLastButtonWhenTheirQuestionIsClosed) {
     CProjectServerSite* const site = CProjectServerSite::New();
+    const auto press = [](uint16_t key) {
+        return [key](WindHandle w) {
+            EXPECT_EQ("Project", TitleOf(w));
+            Press(w, key);
+        };
+    };
     constexpr struct {
         uint32_t style, first, last;
     } kCases[] = {{0, 1, 1}, {1, 1, 2}, {2, 3, 5}, {3, 6, 2}, {4, 6, 7}, {5, 4, 2}};
     for (const auto& c : kCases) {
         uint32_t answer = 0;
-        Answer([](WindHandle w) { Press(w, vkReturn); });
+        Answer(press(vkReturn));
         EXPECT_EQ(0, site->ShowMessageBox(L"Save it?", L"Project", c.style, &answer));
         EXPECT_EQ(c.first, answer) << c.style;
-        Answer([](WindHandle w) { Press(w, vkEscape); });
+        Answer(press(vkEscape));
         EXPECT_EQ(0, site->ShowMessageBox(L"Save it?", L"Project", c.style, &answer));
         EXPECT_EQ(c.last, answer) << c.style;
     }

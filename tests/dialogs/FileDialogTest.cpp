@@ -177,20 +177,28 @@ TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
     EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
 }
 
-TEST_F(FileDialogThreadTest, WhoKeepsAFileTypesAnotherName) {
+TEST_F(FileDialogThreadTest, AfterARefusalTheUserTypesAnotherName) {
+    constexpr int32_t kList = 1, kName = 2;
+    const struct {
+        int32_t item;
+        const char* typed;
+    } refused[] = {{kName, "a.txt"}, {kList, "a"}, {kName, "none/a.txt"}};  // two files that stay, and a missing folder
     request.options = kChoosesFiles | kChangesFolder | kForSaving;
-    Answer([this](WindHandle window) {
-        for (const auto& [symbol, state] : Typed("a.txt")) SendKey(window, symbol, state);
-        WindowsFixture::Pump();
-        AnswerNext(window, [](WindHandle question) { Press(question, vkEscape); });
-        Press(window, vkReturn, '\r');
-        for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
-        WindowsFixture::Pump();
-        Press(window, vkReturn, '\r');
-    });
-    PathRef chosen;
-    EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
-    EXPECT_EQ(folder / "new.txt", chosen.ToString());
+    for (const auto& first : refused) {
+        Answer([&](WindHandle window) {
+            DlgSetKbdFocus(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), first.item, 0, INT_MAX);
+            for (const auto& [symbol, state] : Typed(first.typed)) SendKey(window, symbol, state);
+            WindowsFixture::Pump();
+            AnswerNext(window, [](WindHandle question) { Press(question, vkEscape); });
+            Press(window, vkReturn, '\r');
+            for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
+            WindowsFixture::Pump();
+            Press(window, vkReturn, '\r');
+        });
+        PathRef chosen;
+        EXPECT_EQ(0, FileDialogSinglePath(request, &chosen)) << first.typed;
+        EXPECT_EQ(folder / "new.txt", chosen.ToString()) << first.typed;
+    }
 }
 
 TEST_F(FileDialogThreadTest, RelativePathsBeginWhereTheUserWas) {

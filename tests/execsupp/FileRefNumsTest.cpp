@@ -92,6 +92,9 @@ TEST_F(FileRefNums, DenyingAccessKeepsContentsAndPosition) {
     EXPECT_EQ(0, FMWrite(file, 1, nullptr, "d"));
     EXPECT_EQ(0, FPFlush(refnum));
     EXPECT_EQ("abcd", m_folder.Read("f"));
+    const MagicCookie again = Open("f");
+    EXPECT_EQ(0, FPDenyAccess(again, kDenyReadWrite)) << "it keeps out other processes";
+    EXPECT_EQ(0, RTFPClose(again));
     unlink((m_folder / "f").c_str());
     EXPECT_EQ(7, FPDenyAccess(refnum, kDenyNeither));
     EXPECT_EQ(0, RTFPClose(refnum));

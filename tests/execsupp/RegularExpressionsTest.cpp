@@ -154,6 +154,38 @@ TEST(RegularExpressionsTest, FuzzedReplacingOneByOneInTheWholeTextGivesTheSame) 
     });
 }
 
+// Searches look at a piece of a long text first. Replacing looks at all of it.
+TEST(RegularExpressionsTest, FuzzedMatchesInLongTextsAreThoseOfTheWholeText) {
+    const char* const patterns[] = {"b",          "a+b?",      "$",       "(?m)$", "(?m)^b",  "a(?!b)",
+                                    "a(?=\\n|$)", "\\Ab|\\Gc", "\\bb\\b", "x*b|$", "(?<=a)b", "(?<!x)b",
+                                    "(b)?(\\n)",  "[^x]",      "a.",      "\\xC3", "é*b",     "\\B$",
+                                    "\\z",        "c\\R",      "a.*b",    "\\Ka*"};
+    Fuzz(3000, [&](FuzzRandom& random) {
+        const std::string pattern = patterns[random() % std::size(patterns)];
+        const char* const pieces[] = {"a", "a", "b", "b", "c", "\n", "\r\n", " ", "é", "é", "\xC3"};
+        const size_t kinds = std::size(pieces) - random() % 4;
+        std::string text;
+        const auto add = [&](size_t most) {
+            for (size_t i = random() % most; i; i--) text += pieces[random() % kinds];
+        };
+        add(40);
+        const auto start = static_cast<int32_t>(random() % (text.size() + 1));
+        text.append(1000 + random() % 50, 'x');  // as long as the first piece
+        add(40);
+        text.append(random() % 2 * 1000, 'x');
+        add(10);
+        Text subject(text);
+        int32_t count, next;
+        ASSERT_EQ(0, RegExpReplace(Text(pattern), Text("<>"), &subject, 0, 0, 0, start, 0, &count, &next));
+        const Match match = Find(pattern, text, 0, start);
+        ASSERT_EQ(0, match.err);
+        const int32_t from = match.offsets[0], to = match.offsets[1];
+        ASSERT_EQ(count, to >= 0) << pattern << " from " << start << " in " << text;
+        const std::string expected = count ? text.substr(0, from) + "<>" + text.substr(to) : text;
+        ASSERT_EQ(expected, subject.Get()) << pattern << " from " << start;
+    });
+}
+
 // The search recurses with the length of the text: it must stop before a small stack ends.
 TEST(RegularExpressionsThreadTest, ASmallStackLimitsTheSearch) {
     pthread_attr_t attributes;

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "DebugCapture.h"
 #include "archives/SpecialDirs.h"
 #include "context/QXContext.h"
@@ -17,6 +19,7 @@
 namespace {
 
 bool gGoesOnForever;
+std::atomic<bool> gWaits;  // for its user
 
 int64_t Fails(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) {
@@ -30,6 +33,7 @@ int64_t Fails(DSHeader* program, QE* element, int64_t state) {
     const int32_t goesOn = ErrorOutOccurred(program, element, &error, 1, 0, 0, 0);
     EXPECT_EQ(0, SetErrorIOClust(&error, 0, 0, 0, nullptr, nullptr, 0));
     if (goesOn) gDone += 10;
+    gWaits = !goesOn;
     return goesOn ? kEndOfDiagram : 0;
 }
 
@@ -121,12 +125,12 @@ TEST_F(UnhandledErrorsThreadTest, TheInstallationMayHaveAProgramThatTells) {
 
 TEST_F(UnhandledErrorsThreadTest, AnAbortEndsTheWait) {
     DebugCapture messages;
-    const auto isPosted = [] { return CountQueuedEvents() > 0; };
-    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !isPosted(); }));  // some of it is due later
+    constexpr uint32_t kMostMs = 60000;
+    gWaits = false;
     ASSERT_EQ(0, program->vi.Execution().Go());
-    for (int32_t ms = 0; !isPosted() && ms < 20000; ms++) ThSleep(1);
+    for (const uint32_t start = MilliSecs(); !gWaits && MilliSecs() - start < kMostMs;) ThSleep(1);
     EXPECT_EQ(0, program->vi.Execution().Abort());
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }, kMostMs));
     EXPECT_FALSE(messages.Has(kDWarn, "Error 7 in Test.vi: Open File"));
 }
 

@@ -177,4 +177,21 @@ TEST_F(PanelTransferTest, RefusesWhatTheTableCannotMean) {
     EXPECT_EQ(nullptr, GetFPDCOInfo(program, kNumber));
 }
 
+// A damaged file can name a way of copying that leaves a text to both copies.
+TEST_F(PanelTransferTest, ValuesAreCopiedByTheirTypeWhenTheTableIsWrong) {
+    constexpr uint8_t kEightBytes = 4, kWhole = 6, kAsText = 7, kFlatArray = 9;
+    for (const uint8_t copy : {kEightBytes, kWhole, kFlatArray}) {
+        DisposePanelTransfer(program);
+        GetFPDCOInfo(program, kText)->copyProcIdx = copy;
+        GetFPDCOInfo(program, kNumber)->copyProcIdx = copy == kWhole ? kAsText : copy;
+        ASSERT_EQ(0, InitPanelTransfer(program));
+        LongText text("a text of the program"), out;
+        EXPECT_EQ(0, WriteDCOTransferData(program, kText, text.Var(), kWriteForBoth, nullptr, nullptr, false));
+        EXPECT_EQ(0, ReadDCOTransferData(program, kText, out.Var(), kReadAlways, nullptr, nullptr));
+        EXPECT_EQ("a text of the program", out.Str());
+        EXPECT_EQ(0, Write(5, kWriteForBoth));
+        EXPECT_EQ(5, Read(kReadAlways));
+    }
+}
+
 }  // namespace

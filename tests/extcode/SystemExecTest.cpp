@@ -110,6 +110,21 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     }
 }
 
+TEST(SystemExecTest, AnAbortAlsoEndsACommandThatIsJustStarting) {
+    SystemCommandResult result;
+    for (int i = 0; i < 200 && result.exitCode != 137; i++) {  // on a busy computer the abort may come too early
+        int32_t process = 0;
+        std::atomic<bool> isReady = false;
+        std::thread killer([&] {
+            for (isReady = true; !__atomic_load_n(&process, __ATOMIC_ACQUIRE);) SystemExecAbortProc(&process);
+        });
+        while (!isReady) std::this_thread::yield();
+        EXPECT_EQ(0, SystemExec({"sleep 0.1"}, &result, &process));
+        killer.join();
+    }
+    EXPECT_EQ(137, result.exitCode);
+}
+
 // A script would keep the processor for itself.
 TEST(SystemExecTest, CommandsOfTimeCriticalProgramsHaveTheUsualPriority) {
     std::thread program([] {

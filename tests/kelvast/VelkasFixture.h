@@ -1,7 +1,5 @@
 // Programs with nodes for values by URL, and the library that takes the place of the real one.
 #pragma once
-#include <dlfcn.h>
-
 #include <functional>
 #include <map>
 #include <mutex>
@@ -10,10 +8,8 @@
 #include "execsys/RunningVIs.h"
 #include "kelvast/DiagramVelkas.h"
 #include "kelvast/KelvastService.h"
-#include "libraries/libzdvelkas/libzdvelkas.h"
+#include "kelvast/VelkasLibrary.h"
 #include "mgcore/ServiceRegistry.h"
-#include "tdcore/QxVariant.h"
-#include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/Table.h"
 
@@ -79,48 +75,20 @@ private:
 class VelkasThreadTest : public VIRunsThreadTest {
 protected:
     VelkasThreadTest() {
-        MGSetAppPath((BuiltFolder() + "../tests/qxrt").c_str());
-        m_library = dlopen((BuiltFolder() + "../tests/libzdvelkas.so").c_str(), RTLD_NOW);
-        if (!m_library) throw std::runtime_error(dlerror());
-        Reset(420);
         EXPECT_EQ(0, StartService(GetKelvastService()));
         EXPECT_TRUE(NewKelvastBuffer());
         EXPECT_EQ(0, StartThreadsFor(1, 1));
         EXPECT_EQ(0, types.AddTD(GetInt32TDR(), 0, &number));
     }
-    ~VelkasThreadTest() override {
-        GetKelvastService()->Release();
-        while (Function<decltype(VelkasConnections)>("VelkasConnections")()) ThSleep(1);  // calls that are under way
-        Function<decltype(VelkasReset)>("VelkasReset")(nullptr, 0);
-        dlclose(m_library);
-        MGSetAppPath((BuiltFolder() + "qxrt").c_str());
-    }
+    ~VelkasThreadTest() override { GetKelvastService()->Release(); }
     template <class T>
     T* Function(const char* name) const {
-        return reinterpret_cast<T*>(dlsym(m_library, name));
+        return m_library.Function<T>(name);
     }
-    void Reset(uint32_t version) {
-        static constexpr VelkasValues kValues = {
-            []() -> IFlexData* {
-                const QxVariant* none = nullptr;
-                auto* const value = new QxVariant;
-                value->SetContents(&none, GetVariantTDR());  // takes any value
-                return value;
-            },
-            [](IFlexData* value) -> IFlexData* { return new QxVariant(*static_cast<QxVariant*>(value)); },
-            [](IFlexData* value) { delete value; },
-            [](IFlexData*) { return uint32_t{100}; },
-            [](IFlexData* value, const char* name, IFlexData* attribute) {
-                double used = 0;
-                attribute->GetDouble(&used);
-                static_cast<QxVariant*>(value)->SetAttribute(name, &used, GetFloat64TDR());
-            },
-        };
-        Function<decltype(VelkasReset)>("VelkasReset")(&kValues, version);
-    }
-    VelkasBehaviour& Behave() { return *Function<decltype(VelkasBehave)>("VelkasBehave")(); }
+    void Reset(uint32_t version) { m_library.Reset(version); }
+    VelkasBehaviour& Behave() { return m_library.Behave(); }
     void Tell(const char* url, uint32_t status, HResult error = 0, const char* message = "") {
-        Function<decltype(VelkasTell)>("VelkasTell")(url, status, error, message);
+        m_library.Tell(url, status, error, message);
     }
     static void WaitFor(const VelkasNode& node) {
         for (const uint32_t start = MilliSecs(); !node.isDone;) {
@@ -129,9 +97,10 @@ protected:
         }
     }
 
+private:
+    VelkasLibrary m_library;
+
+protected:
     DSTM types;
     uint32_t number = 0;
-
-private:
-    void* m_library;
 };

@@ -108,6 +108,8 @@ TEST_F(BrokenVILogTest, UsersReadWhyAVICannotRun) {
     a->flags |= viNotReservable;
     EXPECT_EQ("a.vi calls a VI that cannot be called.", ExplainWhyVINotRunnable(*a));
     EXPECT_EQ("", ExplainWhyVINotRunnable(*b));
+    b->SetExecState(kVIRuns);
+    EXPECT_EQ("b.vi, which a.vi calls, is running by itself.", ExplainWhyVINotRunnable(*a));
 }
 
 TEST_F(BrokenVILogTest, UsersReadWhichVIHasBeenRenamed) {

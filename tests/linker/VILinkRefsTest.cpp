@@ -169,6 +169,20 @@ TEST(VILinkRefsTest, ACallerOfAVIThatRunsIsBrokenFromItsLoadingOn) {
     }
 }
 
+// Its calls have clones of their own.
+TEST(VILinkRefsTest, AReentrantVIThatShowsItsRecordsHoldsNobodyBack) {
+    for (const bool isStatic : {false, true}) {
+        LinkedVI refer("refer.vi"), named("named.vi", {}, viReentrant);
+        named->SetInstrState(named->GetInstrState() | viShowsLoggedData);
+        const TDImpPtr& pane = named->Settings().conPaneType;
+        LinkRef* const ref = isStatic ? static_cast<LinkRef*>(new VIToStaticVILinkRef(
+                                            named->Identity(), *refer.object, pane, VIToStaticVILinkRef::kIsCalled))
+                                      : new VIToVILinkRef(named->Identity(), *refer.object, FourCC("VIVI"), pane);
+        ref->Load(nullptr);
+        EXPECT_EQ(kVIIsIdle, refer->GetExecState()) << isStatic;
+    }
+}
+
 TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
     constexpr VIFlags kShared = viCallsRunInClones | viUsesClonePool;
     const struct {

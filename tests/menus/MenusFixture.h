@@ -17,7 +17,9 @@ struct MenusFixture : WindowsFixture {
     void SetUp() override {
         WindowsFixture::SetUp();
         ASSERT_TRUE(WStartUserInterface());
-        gMenuSettings = {};
+        // Former tests have left the mouse anywhere, and the keys perhaps to another program.
+        Move({239, 319});
+        XSetInputFocus(gDisplay, PointerRoot, RevertToPointerRoot, CurrentTime);
         m_clock = WCreateEx(kEventHandlerStyle, nullptr, Handle, nullptr, 0, 0, 'T', 0);
         m_panel = Make('p', kFloaterStyle, {170, 200, 230, 300});
         s_onEvent = [this](WEvent* event) {
@@ -30,6 +32,7 @@ struct MenusFixture : WindowsFixture {
         EXPECT_TRUE(m_steps.empty()) << "the menu closed before";
         for (BaseMenu* menu : m_menus) DisposeMenu(menu);
         s_onEvent = nullptr;
+        gMenuSettings = {};  // also for tests without this fixture
         WindowsFixture::TearDown();
     }
 
@@ -134,8 +137,12 @@ struct MenusFixture : WindowsFixture {
 private:
     void RunStep() {
         if (m_steps.empty()) return;
-        Step step = m_steps.front();
-        if (step()) m_steps.pop_front();
+        XSync(gDisplay, 0);
+        // Timers are also due between events, on a busy machine even between those of one click.
+        if (!XEventsQueued(gDisplay, QueuedAlready)) {
+            Step step = m_steps.front();
+            if (step()) m_steps.pop_front();
+        }
         if (!m_steps.empty()) WStartTimer(m_clock, 10, 1);
     }
     std::deque<Step> m_steps;

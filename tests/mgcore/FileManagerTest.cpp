@@ -179,11 +179,7 @@ TEST_F(FileManagerTest, FilesMayPassFourGigabytes) {
 // Whoever copies a file, or looks into it, leaves it locked: other processes would write into it meanwhile.
 TEST_F(FileManagerTest, ALockLastsUntilItsFileIsClosed) {
     m_folder.Write("f", "0123456789");
-    File reader = nullptr, other = nullptr;
-    ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
-    EXPECT_EQ('r', MayOthers(m_folder / "f"));
-    EXPECT_EQ(8, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite)) << "also within one process";
-    EXPECT_EQ(0, FMClose(reader));
+    File other = nullptr;
     ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite));
     EXPECT_EQ('-', MayOthers(m_folder / "f"));
     EXPECT_EQ(0, FCopy(At("f"), At("copy")));
@@ -192,6 +188,40 @@ TEST_F(FileManagerTest, ALockLastsUntilItsFileIsClosed) {
     EXPECT_EQ('-', MayOthers(m_folder / "f"));
     EXPECT_EQ(0, FMClose(m_file));
     EXPECT_EQ('w', MayOthers(m_folder / "f"));
+}
+
+// Programs open a file again that they have locked.
+TEST_F(FileManagerTest, AProcessIsNotKeptOutByItsOwnLocks) {
+    m_folder.Write("f", "0123456789");
+    const std::string name = m_folder / "f";
+    for (const uint32_t writing : {kOpenReadWrite, kOpenWriteOnly}) {
+        File reader = nullptr;
+        ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
+        EXPECT_EQ('r', MayOthers(name));
+        ASSERT_EQ(0, FMOpen(&m_file, At("f"), writing, kDenyReadWrite));
+        EXPECT_EQ('-', MayOthers(name));
+        EXPECT_EQ(0, FMClose(reader));
+        EXPECT_EQ('-', MayOthers(name)) << "the other one still has it";
+        ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
+        EXPECT_EQ(0, FMClose(m_file));
+        EXPECT_EQ('r', MayOthers(name));
+        EXPECT_EQ(0, FMClose(reader));
+        EXPECT_EQ('w', MayOthers(name));
+    }
+
+    File other = nullptr;
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 6, 1));
+    EXPECT_EQ(0, FLockOrUnlockRange(other, kFromEnd, -6, 4, 1));  // from 4 to 8
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 2, 3, 0));
+    std::string others;
+    for (off_t at = 0; at < 10; at++) others += MayOthers(name, at, 1);
+    EXPECT_EQ("--ww----ww", others);
+    EXPECT_EQ(0, FMClose(other));
+    EXPECT_EQ('w', MayOthers(name, 6));
+    EXPECT_EQ('-', MayOthers(name, 5, 1));
+    EXPECT_EQ(0, FMClose(m_file));
 }
 
 // A write that failed leaves a part, which the next one replaces: whatever a program does with the file between them.

@@ -63,16 +63,18 @@ private:
     bool m_mounted;
 };
 
-// What another process may do with the file: 'w'rite, 'r'ead, or nothing.
-inline char MayOthers(const std::string& name) {
+// What another process may do with a part of the file: 'w'rite, 'r'ead, or nothing. Length 0: to the end.
+inline char MayOthers(const std::string& name, off_t start = 0, off_t length = 0) {
     const pid_t child = fork();
     if (!child) {
         const int fd = open(name.c_str(), O_RDWR);
-        struct flock whole {};
-        whole.l_type = F_WRLCK;
-        if (!fcntl(fd, F_SETLK, &whole)) _exit('w');
-        whole.l_type = F_RDLCK;
-        _exit(fcntl(fd, F_SETLK, &whole) ? '-' : 'r');
+        struct flock part {};
+        part.l_start = start;
+        part.l_len = length;
+        part.l_type = F_WRLCK;
+        if (!fcntl(fd, F_SETLK, &part)) _exit('w');
+        part.l_type = F_RDLCK;
+        _exit(fcntl(fd, F_SETLK, &part) ? '-' : 'r');
     }
     int status;
     waitpid(child, &status, 0);

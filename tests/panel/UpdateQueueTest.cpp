@@ -88,6 +88,22 @@ TEST_F(UpdateQueueThreadTest, ANumberInAWindowCountsWithItsRunningProgram) {
     EXPECT_EQ(last, Shown());
 }
 
+// As other machines send them. The panel would draw into the window that was drawn last.
+TEST_F(UpdateQueueThreadTest, AValueWaitsUntilItsHiddenPanelShows) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
+    const int32_t before = Shown();
+    WHide(window);
+    program->vi.FPData().GetDCORecord(0)->operate.SetInt32(before + 7);
+    DisplayOperateDataNow(program->vi, 0);
+    EXPECT_EQ(before, Shown());
+    WShow(window);
+    WindowsFixture::Pump();
+    EXPECT_EQ(before + 7, Shown());
+}
+
 TEST_F(UpdateQueueThreadTest, APanelGoesOnAfterALackOfMemory) {
     struct Fails final : INotificationEventHandler {
         int32_t left = 0;

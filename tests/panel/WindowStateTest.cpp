@@ -33,9 +33,11 @@
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/References.h"
+#include "server/VIProperties.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/Table.h"
 #include "vi/Notifications.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"
@@ -94,6 +96,26 @@ protected:
         WindowsFixture::Pump();  // what nobody has followed
     }
 };
+
+TEST_F(WindowStateThreadTest, APanelThatOpensWithoutBeingActivatedLeavesTheKeys) {
+    const WindHandle window = Open();
+    const std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    MakeFullPanel(*other, {0, 0, 60, 90});
+    SetPurgeability(*other, false);  // this test has it
+    for (const bool activates : {false, true}) {
+        ASSERT_EQ(0, SetPanelWindowState(*other, kPanelNormal, activates, nullptr));
+        WindowsFixture::Pump();
+        const WindHandle second = HeapGetWindow(other->GetFPHeap());
+        EXPECT_TRUE(WIsVisible(second));
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        EXPECT_EQ(WGetXWindow(activates ? second : window), focus);
+        EXPECT_EQ(activates ? second : window, WGetFocusWindow());
+        ClosePanel(other->GetFPHeap());
+        WindowsFixture::Pump();
+    }
+}
 
 TEST_F(WindowStateThreadTest, APanelClosedDuringAModalCallTakesInputAgain) {
     Open();

@@ -46,8 +46,8 @@ protected:
         GetWindowManagerService()->Release();
         gAsk = nullptr;
     }
-    uint32_t Open(const char* name, const char* callee = nullptr) {
-        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, callee, 0, true);
+    uint32_t Open(const char* name, const char* callee = nullptr, const SavedMore& more = {}) {
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, callee, 0, true, false, more);
         OpenRequest request;
         request.open = kOpenTrusted;
         EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));

@@ -55,6 +55,7 @@ struct SavedMore {
     bool runsWhereCalled = false;  // otherwise on the thread of the user interface
     bool isReentrant = false;
     int32_t chart = -1;  // the control that is a chart and has its history in `value`
+    std::vector<std::pair<uint32_t, std::string>> blocks = {};  // that few VIs have
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -229,5 +230,6 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
         add("FPHX", HandleOf(stream));
     else
         add("FPHb", HandleOf(Packed(stream)));
+    for (const auto& [type, bytes] : more.blocks) EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
 }

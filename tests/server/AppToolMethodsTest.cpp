@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "ConfigFixture.h"
+#include "UDClass/MadeClasses.h"
 #include "archives/PseudoPaths.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
@@ -161,6 +162,14 @@ TEST_F(AppToolMethodsTest, FilesOfNewerReleasesAreNamed) {
     CalledMethod request(2107, {{}, {GetPathTDR(), &its}, {GetInt32TDR(), &value}});
     EXPECT_EQ(1125, application->AppDoMethod(application->selfRefnum, request));
     EXPECT_NE(std::string::npos, request.errorText.find(folder / "newer.vi")) << request.errorText;
+}
+
+TEST_F(AppToolMethodsTest, AnEmptyListOfClassValuesCanBeReleased) {
+    constexpr uint32_t kReleaseClassCookies = 2390;
+    const StartClasses classes;
+    UHandle empty = nullptr;
+    EXPECT_EQ(0, Call(kReleaseClassCookies, {{}, {GetUInt32ArrayTDR(), &empty}}));
+    EXPECT_EQ(1, Call(kReleaseClassCookies, {{}, {}}));
 }
 
 // As they were when their members were compiled, and only as long as the files are the same.

@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <fstream>
 #include <thread>
 
@@ -83,6 +85,7 @@ TEST_F(OpenByPathThreadTest, OtherFilesAreRefusedAsSuch) {
 
 TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     const AppTexts texts;
+    SetExtensionLists(HandleOf("\1\0\0\0LIBRqxlib\0\0\0"s), nullptr);
     std::ofstream(folder / "notes.vi") << "What I did today, in so many words that it could be more than a header.";
     SaveVI<Ends>(folder, "cut.vi", 1, nullptr, FourCC("DFDD"), true);
     SaveVI<Ends>(folder, "caller.vi", 1, "Filter.vi", 0, true);
@@ -95,6 +98,9 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         more.addLinks = [&](SavedLinks& links) { links.AddBasic("VILB", library, 0, (folder / library).c_str()); };
         SaveVI<Ends>(folder, name, 1, nullptr, 0, true, false, more);
     };
+    folder.Write("Merged.qxlib", R"(<Library QXVersion="22308000"><Item Name="pump.vi" Type="VI" URL="../pump.vi"/>
+        <Item Name="pump.vi" Type="VI" URL="../pump.vi"/></Library>)");
+    saveMember("merged.vi", "Merged.qxlib");
     saveMember("lone.vi", "New.qxlib");
     saveMember("late.vi", "Tools.qxlib");
     saveMember("own.vi", "Tools.qxlib");
@@ -103,6 +109,8 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         links.Add("VIVI", "Tools.qxlib:own.vi", 0, pane, (folder / "own.vi").c_str()).writer.WriteUInt8(0);
     };
     SaveVI<Ends>(folder, "guest.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = callOwn});
+    const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
+    SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = haveVariable});
     const auto unusable = [&](const char* name) {
         return "\nThe file " + (folder / name) + " is damaged, or was made for another version.";
     };
@@ -113,17 +121,50 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     } kCases[] = {
         {"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
         {"cut.vi", "The data of its program cannot be read.", 15},
+        {"tank.vi", "It has nodes of shared variables, which cannot run here.", 53},
         {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
         {"reader.vi", "The VI notes.vi, which reader.vi calls, is missing." + unusable("notes.vi"), 1003},
         {"lone.vi", "The library New.qxlib, to which lone.vi belongs, is missing." + unusable("New.qxlib"), 1003},
         {"late.vi", "The library Tools.qxlib does not list late.vi, which belongs to it.", 1003},
-        {"guest.vi", "Tools.qxlib:own.vi is private to its library, and guest.vi uses it.", 1003}};
+        {"guest.vi", "Tools.qxlib:own.vi is private to its library, and guest.vi uses it.", 1003},
+        {"merged.vi",
+         "The library Merged.qxlib, to which merged.vi belongs, is missing.\nThe file " + (folder / "Merged.qxlib") +
+             " lists pump.vi twice.",
+         1003},
+        {"b/a.vi", "Another VI of this name is in memory: " + (folder / "a.vi") + ".", 1445}};
+    std::filesystem::create_directory(folder / "b");
+    std::filesystem::copy(folder / "a.vi", folder / "b/a.vi");
+    const uint32_t opened = Open("a.vi", 0);
     for (const auto& [name, why, err] : kCases) {
         OpenRequest request;
         request.open = kOpenReserve;
         EXPECT_EQ(err, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / name)), request)) << name;
         EXPECT_EQ("The VI " + (folder / name) + " cannot be used.\n" + why, request.errorText);
     }
+    EXPECT_EQ(0, VIRefRelease(opened));
+    DisposeExtensionLists();
+}
+
+TEST_F(OpenByPathThreadTest, TheTextSaysWhichFileNobodyMayRead) {
+    constexpr uid_t kOther = 23456;  // root may read everything
+    const AppTexts texts;
+    SaveVI<Ends>(folder, "secret.vi", 1, nullptr, 0, true);
+    SaveVI<Ends>(folder, "reader.vi", 1, "secret.vi", 0, true);
+    for (const auto& one : {std::filesystem::path(folder / "reader.vi"), folder.Path(), folder.Path().parent_path()})
+        std::filesystem::permissions(one, std::filesystem::perms(0055), std::filesystem::perm_options::add);
+    std::filesystem::permissions(folder / "secret.vi", std::filesystem::perms::none);
+    OpenRequest request;
+    request.open = kOpenReserve;
+    const uid_t own = geteuid();
+    ASSERT_EQ(0, own ? 0 : seteuid(kOther));
+    const MgErr err = ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "reader.vi")), request);
+    ASSERT_EQ(0, seteuid(own));
+    EXPECT_EQ(1003, err);
+    EXPECT_EQ("The VI " + (folder / "reader.vi") +
+                  " cannot be used.\nThe VI secret.vi, which reader.vi calls, is missing.\nThere is no permission to "
+                  "read the file " +
+                  (folder / "secret.vi") + ".",
+              request.errorText);
 }
 
 TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {

@@ -133,7 +133,7 @@ TEST_F(PlacedPanelTest, APanelThatShowsStaysWithoutReferences) {
     EXPECT_EQ(0, VIRefRelease(its.ref->refnum));
     WindowsFixture::Pump();
     ASSERT_TRUE(IsPanelOpen(*vi));
-    ClosePanelLater(*vi, true);  // and it goes with that
+    CloseOpenPanel(*vi, true);  // and it goes with that
     WindowsFixture::Pump();
 }
 

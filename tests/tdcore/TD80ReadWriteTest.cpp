@@ -61,7 +61,7 @@ TEST_F(TypeRecords, TypedefsAndFlagsSurvive) {
     const TDImpPtr type = TestKinds::Number("n");
     type.SetTypedefAttr(MakeTypedefAttr(name, 0x01020304));
     type.SetFlag3(true);
-    type.SetFlag13(true);
+    type.SetGeneric(true);
     type.Ephemeralize();
     TMTypeList list, read;
     list.Append(type);

@@ -226,9 +226,9 @@ TEST_F(TDClusterTest, KnowsSpecialShapes) {
     EXPECT_FALSE(lenient.IsNumericCluster());
     EXPECT_FALSE(lenient.IsFixedSize());
     const TDImpPtr generic = n(3);
-    generic.SetFlag13(true);
-    EXPECT_TRUE(Of({Of({generic})}).ContainsFlag13());
-    EXPECT_FALSE(lenient.ContainsFlag13());
+    generic.SetGeneric(true);
+    EXPECT_TRUE(Of({Of({generic})}).ContainsGeneric());
+    EXPECT_FALSE(lenient.ContainsGeneric());
 }
 
 TEST_F(TDClusterTest, ClearsTheEphemeralMarkWithoutTouchingSharedElements) {

@@ -1,15 +1,26 @@
 #include "tdcore/TDMeasureData.h"
 
+#include <new>
+#include <utility>
+
 #include "Texts.h"
 #include "Values.h"
 #include "data/StartWaveforms.h"
 #include "qxrt/Time.h"
-#include "tdcore/TD80ReadWrite.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
 
 using namespace std::string_literals;
+
+// Types are allocated by this operator. The number counts down to an allocation that fails; 0: none does.
+static thread_local int gUntilFailure;
+void* operator new(size_t size, const std::nothrow_t&) noexcept try {
+    return gUntilFailure && !--gUntilFailure ? nullptr : ::operator new(size);
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
 
 namespace {
 
@@ -47,6 +58,20 @@ TEST_F(TDMeasureDataTest, EveryFlavorIsSavedAndFoundAgain) {
                 << flavor << " " << version << " " << type.IsWaveform();
             DSDisposeHandle(flat);
             EXPECT_EQ(flavor, MeasureDataKind(back));
+        }
+    }
+}
+
+TEST_F(TDMeasureDataTest, WithoutMemoryATypeIsWholeOrNull) {
+    for (int16_t flavor = 1; flavor <= 20; flavor++) {
+        const uint32_t size = MakeMeasureDataTD(flavor).DataSize();
+        bool hasFailed = true;
+        for (int at = 1; hasFailed; at++) {
+            gUntilFailure = at;
+            const TDImpPtr type = MakeMeasureDataTD(flavor);
+            hasFailed = !std::exchange(gUntilFailure, 0);
+            EXPECT_EQ(type ? size : 0, type.DataSize()) << flavor << " without allocation " << at;
+            EXPECT_TRUE(at > 1 || !type);
         }
     }
 }

@@ -48,7 +48,7 @@ TEST(TDImpPtrTest, AnInternedTypeIsSharedAndNeverChanges) {
     EXPECT_FALSE(interned.IsSame(Number("y").Canonical()));
 
     EXPECT_EQ(42, interned.SetName("z"));
-    EXPECT_EQ(42, interned.SetFlag13(true));
+    EXPECT_EQ(42, interned.SetGeneric(true));
     EXPECT_FALSE(interned.Ephemeralize());
     EXPECT_FALSE(interned.IsEphemeral());
     EXPECT_FALSE(TDW(interned));
@@ -108,7 +108,7 @@ TEST(TDImpPtrTest, ComparesAttributesByTheOptions) {
     EXPECT_EQ(0u, early.CmpTD(late, kCmpIgnoreTypedefs));
 
     const TDImpPtr generic = Number();
-    generic.SetFlag13(true);
+    generic.SetGeneric(true);
     EXPECT_EQ(0x100u, generic.CmpTD(plain, kCmpGeneric));
     EXPECT_EQ(0x100u, TestKinds::List({}).CmpTD(plain));
     EXPECT_EQ(0u, TestKinds::List({plain}).CmpTDUnwrapped(plain));

@@ -31,7 +31,7 @@ TEST(NotificationsTest, ReachWhoWantsThem) {
     const auto listener = std::make_shared<Listener>(&heardB);
     const MagicCookie a = CreateNotifier(std::make_shared<Listener>(&heardA), values),
                       b = CreateNotifier(listener, states);
-    BroadcastNotification({kDCOOperateValueChanged});
+    BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, nullptr));
     BroadcastNotification({kVIExecStateIsChanged});
     BroadcastNotification({kVIExecStateIsChanged}, b);
     BroadcastNotification({kVIPaused});

@@ -326,6 +326,21 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
 }
 
 // Those of the panel around it come first.
+// A program may show another panel there at any time.
+TEST_F(SubPanelThreadTest, WhoTypesBesideItGoesOnWhenItsPanelGoes) {
+    const Rect place = {2, 30, 18, 160};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+    AddText(text, kTextPart, place);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ClickAt(60, 10);
+    Type("a");
+    subPanel->Remove();
+    Type("b");
+    EXPECT_EQ(0, FinishKeyFocusEdit(panel->heap));
+    EXPECT_EQ("ab", TextIn(text));
+}
+
 TEST_F(SubPanelThreadTest, ATextInItIsTakenOverWhenAKeyLeadsToAnother) {
     const Rect place = {32, 20, 50, 70};
     auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);

@@ -264,6 +264,28 @@ TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 a18 "; })) << s_log;
 }
 
+// The window manager hears of both ends late, and would give the keys to a dialog that is gone.
+TEST_F(WindowManagerTest, TheKeysComeBackWhenTwoDialogsCloseOneAfterTheOther) {
+    const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 180, 150, 290});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b); }));
+    Pump();
+    WBringToFront(a);
+    ASSERT_TRUE(PumpUntil([&] { return WIsActive(a); }));
+    const auto ask = [&] {
+        const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
+        EXPECT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
+        Pump();
+        return dialog;
+    };
+    for (int32_t i = 0; i < 5; i++) {
+        const WindHandle first = ask(), second = ask();
+        WDestroy(second);
+        WDestroy(first);
+        for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
+        ASSERT_TRUE(PumpUntil([&] { return Focus(a, b) == "active a, keys a, X a"; }, 2000)) << Focus(a, b);
+    }
+}
+
 // The window manager hasn't heard of the dialog's end then, and gives the keys to the window below it.
 TEST_F(WindowManagerTest, AWindowCanComeToTheFrontAsSoonAsADialogHasClosed) {
     const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});

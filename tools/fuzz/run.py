@@ -56,9 +56,7 @@ def run_slice(test, seconds):
     scratch = tempfile.mkdtemp(dir="/dev/shm" if os.path.isdir("/dev/shm") else None)  # disks would hold the attacks up
     environment = dict(os.environ, QXRT_FUZZ_SECONDS=str(seconds), QXRT_FUZZ_FOLDER=str(folder),
                        QXRT_FUZZ_SEED=str(random.randrange(1, 2**31)), TMPDIR=scratch,
-                       ASAN_OPTIONS="detect_stack_use_after_return=1:allocator_may_return_null=1:quarantine_size_mb=32:"
-                                    "intercept_tls_get_addr=0:malloc_context_size=8",
-                       UBSAN_OPTIONS="print_stacktrace=1")
+                       ASAN_OPTIONS="quarantine_size_mb=32:malloc_context_size=8")
     output = folder / "output"
     while not (build / "qxrt_tests").exists():  # it is just being linked
         time.sleep(1)

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <map>
 #include <set>
 #include <sstream>
 
@@ -107,6 +108,7 @@ public:
             if (isOpen && !m_open.empty()) Refuse(m_open.back().line, "<" + m_open.back().name + "> isn't closed");
             else Refuse(Line(), XML_ErrorString(error));
         }
+        if (isWhole) CheckPlanes();
         XML_ParserFree(m_parser);
         if (!m_refusal.why.empty()) throw m_refusal;
     }
@@ -128,6 +130,14 @@ private:
         XML_StopParser(m_parser, false);
     }
 
+    // An object that no zPlaneList names is invisible.
+    void CheckPlanes() {
+        for (const auto& [uid, line] : m_shown)
+            if (!m_uids.contains(uid)) Refuse(line, "no object has uid " + uid);
+        for (const auto& [uid, line] : m_members)
+            if (!m_shown.contains(uid)) Refuse(line, "uid " + uid + " has no line in zPlaneList");
+    }
+
     static bool IsClass(const std::string& name) {
         static const std::set<std::string> kOfParts = {"textHair", "fontRun",  "Image",
                                                        "SubCosm",  "SubLabel", "ColorPair"};
@@ -146,7 +156,11 @@ private:
         }
         if (isObject && !uid.empty() && !m_uids.insert(uid).second) Refuse(Line(), "another object has uid " + uid);
         if (element.isControl) m_controls.push_back(Line());
-        if (!m_open.empty()) m_open.back().children++;
+        if (!m_open.empty()) {
+            m_open.back().children++;
+            if (m_open.back().name == "zPlaneList") m_shown.emplace(uid, Line());
+            if (m_open.back().name == "ddoList") m_members.emplace_back(uid, Line());
+        }
         m_open.push_back(element);
     }
     void End(const std::string& name) {
@@ -167,6 +181,8 @@ private:
     std::vector<uint64_t> m_controls;
     int32_t m_chart = -1;
     std::set<std::string> m_uids;
+    std::map<std::string, uint64_t> m_shown;                  // what zPlaneLists name, with their lines
+    std::vector<std::pair<std::string, uint64_t>> m_members;  // what ddoLists have
     Refusal m_refusal;
 };
 

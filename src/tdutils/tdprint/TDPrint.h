@@ -86,14 +86,14 @@ protected:
 
 class TDPrint {
 public:
-    static MgErr CreateSingletonInstance();  // 1: there is one already
+    static MgErr CreateSingletonInstance();  // kErrBadArg: there is one already
     static TDPrint* GetSingletonInstance();
     static MgErr DisposeSingletonInstance();
 
     MgErr ConvertToString(const TDImpPtr& type, const void* data, std::string* text, uint32_t maximum) const;
     std::unique_ptr<TDP::Node> CreateNode(const TDImpPtr& type, const void* data) const;
 
-    // 1: the code or kind has a functor already, or has none to remove; otherwise 0. Functors are borrowed.
+    // kErrBadArg: the code or kind has a functor already, or has none to remove; otherwise 0. Functors are borrowed.
     MgErr RegisterNodeCreationFunctorForTypeCode(int16_t typeCode, const TDP::NodeCreationFunctor* functor);
     MgErr RegisterNodeCreationFunctorForRefnumKind(int16_t kind, const TDP::NodeCreationFunctor* functor);
     MgErr UnregisterNodeCreationFunctorForRefnumKind(int16_t kind);

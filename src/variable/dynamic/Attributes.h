@@ -7,7 +7,7 @@
 
 namespace zd::variable::dynamic {
 
-// Fails with 1 for a number that the object doesn't have.
+// Fails with kErrBadArg for a number that the object doesn't have.
 void GetObjectAttribute(IObject& object, int32_t attribute, void* data, Status* status);
 void GetEngineAttribute(IEngine& engine, int32_t attribute, void* data, Status* status);
 void SetEngineAttribute(IEngine& engine, int32_t attribute, const void* data, Status* status);

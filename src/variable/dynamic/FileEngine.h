@@ -17,7 +17,7 @@ IObject::Ptr OpenFileObject(const URL& url, const std::string& className, Status
 // Answers the class of the file or folder at the URL; empty when there is nothing. False for URLs of other machines.
 bool GetFileClass(const URL& url, std::string* className);
 
-// Answers attribute 6 of a file: the time of its last change, in seconds. Fails with 1 for other attributes.
+// Answers attribute 6 of a file: the time of its last change, in seconds. Fails with kErrBadArg for other attributes.
 void GetFileAttribute(const IObject& object, int32_t attribute, void* data, Status* status);
 
 }  // namespace zd::variable::dynamic

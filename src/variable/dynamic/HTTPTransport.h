@@ -40,7 +40,7 @@ public:
     explicit ReplyFields(std::string_view text) : m_rest(text) {}
     bool IsAtEnd() const { return m_isAtEnd || m_rest.empty(); }
     std::string_view NextOrEmpty();         // there is an empty field between two tabs in a row
-    std::string_view Next(Status* status);  // fails with -356006 when the field is missing or empty
+    std::string_view Next(Status* status);  // fails with kErrControllerAnswer when the field is missing or empty
     int64_t NextNumber(Status* status);
 
 private:

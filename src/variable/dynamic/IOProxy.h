@@ -24,7 +24,7 @@ public:
     uint32_t GetAccessCapabilities(Status* status) const override;
 
     void Create(const HeaderLines& headers, const FormFields& form, ConnectionWord word, Status* status);
-    // Fails with -356008 before Create.
+    // Fails with kErrNoControllerSession before Create.
     std::string GetProperties(const FormFields& form, ConnectionWord word, Status* status) const;
     std::string InvokeMethod(const HeaderLines& headers, const FormFields& form, ConnectionWord word,
                              Status* status) const;

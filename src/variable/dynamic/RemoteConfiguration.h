@@ -9,7 +9,7 @@ namespace zd::variable::dynamic {
 
 std::string EncodeHex(const void* bytes, size_t count);
 MgErr DecodeHex(std::string_view text,
-                std::vector<uint8_t>* bytes);  // 42: other characters; an odd last digit is dropped
+                std::vector<uint8_t>* bytes);  // kErrGeneric: other characters; an odd last digit is dropped
 
 // Names of instruments and variables, and arrays of them, are sent as texts.
 TDImpPtr TypeForText(const TDImpPtr& type);

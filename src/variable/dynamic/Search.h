@@ -16,7 +16,7 @@ struct SearchFilter {
 };
 
 // Answers URLs in the order of the tree: containers before their contents. A folder that links to one above it is
-// entered only once. Fails with 1 for an object that isn't a container.
+// entered only once. Fails with kErrBadArg for an object that isn't a container.
 std::vector<std::string> SearchDescendants(const IObject& container, const SearchFilter& filter, Status* status);
 
 }  // namespace zd::variable::dynamic

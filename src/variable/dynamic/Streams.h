@@ -1,4 +1,4 @@
-// Functions that the nodes of network streams call; see DynamicRoutines.h. 1055: the refnum isn't a stream's.
+// Functions that the nodes of network streams call; see DynamicRoutines.h. kErrNoObject: the refnum isn't a stream's.
 #pragma once
 #include "variable/dynamic/DynamicRoutines.h"
 

@@ -5,6 +5,8 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "qxrt/Variant.h"
 
@@ -41,6 +43,8 @@ struct Subscription {
 std::mutex gMutex;  // guards all of it
 std::map<std::string, std::weak_ptr<Value>> gValues;
 std::map<uint32_t, Connection> gConnections;
+std::map<uint32_t, std::pair<std::string, uint32_t>> gControls;  // the URL and the engine's number of the binding
+std::map<std::string, std::string> gControlValues;
 uint32_t gLast, gSubscriptions;
 
 // \\.\process\item and \\localhost\process\item are the same variable; other machines aren't there.
@@ -70,20 +74,49 @@ EXPORT TaggerCounts GetTaggerCounts() {
     return {static_cast<uint32_t>(gConnections.size()), gSubscriptions};
 }
 
+EXPORT uint32_t GetBindingOf(const char* url) {
+    const std::lock_guard lock(gMutex);
+    uint32_t last = 0;
+    for (const auto& [number, control] : gControls)
+        if (control.first == url) last = control.second;
+    return last;
+}
+
 EXPORT MgErr zd_tagger_qx_fpb_Initialize() {
     return kErrNone;
 }
 EXPORT MgErr zd_tagger_qx_fpb_Finalize() {
     return kErrNone;
 }
-EXPORT MgErr zd_tagger_qx_fpb_Connect(void*, uint32_t, void*, void*) {
-    return kErrNotSupported;
+// Bound controls with the same URL exchange values. They hear of their connection, and of a value that is there
+// already, before the call returns.
+EXPORT MgErr zd_tagger_qx_fpb_Connect(const char* url, uint32_t binding, const void*, uint32_t* connection) {
+    std::string value;
+    {
+        const std::lock_guard lock(gMutex);
+        *connection = ++gLast;
+        gControls[gLast] = {url, binding};
+        value = gControlValues[url];
+    }
+    constexpr uint32_t kConnected = 2;
+    gEngine.status(binding, kConnected, 0);
+    return value.empty() ? kErrNone : gEngine.update(binding, value.data(), value.data() + value.size());
 }
-EXPORT MgErr zd_tagger_qx_fpb_Write(uint32_t, void*, void*) {
-    return kErrNotSupported;
+EXPORT MgErr zd_tagger_qx_fpb_Write(uint32_t connection, const void* begin, const void* end) {
+    std::vector<uint32_t> others;
+    {
+        const std::lock_guard lock(gMutex);
+        const std::string& url = gControls[connection].first;
+        gControlValues[url] = {static_cast<const char*>(begin), static_cast<const char*>(end)};
+        for (const auto& [number, control] : gControls)
+            if (number != connection && control.first == url) others.push_back(control.second);
+    }
+    for (const uint32_t binding : others) gEngine.update(binding, begin, end);
+    return kErrNone;
 }
-EXPORT MgErr zd_tagger_qx_fpb_Disconnect(uint32_t) {
-    return kErrNotSupported;
+EXPORT MgErr zd_tagger_qx_fpb_Disconnect(uint32_t connection) {
+    const std::lock_guard lock(gMutex);
+    return gControls.erase(connection) ? kErrNone : kErrNoSuchVariable;
 }
 
 EXPORT MgErr zd_tagger_qx_Connect3(const char* url, uint8_t, uint32_t access, uint32_t, uint32_t, uint8_t,

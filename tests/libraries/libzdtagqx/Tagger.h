@@ -12,6 +12,8 @@ struct TaggerEngine {
     MgErr (*occur)(MagicCookie occurrence);
     const TDImpPtr* (*type)(ConstQxVariantRef variant);
     void* (*data)(ConstQxVariantRef variant);
+    MgErr (*update)(uint32_t binding, const void* data, const void* end);
+    MgErr (*status)(uint32_t binding, uint32_t status, uint32_t error);
 };
 using SetTaggerEngineProc = void (*)(const TaggerEngine* engine);
 
@@ -20,3 +22,4 @@ struct TaggerCounts {
     uint32_t connections, subscriptions;
 };
 using GetTaggerCountsProc = TaggerCounts (*)();
+using GetBindingOfProc = uint32_t (*)(const char* url);  // the engine's number of the last control that is bound to it

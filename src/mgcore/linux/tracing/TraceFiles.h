@@ -10,7 +10,7 @@ namespace LinuxTracing {
 void SetTraceRoot(const char* folder);
 std::string TracePath(const std::string& name);  // name begins with "/tracing/"
 
-MgErr WriteTraceFile(const std::string& name, const char* text);  // 0, or 1 when the file can't be written
+MgErr WriteTraceFile(const std::string& name, const char* text);  // 0, or kErrBadArg when the file can't be written
 // Finds the first line that begins with prefix, and answers it without its end. False without such a file or line.
 bool FindTraceLine(const std::string& name, const char* prefix, std::string* line);
 

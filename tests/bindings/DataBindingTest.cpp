@@ -1,0 +1,336 @@
+#include "bindings/BindingProperties.h"
+
+#include "AppTexts.h"
+#include "actions/DragMouse.h"
+#include "context/Contexts.h"
+#include "controls/Numeric.h"
+#include "controls/SlideOnPanel.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
+#include "kelvast/KelvastBaseClass.h"
+#include "kelvast/VelkasLibrary.h"
+#include "mgcore/ConfigCoreTypes.h"
+#include "mgcore/ConfigManager.h"
+#include "qxrt/PanelData.h"
+#include "undo/Transactions.h"
+#include "variable/TaggerForTests.h"
+#include "variable/VariableManager.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VISet.h"
+
+namespace {
+
+constexpr const char kLevel[] = "kvtp://plant/level";
+constexpr uint32_t kPublish = 1, kSubscribe = 2, kBoth = 3;
+
+std::atomic<bool> gEnds;
+std::atomic<double> gWrites;  // by the only program that runs, when it isn't 0
+
+int64_t WritesUntilItEnds(DSHeader* program, QE*, int64_t state) {
+    const double now = gWrites ? gWrites.exchange(0) : 0;
+    if (now) WriteDCOTransferData(program, 0, &now, kWriteFromDiagram, nullptr, nullptr, false);
+    return gEnds ? kEndOfDiagram : -state;
+}
+
+// A running VI with a number.
+struct Station {
+    Station(const char* name, uint64_t context)
+        : program(std::make_unique<LoadedVI>(WritesUntilItEnds, std::vector<Terminal>{{GetFloat64TDR(), false}},
+                                             std::vector<LoadedVI*>(), VIFlags(), name, context)),
+          panel(MakeFullPanel(program->vi)) {
+        program->Init();
+        GetFPDCOInfo(program->Get(), 0)->copyProcIdx = 4;
+        EXPECT_EQ(0, program->vi.FPData().Init(program->vi));
+        EXPECT_EQ(0, TestSetInsert(program->vi));
+    }
+    double Shown() const { return *static_cast<double*>(program->vi.FPData().GetOperateDataPtr(0)); }
+    double InProgram() const {
+        double value = 0;
+        ReadDCOTransferData(program->Get(), 0, &value, kReadAlways, nullptr, nullptr);
+        return value;
+    }
+    WindHandle Open() const {
+        EXPECT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        return HeapGetWindow(panel->heap);
+    }
+    std::unique_ptr<LoadedVI> program;
+    SuperCluster* panel;
+};
+
+class DataBindingThreadTest : public SlideOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(SlideOnPanelTest::SetUp());
+        EXPECT_EQ(0, GetConfigManagerService()->Acquire());
+        EXPECT_EQ(0, GetConfigCoreTypesService()->Acquire());
+        const int32_t soon = 50;
+        EXPECT_EQ(0,
+                  CfgGetConfigManager()->Write(FourCC("I32 "), std::string("kelvastReconnectPeriodMs"), &soon, true));
+        gEnds = false;
+        gWrites = 0;
+        context = std::make_unique<TestContext>();
+        sender = std::make_unique<Station>("Sender.vi", *context);
+        receiver = std::make_unique<Station>("Receiver.vi", *context);
+    }
+    void TearDown() override {
+        EndRuns();
+        sender.reset();
+        receiver.reset();
+        context.reset();
+        GetConfigCoreTypesService()->Release();
+        GetConfigManagerService()->Release();
+        SlideOnPanelTest::TearDown();
+    }
+    static bool Runs(const std::unique_ptr<Station>& one) { return one && one->program->vi.Execution().IsRunning(); }
+    void EndRuns() {
+        gEnds = true;
+        EXPECT_TRUE(WindowsFixture::PumpUntil([this] { return !Runs(sender) && !Runs(receiver); }));
+        WindowsFixture::Pump();
+    }
+    static void Run(const Station& station) { ASSERT_EQ(0, station.program->vi.Execution().Go()); }
+    template <class T>
+    static T* Controller(T* control) {  // it shares the value with the VI
+        EXPECT_EQ(0, static_cast<FPDCO*>(control->owner)->ShareData());
+        return control;
+    }
+    static StdSlide* Slide(const Station& station) { return Controller(AddSlide(station.panel, GetFloat64TDR(), 0)); }
+    static void Bind(BasicObject* control, uint32_t access, const char* url = kLevel) {
+        EXPECT_EQ(0, BindControl(control, BindingKind::kKelvast, url, access, true));
+    }
+    static uint32_t StatusOf(const Station& station) {
+        uint32_t status = 0;
+        std::string text;
+        EXPECT_EQ(0, BindingsOf(station.program->vi, BindingKind::kKelvast)[0]->GetStatus(&status, &text));
+        return status;
+    }
+
+    AppTexts texts;
+    VelkasLibrary library;
+    std::unique_ptr<TestContext> context;
+    std::unique_ptr<Station> sender, receiver;
+};
+
+TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kPublish);
+    StdSlide* const gauge = Slide(*receiver);
+    Bind(gauge, kSubscribe);
+    auto* const sign = AddPart<BigMultiCosmetic>(gauge, kBigMultiCosmeticClass, kKelvastSignPart, {5, 84, 17, 96});
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, sign->InsertPicture(0));
+    const WindHandle window = sender->Open();
+    receiver->Open();
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
+    EXPECT_EQ(1, sign->index);
+    Drag(window, {85, 60}, {30, 60});
+    const double dragged = sender->Shown();
+    EXPECT_GT(dragged, 1);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == dragged; })) << receiver->Shown();
+    EXPECT_EQ(dragged, receiver->InProgram());
+
+    // What changes while the connection is gone comes when it is back.
+    library.Behave().connects = false;
+    library.Tell(kLevel, kKelvastFailed, kHResultFail, "The plant is closed");
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == kKelvastFailed && sign->index == 2; }));
+    EXPECT_EQ("The plant is closed", BindingTip(sign));
+    Drag(window, {30, 60}, {70, 60});
+    EXPECT_NE(dragged, sender->Shown());
+    EXPECT_EQ(dragged, receiver->Shown());
+    library.Behave().connects = true;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == sender->Shown(); }));
+
+    EndRuns();
+    EXPECT_EQ(kKelvastNotConnected, StatusOf(*sender));
+}
+
+TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
+    auto* const number = AddControl<StdNumeric>(sender->panel, kNumericClass, GetFloat64TDR(), {10, 10, 30, 110});
+    auto* const label = static_cast<NumericLabel*>(
+        AddText(number, kNumberTextPart, {12, 12, 28, 93}, kWrapWords | kEditable, kNumericLabelClass));
+    EXPECT_EQ(0, LStrFromPtr(&label->format, 2, reinterpret_cast<const uint8_t*>("%g")));
+    Bind(Controller(number), kBoth);
+    Bind(Slide(*receiver), kBoth);
+    window = sender->Open();
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ClickAt(50, 20);
+    Key(XK_Home);
+    Key(XK_1);
+    double seven = 7;
+    BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &seven});
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return sender->InProgram() == seven; }));
+    Key(XK_2);
+    EXPECT_EQ("120.000000", StrOf(label->GetText()));
+    Key(XK_Return);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 120; })) << receiver->Shown();
+}
+
+TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkDoesntReplaceTheUsers) {
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kBoth);
+    Bind(Slide(*receiver), kBoth);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    double seven = 7;
+    BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &seven});
+    library.Tell(kLevel, kKelvastConnected);  // by now the value has come
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 3;
+    GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; })) << receiver->Shown();
+    EXPECT_EQ(3, sender->Shown());
+}
+
+// Nobody sees the panels. The last value goes out though the program ends with it.
+TEST_F(DataBindingThreadTest, ValuesOfProgramsArePublished) {
+    Bind(Slide(*sender), kPublish);
+    Bind(Slide(*receiver), kSubscribe);
+    for (const Station* const one : {sender.get(), receiver.get()}) Run(*one);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
+    receiver->program->vi.Execution().Abort();  // only the sender writes
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(receiver); }));
+    gWrites = 3;
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return sender->Shown() == 3; }));
+    gWrites = 4.5;
+    while (gWrites) ThSleep(1);
+    gEnds = true;
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(sender); }));
+    WindowsFixture::Pump();
+    gEnds = false;
+    Run(*receiver);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->InProgram() == 4.5; })) << receiver->InProgram();
+    EXPECT_EQ(4.5, receiver->Shown());
+}
+
+TEST_F(DataBindingThreadTest, AVIMayGoWhileItsNewsIsOnTheWay) {
+    Bind(Slide(*sender), kPublish);
+    Bind(Slide(*receiver), kSubscribe);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
+    EndRuns();
+    FollowRuns(sender->program->vi);
+    for (const Station* const one : {sender.get(), receiver.get()})
+        for (const BindingPtr& binding : BindingsOf(one->program->vi, BindingKind::kKelvast)) binding->Start();
+    const double value = 5;
+    BindingsOf(sender->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), const_cast<double*>(&value)});
+    library.Tell(kLevel, kKelvastFailed, kHResultFail, "too late");
+    receiver.reset();
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, library.Function<decltype(VelkasConnections)>("VelkasConnections")());
+}
+
+TEST_F(DataBindingThreadTest, ControlsFollowNetworkVariables) {
+    const TaggerForTests tagger;
+    ASSERT_EQ(0, GetVariableService()->Acquire());
+    const auto bind = [](BasicObject* control) {
+        EXPECT_EQ(0, BindControl(control, BindingKind::kVBX, "\\\\plc1\\plant\\temp", kBoth, true));
+        return control;
+    };
+    const auto is = [](const Station& station, const char* expected) {
+        return [&station, expected] {
+            uint32_t status = 0;
+            std::string text;
+            BindingsOf(station.program->vi, BindingKind::kVBX)[0]->GetStatus(&status, &text);
+            return text == expected;
+        };
+    };
+    StdSlide* const slide = Slide(*sender);
+    bind(slide);
+    StdSlide* const gauge = Slide(*receiver);
+    bind(gauge);
+    EXPECT_TRUE(is(*receiver, "No status. url:\n\\\\plc1\\plant\\temp")());
+    const WindHandle from = sender->Open();
+    receiver->Open();
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(is(*receiver, "Connected to:\n\\\\plc1\\plant\\temp")));
+    ASSERT_TRUE(WindowsFixture::PumpUntil(is(*sender, "Connected to:\n\\\\plc1\\plant\\temp")));
+    Drag(from, {85, 60}, {30, 60});
+    EXPECT_GT(sender->Shown(), 1);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == sender->Shown(); })) << receiver->Shown();
+
+    // An alarm makes the control blink if that is wanted.
+    PropRequest blinks(GetBooleanTDR());
+    *static_cast<uint8_t*>(blinks.value.data) = 1;
+    blinks.Write(gauge, {0x633202E});
+    EXPECT_EQ(0, blinks.error);
+    const uint32_t binding = tagger.bindingOf("\\\\plc1\\plant\\temp");
+    constexpr uint32_t kAlarm = 0x20000000, kBad = 0x2;
+    EXPECT_EQ(0, OnVBXQualityUpdate(binding, kAlarm | kBad));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return ObjIsBlinking(gauge); }));
+    EXPECT_TRUE(is(*receiver, "Bad Quality for:\n\\\\plc1\\plant\\temp")());
+    EXPECT_EQ(0, OnVBXQualityUpdate(binding, 0));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !ObjIsBlinking(gauge); }));
+    const uint8_t garbage[] = {9, 0, 0, 0, 1, 2, 3};
+    EXPECT_NE(0, OnVBXDataUpdate(binding, garbage, garbage + sizeof garbage));
+    EndRuns();
+    EXPECT_EQ(0, GetVariableService()->Release());
+}
+
+TEST_F(DataBindingThreadTest, ProgramsSeeAndChangeBindings) {
+    StdSlide* const slide = Slide(*sender);
+    const auto write = [&](uint32_t id, const TDImpPtr& type, auto value) {
+        PropRequest request(type);
+        if constexpr (std::is_convertible_v<decltype(value), std::string>)
+            request.value.SetString(value);
+        else
+            std::memcpy(request.value.data, &value, sizeof value);
+        request.Write(slide, {id});
+        return request.error;
+    };
+    const auto number = [&](uint32_t id) {
+        PropRequest request(GetInt32TDR());
+        request.Read(slide, {id});
+        return request.value.GetInt32();
+    };
+    const auto url = [&](uint32_t id) {
+        PropRequest request(GetStringTDR());
+        request.Read(slide, {id});
+        std::string text;
+        request.value.GetString(&text);
+        return text;
+    };
+    EXPECT_EQ(kErrNotBound, write(0x6332015, GetStringTDR(), "kvtp://a/b"));
+    EXPECT_EQ("", url(0x6332015));
+    EXPECT_EQ(kErrMissingParameter, BindControl(slide, BindingKind::kKelvast, "", 1, true));
+    EXPECT_EQ(kErrControlKind, BindControl(FindPart(slide, kThumbPart), BindingKind::kKelvast, kLevel, 1, true));
+    Bind(slide, kPublish);
+    EXPECT_EQ(0, write(0x6332015, GetStringTDR(), "kvtp://a/b"));
+    EXPECT_EQ("kvtp://a/b", url(0x6332015));
+    EXPECT_EQ(kErrBadArg, write(0x6332016, GetInt32TDR(), 4));
+    EXPECT_EQ(1, number(0x6332016));
+    EXPECT_EQ(0, write(0x6332016, GetInt32TDR(), 3));
+    EXPECT_EQ(3, number(0x6332016));
+    EXPECT_EQ(0, write(0x6332017, GetBooleanTDR(), uint8_t{0}));
+    EXPECT_FALSE(BindingsOf(sender->program->vi, BindingKind::kKelvast)[0]->IsEnabled());
+    ASSERT_EQ(0, BeginTransaction(&sender->program->vi, 55, nullptr, kSingle));
+    EXPECT_EQ(0, write(0x6332015, GetStringTDR(), "kvtp://c/d"));
+    EXPECT_EQ(0, write(0x6332015, GetStringTDR(), "kvtp://c/d"));
+    EndTransaction(&sender->program->vi);
+    EXPECT_EQ(0, UndoRedo(&sender->program->vi, kUndo));
+    EXPECT_EQ("kvtp://a/b", url(0x6332015));
+    EXPECT_EQ(0, UndoRedo(&sender->program->vi, kRedo));
+    EXPECT_EQ("kvtp://c/d", url(0x6332015));
+
+    // A control has one binding at most.
+    EXPECT_EQ(0, BindControl(slide, BindingKind::kVBX, "\\\\plc1\\plant\\temp", 2, true));
+    EXPECT_EQ("", url(0x6332015));
+    EXPECT_EQ("\\\\plc1\\plant\\temp", url(0x6332028));
+    EXPECT_EQ(1, number(0x633202D));
+    EXPECT_EQ(0, write(0x633202E, GetBooleanTDR(), uint8_t{1}));
+    EXPECT_EQ(2, number(0x6332029));
+    EXPECT_EQ(0, UnbindControl(slide, BindingKind::kVBX));
+    EXPECT_EQ(kErrNotBound, UnbindControl(slide, BindingKind::kVBX));
+}
+
+}  // namespace
