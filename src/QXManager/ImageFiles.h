@@ -5,6 +5,7 @@
 
 #include "qxrt/Files.h"
 #include "qxrt/ImageFiles.h"
+#include "qxrt/Rectangles.h"
 
 class TextPath {  // the path of a file that is named by a C string
 public:
@@ -43,6 +44,9 @@ MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* 
 // Reads a PNG file. Pixels and colours may both be null: then only their sizes are told. Answers kErrBadArg for a file
 // that is too short for the size it claims. withAlpha: images with transparent colours get 32 bits for each pixel.
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha = false);
+// Makes an image of a part of a PNG file with transparent pixels, behind which other things show. One that is black alone
+// takes the colours that it is drawn in.
+MgErr ICreateFromPNGPart(std::string_view png, const Rect& part, int32_t* image);
 MgErr ReadImageFile(Path path, std::string* data);  // reads all of a PNG, MNG or JPEG file; of any other only the start
 
 // Writes a PNG file into the handle, which becomes exactly as large.

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <new>
 #include <string_view>
+#include <vector>
 
 #include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
@@ -243,6 +244,44 @@ MgErr CreateImage(int32_t kind, UHandle data, int32_t* image) {
     }
     DSDisposeHandle(data);
     return err;
+}
+
+MgErr ICreateFromPNGPart(std::string_view png, const Rect& part, int32_t* image) try {
+    *image = 0;
+    PNGInfo info;
+    if (const MgErr err = ReadPNG(png, &info, nullptr, nullptr)) return err;
+    const int32_t width = RectWidth(&part), height = RectHeight(&part);
+    if (info.depth != 32 || width <= 0 || height <= 0 || part.left < 0 || part.top < 0 ||
+        uint32_t(part.right) > info.width || uint32_t(part.bottom) > info.height)
+        return kErrBadArg;
+    std::vector<uint8_t> all(size_t{info.rowBytes} * info.height);
+    if (const MgErr err = ReadPNG(png, &info, all.data(), nullptr)) return err;
+
+    const size_t maskRow = RowBytes(width, 1);
+    std::vector<uint8_t> colors(RowBytes(width, 24) * size_t(height)), mask(maskRow * size_t(height));
+    bool isBlack = true;
+    auto color = colors.begin();
+    for (int32_t v = 0; v < height; v++) {
+        const uint8_t* pixel = &all[size_t(part.top + v) * info.rowBytes + size_t(part.left) * 4];  // alpha comes first
+        for (int32_t h = 0; h < width; h++, pixel += 4, color += 3) {
+            if (!pixel[0]) continue;
+            std::copy_n(pixel + 1, 3, color);
+            mask[size_t(v) * maskRow + size_t(h / 8)] |= uint8_t(0x80 >> h % 8);
+            isBlack &= !(pixel[1] | pixel[2] | pixel[3]);
+        }
+    }
+    if (!isBlack) {
+        PictureBitmap bitmap;
+        bitmap.block = {colors.data(), width, height, 24};
+        bitmap.mask = mask.data();
+        return ICreateBitmapPict(bitmap, image);
+    }
+    UHandle bits = DSNewHClr(kBitsHeader + mask.size());
+    if (!bits) return kErrNoMemory;
+    std::copy(mask.begin(), mask.end(), *bits + kBitsHeader);
+    return ICreatePixmapOfBits(bits, {0, 0, int16_t(height), int16_t(width)}, 1, nullptr, 0, image);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
 }
 
 MgErr ILoadImage(RFReader& file, int32_t kind, int32_t id, int32_t* image, bool keepAll) {

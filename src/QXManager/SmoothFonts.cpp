@@ -45,6 +45,7 @@ struct SmoothFont {
     int32_t size;
     bool italic;
     int32_t weight;
+    bool hasLatin = true;  // all letters of ASCII; fonts for other scripts may lack them
 };
 
 namespace {
@@ -119,11 +120,10 @@ void ForPieces(SmoothFont& font, const std::string& text, Take take) {
         size_t end = start, face = 0;
         while (end < text.size() && end - start < most) {
             size_t length = 1, own = 0;
-            if (bytes[end] & 0x80) {
-                FcChar32 character = 0;
+            FcChar32 character = bytes[end];
+            if (character & 0x80)
                 length = size_t(std::max(gXft->FcUtf8ToUcs4(bytes + end, &character, int(text.size() - end)), 1));
-                own = FaceFor(font, character);
-            }
+            if (bytes[end] & 0x80 || !font.hasLatin) own = FaceFor(font, character);
             if (end > start && own != face) break;
             face = own;
             end += length;
@@ -165,6 +165,8 @@ SmoothFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, i
     if (name[0] == '-') first = gXft->XftFontOpenXlfd(gDisplay, DefaultScreen(gDisplay), name.c_str());
     if (!first) first = Open(name.starts_with("*-") ? name.substr(2) : name, font, TextTurn::kNone, 0);
     if (!first) return nullptr;
+    for (FcChar32 letter = '!'; letter <= '~' && font.hasLatin; letter++)
+        font.hasLatin = gXft->XftCharExists(gDisplay, first, letter);
     font.faces.push_back({first, {}});
     return new SmoothFont(std::move(font));
 }

@@ -62,9 +62,10 @@ void InitLocale(bool disableUTF8) {
         return;
     }
     const size_t suffix = EndsWithNoCase(name, ".UTF-8") ? 6 : EndsWithNoCase(name, ".UTF8") ? 5 : 0;
-    gLocaleIsUTF8 = suffix && !disableUTF8;
-    if (!suffix || !disableUTF8) return UseUsualCases();
     const std::string plain = name.substr(0, name.size() - suffix);
+    const bool leavesUTF8 = suffix && disableUTF8 && plain != "C" && plain != "POSIX";  // these know ASCII alone
+    gLocaleIsUTF8 = suffix && !leavesUTF8;
+    if (!leavesUTF8) return UseUsualCases();
     setlocale(LC_CTYPE, plain.c_str());
     if (lang) setenv("LANG", plain.c_str(), 1);
 }

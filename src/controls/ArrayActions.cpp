@@ -71,7 +71,10 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     };
     const Part* const content = Element() && !element->IsHidden() ? FindPart(this, kContentPart) : nullptr;
     const bool isOver = content && DPtInRect(PackPoint(tool.where), &content->bounds);
-    if (!isOver || (Grouper::Mouse(tool, at, record) && record.partID != kContentPart)) return askItself();
+    const bool isIdle = tool.kind & 1;
+    // DDO::Mouse also notes that the mouse moves here, on which the wheel depends.
+    const auto askParts = [&] { return isIdle ? DDO::Mouse(tool, at, record) : Grouper::Mouse(tool, at, record); };
+    if (!isOver || (askParts() && record.partID != kContentPart)) return askItself();
     const Point size = CellSize(), own = cell;
     const Point hit = {int16_t(std::min((tool.where.v - content->bounds.top) / size.v, int32_t{lastCell.v})),
                        int16_t(std::min((tool.where.h - content->bounds.left) / size.h, int32_t{lastCell.h}))};
@@ -85,10 +88,9 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const uint32_t action = element->Mouse(tool, at.Next(), record);
     if (!self) return kSwallowedAction;
     if (!stays) GoToCell(own);
-    if (!action) return askItself();
+    if (!action || (tool.kind == kWheelTool && action == kSwallowedAction)) return askItself();
     if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp) && MenuIsItsOwn(at.Peek(), action)) return askItself();
     *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
-    const bool isIdle = tool.kind & 1;
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
     InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
     return kSwallowedAction;

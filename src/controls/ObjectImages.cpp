@@ -204,7 +204,9 @@ public:
         for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) Hide(id);
         if (!ObjIsKindOf(control, kGraphClass)) return;
         auto* const graph = static_cast<StdGraph*>(control);
-        for (const int32_t id : {kPalettePart, kScaleLegendPart, kCursorLegendPart}) Hide(id);
+        for (const int32_t id : {kPalettePart, kPanToolPart, kZoomToolPart, kOperateToolPart, kScaleLegendPart,
+                                 kCursorLegendPart, kCursorButtonsPart})
+            Hide(id);
         if (graph->graphType == kMixedSignalGraph)
             for (const int32_t id : {kLegendVerticalBarPart, kLegendHorizontalBarPart, kInnerFramePart}) Hide(id);
         const GraphList<ScaleAttrEntry> scales = hidesGrid && graph->graphData ? graph->graphData->scales : nullptr;

@@ -110,11 +110,16 @@ struct ColorPick {
     PickedColors colors;
     const std::function<void(PickedColors)>* preview;  // or null
     const ObjWatcher* lives;
+    bool wasShown = false;
 };
 int32_t TakeColor(uint32_t fore, uint32_t back, uint32_t flags, void* context) {
     auto* const pick = static_cast<ColorPick*>(context);
-    if (flags & kColorFinal) pick->colors = {fore, back};
-    if (pick->preview && *pick->lives) (*pick->preview)({fore, back});
+    if (flags & kColorFinal) {
+        pick->colors = {fore, back};
+    } else if (pick->preview && *pick->lives) {
+        pick->wasShown = true;
+        (*pick->preview)({fore, back});
+    }
     return 0;
 }
 
@@ -170,7 +175,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         }
         if (colored) ColorMenuFinish(choice.menuID, choice.item);
         choice.colors = pick.colors;
-        if (lives && previews) colored->m_colorPreview(old);
+        if (lives && pick.wasShown) colored->m_colorPreview(old);  // else a program may have set others
         if (!lives || !chosen) return false;
     }
     std::string tag;

@@ -229,13 +229,19 @@ void ShowSelectedCursors(StdGraph* graph) {
     Tree* const legend = LegendOf(graph);
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
     if (!legend) return;
+    const std::vector<int32_t> selected = legend->SelectedRows();
     std::vector<int32_t> rows;
     for (int32_t i = 0; i < ItemCount(cursors); i++) {
         if (!(*cursors)->items[i].active) continue;
+        // A row below the cursor's own stays selected: another click opens its editor.
+        const auto its = std::ranges::find(selected, i, [graph](int32_t row) { return CursorOfLegendRow(graph, row); });
         const int32_t item = legend->Items().Find(TagOfCursor(i));
-        if (item >= 0) rows.push_back(legend->Items().RowOf(item));
+        if (its != selected.end())
+            rows.push_back(*its);
+        else if (item >= 0)
+            rows.push_back(legend->Items().RowOf(item));
     }
-    if (legend->SelectedRows() != rows) legend->StoreSelection(rows);
+    if (selected != rows) legend->StoreSelection(rows);
 }
 void SelectOnlyCursor(StdGraph* graph, int32_t cursor) {
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);

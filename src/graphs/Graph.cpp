@@ -5,6 +5,7 @@
 
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphScales.h"
@@ -80,7 +81,9 @@ MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (MgErr err = EnsureGraphData(this)) return err;
     DescribeNewScales(this);
     PinGraphRecords(this);
-    return DDO::EndLoadData(load);
+    if (const MgErr err = DDO::EndLoadData(load)) return err;
+    RebuildCursorLegend(this);
+    return kErrNone;
 }
 
 template <class Record>

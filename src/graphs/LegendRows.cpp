@@ -57,6 +57,9 @@ bool SetLegendTexts(Tree* legend, int32_t at, const std::vector<LegendRow>& rows
     return changed;
 }
 void SetLegendRows(Tree* legend, const std::vector<std::vector<LegendRow>>& blocks) {
+    // A tree that is still being loaded may have another number of texts than of items.
+    ItemTexts& texts = legend->Data().texts;
+    if (!texts.Resize(legend->Items().Count(), texts.Columns())) return;
     int32_t at = 0;
     auto block = blocks.begin();
     for (; block != blocks.end() && HasLegendRows(*legend, at, *block); ++block) {

@@ -59,10 +59,10 @@ void EndLabelEdit(Label* label) {
     if (!label->textRec || !TIsActive(label->textRec)) return;
     const ObjCoordSystemScope port(label);
     TDeactivate(label->textRec, IsSeen(label));
-    if (BasicObject* const array = FindOwningArray(label)) {
-        TScrollToOffset(label->textRec, 0, false);  // all cells show their texts from the beginning
-        oUpdate(array, 0);                          // cells without an element become grey again
-    }
+    BasicObject* const array = FindOwningArray(label);
+    // Numbers show how they begin, and all cells of an array their texts.
+    if (array || label->IsKindOf(kNumericLabelClass)) TScrollToOffset(label->textRec, 0, false);
+    if (array) oUpdate(array, 0);  // cells without an element become grey again
     InvalObj(label->heap, &label->bounds);
 }
 static void ShowEdit(Label* label, int32_t start, int32_t end) {

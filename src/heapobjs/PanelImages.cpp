@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "QXManager/ImageFiles.h"
 #include "QXManager/Images.h"
 #include "glyphs/Glyphs.h"
 #include "heapobjs/HeapLoad.h"
@@ -36,20 +37,17 @@ static MgErr MakeOwnImage(int32_t* image) {
 static bool IsStillThere(int32_t image, int32_t tag) {  // images are freed when the display is closed
     return image && IIsImageInUse(image) && IGetImageTag(image) == tag;
 }
-constexpr int32_t kPictureKind = 17;
 static int32_t LoadPiece(RFReader& file, int32_t piece) {
-    constexpr int32_t kPicture = 129, kTag = -1;
-    static int32_t picture;
-    if (!IsStillThere(picture, kTag)) {
-        if (ILoadImage(file, kPictureKind, kPicture, &picture, false)) return picture = 0;
-        ISetImageTag(picture, kTag);
-    }
+    constexpr int32_t kPicture = 129;
     ObjTemplate list(FourCC("Rct#"), kPicture);
     if (piece >= list.Data().ReadUInt16()) return 0;
     Rect part = {};
     for (int32_t i = 0; i <= piece; i++) part = list.ReadRect();
-    int32_t image = 0;
-    return list.Data().Status() || ICreateSubImage(picture, &part, &image) ? 0 : image;
+    const uint8_t* png;
+    uint32_t size;
+    if (list.Data().Status() || file.GetPtr(FourCC("PNGI"), kPicture, &png, &size)) return 0;
+    int32_t image;
+    return ICreateFromPNGPart({reinterpret_cast<const char*>(png), size}, part, &image) ? 0 : image;
 }
 static int32_t PanelImageByIndex(int32_t index) {
     static constexpr struct { int32_t first, last, resource; } kPictures[] = {{3000, 3091, 11500}, {7000, 7171, 140}};
@@ -61,7 +59,7 @@ static int32_t PanelImageByIndex(int32_t index) {
     RFReader file(resources);
     int32_t image = 0;
     if (index >= 2000 && index <= 2109) image = LoadPiece(file, index - 2000);
-    constexpr int32_t kFirstSymbol = 10000, kSymbolKind = 5;
+    constexpr int32_t kFirstSymbol = 10000, kSymbolKind = 5, kPictureKind = 17;
     if (index >= kFirstSymbol && ILoadImage(file, kSymbolKind, index, &image, false)) image = 0;
     for (const auto& pictures : kPictures) {
         if (index >= pictures.first && index <= pictures.last)

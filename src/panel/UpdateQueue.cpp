@@ -533,7 +533,12 @@ MgErr FollowControl(VirtualInstrument& vi, int32_t dcoIndex) {
 }
 void StopFollowingProgram(VirtualInstrument& vi) {
     if (VIHasRemoteClients(&vi)) return;  // viewers still see it
-    if (DataSpace* const space = vi.Execution().DataBlock()) SetFollows(space->Header(), false);
+    DataSpace* const space = vi.Execution().DataBlock();
+    if (!space) return;
+    SetFollows(space->Header(), false);
+    // From now on it is only reserved, since the end of its call isn't told any more.
+    const uint32_t state = vi.GetExecState();
+    if ((state & ~kVIIsIdle) == kVIReservedRunning) vi.Execution().SetExecState(state & ~kVIDataSpaceRuns);
 }
 
 void FPObjUpdateFromExec(DSHeader* program) {

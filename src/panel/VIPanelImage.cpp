@@ -10,11 +10,19 @@
 #include "heapobjs/PanelState.h"
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/WholePane.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
 
-void DrawPanelInto(const Rect& r, BasicObject* panel) {
+Rect GetPanelArea(const ObjectHeap* heap, bool isWhole) {
+    const Rect whole = isWhole ? GetWholePaneRect(heap) : Rect{};
+    return DEmptyRect(&whole) ? HeapExtension(heap)->pBounds : whole;
+}
+void DrawPanelInto(const Rect& r, BasicObject* panel, bool isWhole) {
     constexpr uint32_t kWhite = 0xFFFFFF;
+    const PanelStateScope whole(gWholePane);
+    gWholePane = isWhole ? GetHeapRootPane(panel->heap) : nullptr;
     const PanelStateScope imaging(gPanelState.imagingMode, 1);
     DSelectNormPen(PanelBackgroundColor(panel->heap), kWhite);
     DPaintRect(&r);
@@ -47,8 +55,7 @@ MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, i
     ShowNewestValues(vi);
     BasicObject* const panel = lives ? HeapExtension(heap)->root : nullptr;
     if (!panel) return kErrGeneric;
-    Rect r = HeapExtension(heap)->pBounds;
-    if (options.isWhole || DEmptyRect(&r)) panel->GetBounds(&r);
+    Rect r = GetPanelArea(heap, options.isWhole);
     if (DEmptyRect(&r) && options.isNeverEmpty) r = {0, 0, 32, 32};
     if (DEmptyRect(&r)) return kErrGeneric;
     const int32_t d = options.depth, depth = d == 1 || d == 4 || d == 8 || d == 24 || d == 32 ? d : 8;
@@ -56,7 +63,7 @@ MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, i
     if (MgErr err = ICreatePixmap(gCurWind, &r, depth, image, 0)) return err;
     {
         const ImagePort port(*image);
-        DrawPanelInto(r, panel);
+        DrawPanelInto(r, panel, options.isWhole);
     }
     const MgErr err = options.width || options.height ? Scale(image, r, options, depth) : MgErr{kErrNone};
     if (err) IRelease(std::exchange(*image, 0));

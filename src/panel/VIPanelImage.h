@@ -3,6 +3,7 @@
 #include "qxrt/Images.h"
 
 class BasicObject;
+class ObjectHeap;
 class VirtualInstrument;
 
 struct PanelImageOptions {
@@ -14,5 +15,7 @@ struct PanelImageOptions {
 };
 // Makes an image, which belongs to the caller. Loads the panel if necessary.
 MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, int32_t* image);
-// Draws the whole panel, with its background, into a rectangle of the current window or image.
-void DrawPanelInto(const Rect& r, BasicObject* panel);
+// The part of a panel to draw, in the panel's coordinates: all of it, or what its window shows.
+Rect GetPanelArea(const ObjectHeap* heap, bool isWhole);
+// Draws such a part, with its background, into that rectangle of the current window or image.
+void DrawPanelInto(const Rect& r, BasicObject* panel, bool isWhole);

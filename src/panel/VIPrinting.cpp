@@ -220,7 +220,8 @@ private:
 
 struct Layout {
     Rect area = {};      // the area of a page, below its header
-    Rect panel = {};     // the part that is printed, in the panel's coordinates
+    bool isWhole = true;  // false: only the part of the panel that its window shows is printed
+    Rect panel = {};     // this part, in the panel's coordinates
     Rect32 placed = {};  // the panel's place on the plane
     Rect32 rule = {};    // the line above the panel; empty for none
     double scale = 1;
@@ -333,7 +334,7 @@ void DrawTile(const Layout& layout, const Rect32& tile, BasicObject* panel, bool
     if (isFramed) DInsetRect(&inside, kFrame, kFrame);
     {
         const PictureForPage picture(clip);
-        DrawPanelInto(inside, panel);
+        DrawPanelInto(inside, panel, layout.isWhole);
     }
     WSetClipRect(&clip, nullptr);
     if (isFramed) {
@@ -381,8 +382,8 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
     const bool hasHeader = options & kPageHeaders;
     const PageHeader header(vi, (*record)->printable, hasHeader ? (*record)->headerItems : 0);
     Layout layout;
-    layout.panel = extension->pBounds;
-    if (!visibleAreaOnly || DEmptyRect(&layout.panel)) panel->GetBounds(&layout.panel);
+    layout.isWhole = !visibleAreaOnly;
+    layout.panel = GetPanelArea(heap, layout.isWhole);
     if (options & kFramesPanel) DInsetRect(&layout.panel, -kFrame, -kFrame);
     if (MgErr err = LayOut(**record, header.Height(), isDataPrint, &layout)) return err;
     PrintVIPages(record, layout, hasHeader ? &header : nullptr, panel);

@@ -24,6 +24,7 @@
 #include "panes/PaneMap.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneScaling.h"
+#include "panes/WholePane.h"
 #include "qxrt/ScrollBars.h"
 
 static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
@@ -123,11 +124,22 @@ void Pane::ParentPointToObjCoords(Point* point) {
     const Rect content = ContentRect();
     *point = {int16_t(point->v - origin.v - content.top), int16_t(point->h - origin.h - content.left)};
 }
+
+const Pane* gWholePane;
+static Rect RectWithAllObjects(Pane* pane) {
+    Rect all = GetPaneDocBounds(pane);
+    ObjRectToParentCoords(pane, &all);
+    return all;
+}
+Rect GetWholePaneRect(const ObjectHeap* heap) {
+    Pane* const pane = GetHeapRootPane(heap);
+    return pane ? RectWithAllObjects(pane) : Rect{};
+}
 // Without a child: the clip of everything on the pane.
 void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     Grouper::CalcCoordSystemClipRect(this, clip);
     if (child && IsDirectPart(this, child)) return;
-    const Rect content = ContentRect();
+    const Rect content = this == gWholePane ? RectWithAllObjects(this) : ContentRect();
     if (!DEmptyRect(&content)) DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);
 }
@@ -188,6 +200,7 @@ void Pane::Draw(void*, int32_t mode) {
             for (const int32_t i : near) draw(i);
         }
     }
+    if (this == gWholePane) return;
     for (const bool vertical : {false, true}) DrawPaneScrollbar(this, vertical);
 }
 

@@ -45,6 +45,9 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
         IDisposeImageData(&made);
         return err;
     }
+    made.right = int16_t(made.right - made.left);
+    made.bottom = int16_t(made.bottom - made.top);
+    made.left = made.top = 0;
     if (request.id == kAsArrays) {
         if (UHandle* const pixels = given.Numbers(3, 1)) std::swap(*pixels, made.image);
         if (UHandle* const colors = given.Numbers(4, sizeof(uint32_t))) std::swap(*colors, made.colors);

@@ -210,7 +210,15 @@ void BaseTable::SetFirstInView(bool rows, int32_t index) {
         scrollPosH = int32_t(std::min<int64_t>(cols.Start(index + HasHeader(true)) - cols.HeaderSize(), INT_MAX / 2));
     }
     if (Grid* const grid = GetGrid()) grid->FitEditor();
+    EndOldTip();
     oUpdate(this, 0);
+}
+// The first row or column from which another one can be seen whole.
+static int32_t FirstToSee(const GridAxis& axis, int32_t header, int32_t index, int32_t room) {
+    const int64_t end = axis.Start(index + header + 1);
+    int32_t first = axis.IndexAt(end - room) - header;
+    if (axis.Start(first + header) < end - room) first++;
+    return std::min(first, index);
 }
 void BaseTable::ScrollToCell(CellIndex cell, bool rows) {
     Grid* const grid = GetGrid();
@@ -221,14 +229,18 @@ void BaseTable::ScrollToCell(CellIndex cell, bool rows) {
     if (!data || wanted < 0) return;
     const GridAxis axis = Axis(rows);
     const int32_t first = (rows ? data->first.row : data->first.col) - header;
-    const int64_t room = rows ? RectHeight(&data->rect) : RectWidth(&data->rect);
+    const int32_t room = rows ? RectHeight(&data->rect) : RectWidth(&data->rect);
     if (wanted <= first) return SetFirstInView(rows, wanted);
-    const int64_t end = axis.Start(wanted + header + 1);
-    if (end - axis.Start(first + header) <= room) return;
-    // The first row or column from which the wanted one can be seen whole.
-    int32_t top = axis.IndexAt(end - room) - header;
-    if (axis.Start(top + header) < end - room) top++;
-    SetFirstInView(rows, std::min(top, wanted));
+    if (axis.Start(wanted + header + 1) - axis.Start(first + header) <= room) return;
+    SetFirstInView(rows, FirstToSee(axis, header, wanted, room));
+}
+void BaseTable::ScrollBackToRows() {
+    const Grid* const grid = GetGrid();
+    const GridRegions regions = grid ? grid->Regions(grid->CellArea()) : GridRegions();
+    const GridRegion* const data = regions.Data();
+    if (!data) return;
+    const int32_t last = FirstToSee(Axis(true), HasHeader(false), DataSize(true) - 1, RectHeight(&data->rect));
+    if (indexPosRow > last) SetFirstInView(true, last);
 }
 int32_t BaseTable::CountInView(bool rows) const {
     const Grid* const grid = GetGrid();

@@ -83,6 +83,8 @@ public:
     int32_t FirstInView(bool rows) const { return rows ? indexPosRow : indexPosCol; }
     void SetFirstInView(bool rows, int32_t index);
     void ScrollToCell(CellIndex cell, bool rows);
+    void ScrollBackToRows();                    // call it when rows have gone: the others fill the room
+    void EndOldTip();                           // ends a tip with a cell's full text when another text is there now
     int32_t CountInView(bool rows) const;       // counts the last one even when it is cut off
     int32_t CountWholeInView(bool rows) const;  // leaves out the last one when it is cut off; at least 1
     int32_t LastFirstInView(bool rows) const;   // the end of scrolling by the user

@@ -12,6 +12,7 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjRecipe.h"
@@ -43,6 +44,28 @@ bool BaseTable::CanEditCell(CellIndex cell) const {
     return PartIsOperable(this) && (!isHeader || tableFlags & kHeadersAreEdited);
 }
 
+// The text that a tip has shown last, and where.
+struct CellTip {
+    KeptObject grid;
+    CellIndex cell;
+    Rect bounds = {};
+    std::string text;
+};
+static CellTip& gTip = *new CellTip;
+
+static std::string TextOfCell(const BasicCell& cell) {
+    return std::string(reinterpret_cast<const char*>(cell.text), size_t(cell.textLength));
+}
+void BaseTable::EndOldTip() {
+    Grid* const grid = GetGrid();
+    if (!grid || !gTip.grid.Is(grid)) return;
+    Rect bounds;
+    const BasicCell* const cell =
+        grid->PlaceOf(gTip.cell, &bounds) ? GetCellInfo(gTip.cell.row, gTip.cell.col) : nullptr;
+    if (cell && DEqualRect(&bounds, &gTip.bounds) && TextOfCell(*cell) == gTip.text) return;
+    gTip = {};
+    KeepTextTip();
+}
 static void ShowTipOfCutText(Grid* grid, CellIndex index, Point where) {
     constexpr int32_t kMissing = 2, kMissingBelow = 6;  // pixels that may be cut off while a line can still be read
     Rect bounds, visible, seen;
@@ -52,9 +75,11 @@ static void ShowTipOfCutText(Grid* grid, CellIndex index, Point where) {
     cell->bounds = bounds;
     const Rect area = cell->TextArea(), text = cell->TextBounds();
     if (!DSectRect(&area, &visible, &seen) || !DPtInRect(PackPoint(where), &seen)) return;
-    if (text.top + kMissing < seen.top || text.left < seen.left || text.right - kMissing > seen.right ||
-        text.bottom - kMissingBelow > seen.bottom)
-        ShowTextTip(grid, text, cell->text, cell->textLength, cell->font);
+    if (text.top + kMissing >= seen.top && text.left >= seen.left && text.right - kMissing <= seen.right &&
+        text.bottom - kMissingBelow <= seen.bottom)
+        return;
+    gTip = {KeptObject(grid), index, bounds, TextOfCell(*cell)};
+    ShowTextTip(grid, text, cell->text, cell->textLength, cell->font);
 }
 
 uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

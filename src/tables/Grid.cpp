@@ -15,6 +15,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
+#include "panel/ObjectTips.h"
 #include "tables/BaseTable.h"
 
 static HeapClassRegistration<Grid> gClass(kGridClass, "Grid Part", kGrouperClass, "DDO ");
@@ -268,6 +269,7 @@ bool Grid::BeginEdit(CellIndex index) {
     Label* const editor = Editor();
     Rect bounds;
     if (!editor || !PlaceOf(index, &bounds)) return false;
+    KeepTextTip();  // none may lie over the editor
     const BasicCell* const cell = owner->GetCellInfo(index.row, index.col);
     if (!cell || !cell->showsText) return false;
     labelPosRow = index.row;

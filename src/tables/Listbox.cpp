@@ -183,16 +183,18 @@ uint32_t Listbox::SetCellText(CellIndex cell, const std::string& text) {
 
 uint32_t Listbox::ReplaceItems(ItemTexts texts) {
     constexpr uint32_t kTextsChanged = 0x80000100;
+    const bool isShorter = texts.Rows() < ItemCount();
     Data().texts = std::move(texts);
     const int32_t count = ItemCount();
     const auto hasGone = [count](int32_t row) { return row >= count; };
     std::erase_if(Data().disabled, hasGone);
     std::vector<int32_t> rows = SelectedRows();
     const uint32_t reply = std::erase_if(rows, hasGone) ? StoreSelection(rows) : 0;
-    if (indexPosRow >= count) SetFirstInView(true, std::max(count - 1, 0));
     focusRow = std::min(focusRow, count - 1);
     SetHeapDocMod(heap, kTextsChanged);
     FitAllRows();
+    if (isShorter || indexPosRow >= count) ScrollBackToRows();
+    EndOldTip();
     oUpdate(this, 0);
     return reply | kReplyLookChanged | kReplyRedrawn;
 }
@@ -452,7 +454,8 @@ void ListboxCell::DrawText() const {
     IGetRect(symbol, &size);
     DOffsetRect(&size, -size.left, -size.top);
     DFitRectAspect(&size, &room, &place);
-    const ColorPair colors = textColor | uint64_t{backColor} << 32;
+    const uint32_t color = highlight == kNoColor ? textColor : own.text;  // only the text is highlighted
+    const ColorPair colors = color | uint64_t{backColor} << 32;
     IDraw(symbol, nullptr, &place, colors, colors);
 }
 void ListboxCell::Draw() const {

@@ -194,6 +194,10 @@ uint32_t TableControl::DisplayVal(const void*, const void* value, int32_t) {
         return kReplyFailed;
     }
     if (!ObjIsShown(this)) return 0;
+    const int32_t rows = DataSize(true);
+    if (rows < m_shownRows && !FindOwningArray(this)) ScrollBackToRows();  // in arrays, tables scroll together
+    m_shownRows = rows;
+    EndOldTip();
     oUpdate(this, 0);
     return kReplyRedrawn;
 }

@@ -45,4 +45,5 @@ private:
     // Inserts or removes rows and columns with their headers and looks.
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
+    int32_t m_shownRows;  // of the last value that the program has written
 };

@@ -111,6 +111,7 @@ class Tree::KeepPlaces {
 public:
     explicit KeepPlaces(Tree* tree)
         : m_tree(tree),
+          m_rows(tree->Items().RowCount()),
           m_focus(tree->Items().ItemInRow(tree->focusRow)),
           m_last(tree->Items().ItemInRow(tree->lastSelRow)),
           m_clicked(tree->Data().doubleClickedRow),
@@ -121,8 +122,8 @@ public:
         m_tree->focusRow = items.RowOf(std::min(m_focus, items.Count() - 1));
         m_tree->lastSelRow = items.RowOf(std::min(m_last, items.Count() - 1));
         m_tree->Data().doubleClickedRow = m_clicked;
-        const int32_t last = std::max(items.RowCount() - 1, 0);
-        if (m_tree->indexPosRow > last) m_tree->SetFirstInView(true, last);
+        if (items.RowCount() < m_rows || m_tree->indexPosRow >= items.RowCount()) m_tree->ScrollBackToRows();
+        m_tree->EndOldTip();
         SetHeapDocMod(m_tree->heap, kItemsChanged);
         oUpdate(m_tree, 0);
     }
@@ -172,6 +173,7 @@ private:
         m_tree->SetItemText(m_edited, column, typed, false);
     }
     Tree* const m_tree;
+    const int32_t m_rows;                // how many there were
     int32_t m_focus, m_last, m_clicked;  // numbers of items
     int32_t m_edited;                    // an item, too; kHeaderIndex for none, kNoIndex when it has gone
 };

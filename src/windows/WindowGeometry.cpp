@@ -456,6 +456,7 @@ void WHandlePropertyNotify(XEvent* event) {
     const XPropertyEvent& changed = event->xproperty;
     constexpr uint32_t kArrivesMs = 500;
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
+    if (gAtoms.netActiveWindow && changed.atom == gAtoms.netActiveWindow) return NoteActiveWindow();
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;
     Wind_t& w = **window;

@@ -138,11 +138,11 @@ void MapWindow(WindHandle window) {
     WInvalRect(window, nullptr);
 }
 
-// Drops the remaining events of a window that was hidden.
+// Drops the remaining events of a window that was hidden, but for releases of buttons: they end what a press has begun,
+// such as the grab of the mouse.
 void DropEventsUntilUnmapped(unsigned long xWindow) {
-    constexpr long kMask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask | EnterWindowMask |
-                           LeaveWindowMask | PointerMotionMask | ExposureMask | VisibilityChangeMask |
-                           StructureNotifyMask;
+    constexpr long kMask = KeyPressMask | KeyReleaseMask | ButtonPressMask | EnterWindowMask | LeaveWindowMask |
+                           PointerMotionMask | ExposureMask | VisibilityChangeMask | StructureNotifyMask;
     XEvent event;
     while (XCheckWindowEvent(gDisplay, xWindow, kMask, &event))
         if (event.type == UnmapNotify) break;

@@ -180,6 +180,30 @@ TEST_F(ImageResourcesTest, PNGImagesAndBitmapsBecomePixmaps) {
     Get(kPNGImage, 2, kErrBadArg);
 }
 
+// Symbols lie on rows of any colour. The black ones take the colour of the row's text.
+TEST_F(ImageResourcesTest, PartsOfPNGImagesShowWhatIsBehindThem) {
+    std::string png;
+    const uint8_t pixels[] = {255, 0,   255, 0,   0, 0, 0, 0, 255, 255, 255, 255,  // green, nothing, white
+                              0,   255, 255, 255, 0, 0, 0, 0, 255, 0,   0,   0};   // nothing twice, black
+    ASSERT_EQ(kErrNone, WritePNG(&png, -1, 3, 2, 32, pixels, nullptr, 0));
+    const struct {
+        Rect part;
+        const char* shown;
+    } cases[] = {{{0, 0, 1, 3}, "gr.\n"}, {{1, 0, 2, 3}, "rrb\n"}};
+    for (const auto& c : cases) {
+        int32_t image = 0;
+        ASSERT_EQ(kErrNone, ICreateFromPNGPart(png, c.part, &image));
+        const Rect all = {0, 0, 1, 3};
+        Paint(all, 0xFF0000);
+        const ColorPair blueOnRow = 0x0000FF | uint64_t{0xFF0000} << 32;
+        IDraw(image, nullptr, &all, blueOnRow, blueOnRow);
+        EXPECT_EQ(c.shown, Shown(3, 1));
+        IRelease(image);
+    }
+    int32_t none = 0;
+    EXPECT_EQ(kErrBadArg, ICreateFromPNGPart(png, {0, 2, 1, 4}, &none)) << "beyond the image";
+}
+
 TEST_F(ImageResourcesTest, CursorsAreSharedByName) {
     Add("CURS", 1, std::string(64, '\x55') + Word(99, 2) + Word(4, 2));
     const int32_t cursor = Get(kCursorImage, 1);

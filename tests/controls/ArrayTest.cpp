@@ -281,6 +281,25 @@ TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     EXPECT_EQ((std::vector<int32_t>{1, 4}), array->View().first);
 }
 
+TEST_F(ArrayThreadTest, TheWheelScrollsItOverItsCells) {
+    AddArray(1, 3, 1);
+    array->mouseWheelSupport = 3;
+    ASSERT_EQ(0, Value().SetArraySize(9));
+    Open();
+    const auto turnDown = [&](int x, int y) {
+        for (const int from : {x - 20, x}) SendButton(window, MotionNotify, from, y);  // it counts where the mouse is
+        for (int i = 0; i < 2; i++) Click(window, x, y, 5);
+        WindowsFixture::Pump();
+        return array->View().first[0];
+    };
+    EXPECT_EQ(2, turnDown(80, 20));
+    EXPECT_EQ(4, turnDown(50 + kWidth + 6, 30)) << "the bar";
+    auto* const number = static_cast<StdNumeric*>(array->element);
+    number->mouseWheelSupport = 3;
+    EXPECT_EQ(4, turnDown(80, 20));
+    EXPECT_EQ(-2, Value().Element(4).GetInt32()) << "numbers that take the wheel themselves keep it";
+}
+
 TEST_F(ArrayThreadTest, IndexDisplaysLookAlike) {
     AddArray(2, 2, 2);
     Open();

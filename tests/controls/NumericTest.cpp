@@ -18,6 +18,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
 #include "windows/Input.h"
@@ -91,6 +92,24 @@ TEST_F(NumericThreadTest, TheUserTypesANumber) {
         EXPECT_EQ(c.value, Value(number)) << c.typed;
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
     }
+}
+
+TEST_F(NumericThreadTest, ALongNumberShowsItsBeginningWhenNobodyEditsIt) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 60}, "%.0f");
+    TSetFlags(NumberTextOf(number)->textRec, kUnwrapped | kEditable, false);
+    Set(number, 123456789012);
+    Open();
+    const auto isAtBeginning = [&] {
+        Rect outer, content;
+        TGetTextBounds(NumberTextOf(number)->textRec, &outer, &content);
+        return content.left >= outer.left;
+    };
+    ClickAt(20, 20);
+    Key(XK_End);
+    EXPECT_FALSE(isAtBeginning());
+    Key(XK_KP_Enter);
+    EXPECT_TRUE(isAtBeginning());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // As spreadsheets copy a cell.

@@ -14,11 +14,14 @@
 #include "graphs/MarkTracking.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/Settings.h"
 #include "panel/PanelEvents.h"
+#include "saveload/HeapStream.h"
+#include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
@@ -624,13 +627,24 @@ TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
     for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
     WindowsFixture::Pump();
     const auto selectedAfterClick = [&](int row) {
-        ClickAt(110, 10 + row * kRowHeight + 8);
+        Rect place;  // rows are as high as their texts need
+        EXPECT_TRUE(legend->GetGrid()->PlaceOf(legend->ToGrid({row, 0}), &place));
+        ClickAt(110, place.top + 8);
         return std::pair(Cursor(0).active != 0, Cursor(1).active != 0);
     };
     EXPECT_EQ(std::pair(false, true), selectedAfterClick(1));
     EXPECT_EQ(std::pair(true, false), selectedAfterClick(0));
     EXPECT_EQ(std::pair(false, true), selectedAfterClick(2)) << "its plot stands below it";
     EXPECT_EQ(1, graph->graphData->activeCursor);
+    EXPECT_EQ(std::vector<int32_t>{2}, legend->SelectedRows()) << "the next click opens an editor there";
+
+    legend->RemoveItems(0, legend->Items().Count());  // graphs are saved without the rows
+    const std::string none = HeapStream().Bytes();
+    LoadContext context(none.data(), none.size());
+    const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
+    HeapLoad load(*reader, panel->heap, kRunningVersion, nullptr);
+    EXPECT_EQ(0, graph->EndLoadData(load));
+    EXPECT_EQ(3, legend->Items().Count());
 }
 TEST_F(CursorsThreadTest, AnnotationsNameAPoint) {
     Show();

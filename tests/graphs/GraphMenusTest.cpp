@@ -146,6 +146,9 @@ TEST_F(GraphMenusThreadTest, PlotsHaveTwoColors) {
     ShowPlotMenu(graph, 0, {50, 100});
     EXPECT_EQ(others, passed);
     EXPECT_EQ(before, colors());
+    KeysInMenu({XK_Escape}, [&] { ItemAt(graph->graphData->plots, 0)->color = 0x778899; });
+    ShowPlotMenu(graph, 0, {50, 100});
+    EXPECT_EQ(0x778899u, colors().second) << "as a program has set it meanwhile";
     ShowPlotMenu(graph, 0, {50, 100}, {kColorMenu, 1, {others.first, others.second}, "APP_SC_PLOT_COLOR"});
     EXPECT_EQ(others, colors());
 }

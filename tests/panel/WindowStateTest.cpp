@@ -30,6 +30,8 @@
 #include "panel/UpdateQueue.h"
 #include "panel/VIPanelImage.h"
 #include "panel/WindowAreas.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/References.h"
@@ -472,6 +474,16 @@ TEST_F(WindowStateThreadTest, APanelBecomesAPicture) {
     EXPECT_NE(0x0000FFu, colorAt(half, 30, 60));
     Open();
     EXPECT_EQ(0x0000FFu, colorAt({}, 30, 60));
+
+    // The window shows another part of the panel.
+    Pane* const pane = GetHeapRootPane(Heap());
+    SetPaneOrigin(pane, {-300, 0});
+    PanelImageOptions whole;
+    whole.isWhole = true;
+    const Rect area = GetPanelArea(Heap(), true);
+    EXPECT_EQ(10 - 300 - 10, area.top) << "with a margin";
+    EXPECT_EQ(0x0000FFu, colorAt(whole, 30, 60 - area.left));
+    EXPECT_NE(0x0000FFu, colorAt({}, 30, 60));
 }
 
 // A damaged program can ask for anything with values of any type.

@@ -309,6 +309,21 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
 }
 
 // What a property sets for items that come later is theirs.
+TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {
+    Make(false, std::vector<std::string>(30, "item"));  // five of them fit
+    const auto firstAfter = [&](int32_t first, int32_t items) {
+        listbox->SetFirstInView(true, first);
+        ItemTexts texts;
+        texts.Resize(items, 1);
+        listbox->ReplaceItems(std::move(texts));
+        return listbox->indexPosRow;
+    };
+    EXPECT_EQ(4, firstAfter(20, 9));
+    EXPECT_EQ(0, firstAfter(4, 3));
+    EXPECT_EQ(2, firstAfter(2, 3)) << "the place that the program has chosen";
+    EXPECT_EQ(2, firstAfter(2, 30));
+}
+
 TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     constexpr uint32_t kWidth = 0x06337402, kItems = 0x06337409, kSymbols = 0x0633740A, kMovesItems = 0x0633741F;
     Make(false, {"a"});

@@ -263,6 +263,20 @@ TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     EXPECT_EQ(0, table->indexPosCol) << "all columns are in view";
 }
 
+TEST_F(TableControlThreadTest, AShorterValueFillsTheRoom) {
+    Open();
+    const auto firstAfter = [&](int32_t first, int32_t rows) {
+        table->SetFirstInView(true, first);
+        Fill(rows, 2);
+        table->DisplayVal(nullptr, Value().data, 0);
+        return table->indexPosRow;
+    };
+    EXPECT_EQ(0, firstAfter(0, 30));
+    EXPECT_EQ(6, firstAfter(20, 9)) << "three rows fit";
+    EXPECT_EQ(0, firstAfter(6, 2));
+    EXPECT_EQ(20, firstAfter(20, 2)) << "the user may type there";
+}
+
 TEST_F(TableControlThreadTest, ACellThatIsScrolledAwayTakesNoClicks) {
     Fill(100, 3);
     Open();
@@ -584,6 +598,23 @@ TEST_F(TableControlThreadTest, ATextThatItsCellCutsShowsWholeUnderTheMouse) {
         moveTo(0, 1);
         return WTipStripOwner() == window;
     }));
+    table->DisplayVal(nullptr, Value().data, 0);
+    EXPECT_EQ(window, WTipStripOwner()) << "its text is still there";
+    const auto showAgain = [&] {
+        return WindowsFixture::PumpUntil([&] {
+            moveTo(1, 1);
+            moveTo(0, 1);
+            return WTipStripOwner() == window;
+        });
+    };
+    ASSERT_EQ(0, Value().Element(1).SetString("another text that is too long"));
+    table->DisplayVal(nullptr, Value().data, 0);
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    ASSERT_TRUE(showAgain());
+    table->EditCell({0, 1});
+    EXPECT_EQ(nullptr, WTipStripOwner()) << "it would lie over the editor";
+    Key(XK_Escape);
+    ASSERT_TRUE(showAgain());
     moveTo(1, 1);
     EXPECT_EQ(nullptr, WTipStripOwner());
 }
