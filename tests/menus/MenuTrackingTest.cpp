@@ -85,7 +85,7 @@ TEST_F(MenuTrackingTest, AMenuClosesWhenTheUserTurnsToAnotherProgram) {
     const ::Window window = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 50, 50, 0, 0, 0);
     XMapWindow(other, window);
     XSync(other, 0);
-    WSetFocus(m_panel);
+    XSetInputFocus(gDisplay, WGetXWindow(m_panel), RevertToPointerRoot, CurrentTime);
     Pump();
     Do([=] {
         XSetInputFocus(other, window, RevertToPointerRoot, CurrentTime);
