@@ -436,6 +436,7 @@ enum {
     kErrNoPortOfService = 1511, /* the reply names no port */
     kErrClusterIndex = 1514,
     kErrGuardDamaged = 1516,
+    kErrURLOfVariable = 1522, /* the URL follows from the shared variable */
     kErrWrongTextCount = 1523,
     kErrClassOfValueMissing = 1525,
     kErrNoLegendRows = 1526,

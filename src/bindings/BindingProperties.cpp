@@ -81,7 +81,7 @@ uint32_t BindingURL(DDO* control, BindingKind kind, PropCall& call) {
         return call.prop->data ? call.Fail(call.Value().SetString(binding ? binding->Saved().url : "")) : 0;
     }
     return Write(control, kind, call, [&](SavedBinding& wanted) -> MgErr {
-        if (wanted.mode & kIsSharedVariable && kind == BindingKind::kVBX) return kErrNotSupported;
+        if (wanted.mode & kIsSharedVariable && kind == BindingKind::kVBX) return kErrURLOfVariable;
         std::string url;
         if (const MgErr err = call.Value().GetString(&url)) return err;
         if (!url.empty()) wanted.url = url;

@@ -16,7 +16,7 @@ std::string BindingTip(const BasicObject* sign);  // what the sign beside a cont
 uint32_t BindingURL(DDO* control, BindingKind kind, PropCall& call);
 uint32_t BindingAccess(DDO* control, BindingKind kind, PropCall& call);  // 3: publishes and subscribes; 1 and 2: one
 uint32_t BindingFlag(DDO* control, BindingKind kind, uint32_t bit, PropCall& call);
-uint32_t BindingStatus(DDO* control, BindingKind kind, PropCall& call);  // a number and a text; 54 without the library
+uint32_t BindingStatus(DDO* control, BindingKind kind, PropCall& call);  // a number and a text
 uint32_t BindingSignShown(DDO* control, BindingKind kind, PropCall& call);
 uint32_t BindingVariable(DDO* control, PropCall& call);
 uint32_t BindingItemKind(DDO* control, PropCall& call);  // 0 none, 1 a URL, 2 a shared variable

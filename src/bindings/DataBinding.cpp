@@ -8,6 +8,7 @@
 #include "bindings/FPKelvast.h"
 #include "bindings/VBXClient.h"
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -97,6 +98,12 @@ bool HasNewerFromProgram(VirtualInstrument& vi, int32_t control) {
     return buffer->pendingForPanel;
 }
 
+void PublishChange(uint64_t its, uint64_t control, uint64_t, uint64_t) {
+    auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
+    const auto index = static_cast<int32_t>(control);
+    if (IsValidVI(vi) && !HasNewerFromProgram(*vi, index)) PublishControl(*vi, index);
+}
+
 class RunsAndValues final : public INotificationEventHandler {
     void HandleEvent(const NotificationEvent& event) override {
         const uint64_t vi = reinterpret_cast<uint64_t>(event.vi);
@@ -112,12 +119,10 @@ class RunsAndValues final : public INotificationEventHandler {
         DSHeader* const program = ProgramOf(event.vi);
         const FPDCOInfo* const info = program ? GetFPDCOInfo(program, static_cast<int32_t>(control)) : nullptr;
         if (!info || !IsPublished(*info)) return;
-        const UserProc publish = [](uint64_t its, uint64_t index, uint64_t, uint64_t) {
-            auto* const one = reinterpret_cast<VirtualInstrument*>(its);
-            if (IsValidVI(one) && !HasNewerFromProgram(*one, static_cast<int32_t>(index)))
-                PublishControl(*one, static_cast<int32_t>(index));
-        };
-        PostUserProcEvent(publish, vi, control, 0, 0, true);
+        if (IsUIThreadContext())
+            PublishChange(vi, control, 0, 0);
+        else
+            PostUserProcEvent(PublishChange, vi, control, 0, 0, true);
     }
 };
 
@@ -180,6 +185,7 @@ void DataBinding::Stop() {
 
 void DataBinding::Publish(const QXDataPtr& value) {
     if (!m_cookie || !Publishes()) return;
+    TakeArrived(m_cookie);
     if (!m_value) m_value = std::make_unique<QxVariant>();
     if (const MgErr err = m_value->SetContents(value.data, value.type)) {
         DbgMsg(kDWarn) << "A value of " << m_vi.Identity() << " can't be published: " << err;
@@ -265,13 +271,8 @@ void ReplaceBinding(VirtualInstrument& vi, BindingKind kind, uint32_t uid, const
     std::vector<BindingPtr>& all = static_cast<BindingList*>(list.get())->all;
     const auto old =
         std::find_if(all.begin(), all.end(), [uid](const BindingPtr& one) { return one->Saved().uid == uid; });
-    if (old != all.end()) (*old)->Stop();
-    if (!made && old != all.end())
-        all.erase(old);
-    else if (old != all.end())
-        *old = std::move(made);
-    else if (made)
-        all.push_back(std::move(made));
+    if (old != all.end()) all.erase(old);
+    if (made) all.push_back(std::move(made));
     if (all.empty()) list.reset();
     for (VirtualInstrument* const one : InstancesOf(*vi.GetMasterVI())) FollowRuns(*one);
 }
@@ -282,7 +283,8 @@ void FollowRuns(VirtualInstrument& vi) {
         for (size_t i = 0; i < BindingsOf(vi, kind).size(); i++) {
             DataBinding& one = *BindingsOf(vi, kind)[i];
             if (RunsNow(vi)) one.Start();
-            if (one.Publishes() && one.IsConnected()) FollowControl(vi, one.Saved().control);  // also the last value
+            if (one.Publishes() && one.HasStarted()) FollowControl(vi, one.Saved().control);  // also for the last value
+            if (!IsValidVI(&vi)) return;  // showing it has closed the VI
             if (!one.VIRuns()) one.Stop();
         }
     }

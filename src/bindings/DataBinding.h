@@ -41,7 +41,7 @@ struct SavedBinding {
     std::string variable;  // for kIsSharedVariable: the shared variable to which the URL leads
     uint32_t mode = 0;
     int32_t control = -1;  // the control's index among those of the VI; files may say anything
-    uint32_t uid = 0;      // that of the object with the binding: see ControllerForBinding
+    uint32_t uid = 0;      // that of the control's FPDCO
     bool operator==(const SavedBinding&) const = default;
 };
 
@@ -55,8 +55,9 @@ public:
     bool VIRuns() const;  // or one of its clones
     void Start();         // connects, unless it does already
     void Stop();
-    bool IsConnected() const { return m_cookie; }  // or on the way to it
-    // Writes the value, at once or when the connection is there.
+    bool HasStarted() const { return m_cookie; }
+    static DataBinding* Find(MagicCookie cookie);  // null for one that has stopped
+    // Writes the value, at once or when the connection is there. It replaces one that has come but doesn't show yet.
     void Publish(const QXDataPtr& value);
 
     // The news of the connection.
@@ -85,13 +86,9 @@ protected:
     std::vector<BasicObject*> Controls() const;  // on the loaded panels of the VI and its clones
     enum SignImage : uint16_t { kWaitsSign, kConnectedSign, kFailedSign };
     virtual SignImage Sign() const = 0;
-    static DataBinding* Find(MagicCookie cookie);  // null when the binding isn't connected any more
 
 private:
     friend struct BindingRelease;
-    friend void ValueHasArrived(MagicCookie binding, std::unique_ptr<QxVariant> value);
-    friend void StatusHasChanged(MagicCookie binding, uint32_t status, int32_t error, const std::string& text);
-    friend void QualityHasChanged(MagicCookie binding, uint32_t flags);
     virtual void Delete() { delete this; }
     void WriteWaiting();
     void MarkInTable(uint32_t mode) const;
@@ -99,7 +96,7 @@ private:
     VirtualInstrument& m_vi;  // the master, which owns the binding
     const BindingBits m_bits;
     const SavedBinding m_saved;
-    std::atomic<MagicCookie> m_cookie{0};  // 0: not connected. Libraries' threads read it
+    std::atomic<MagicCookie> m_cookie{0};  // 0: it has stopped. Libraries' threads read it
     uint32_t m_status = 1;
     int32_t m_error = 0;
     std::string m_text;

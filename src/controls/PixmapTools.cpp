@@ -54,6 +54,8 @@ struct Floating {
     bool isStraight = false;  // Shift was down: the area becomes square, or moves along one axis
     enum { kNotYet, kUpright, kAcross } axis = kNotYet;
     Point grabbed = {};  // where the mouse took hold of the area
+    static inline uint64_t begun = 0;
+    uint64_t number = ++begun;  // tells it from former ones
 
     bool IsOf(const StdPixMap* pixmap) const { return heap == pixmap->heap && uid == pixmap->uid; }
     Rect Place() const {
@@ -144,14 +146,16 @@ MgErr PlotText(const std::string& text, Point corner, uint32_t color, TextRecord
     return err;
 }
 
-// The dashes of the frame move along as long as it is drawn.
+// The dashes of the frame move along as long as it is drawn. A step that was due never comes when the engine ends; the
+// next frame, in an engine that was started again, begins anew.
 constexpr uint32_t kStepMs = 125;
 struct {
     uint32_t phase;
-    bool isDue;
+    uint64_t dueFor;  // the number of the area; 0: no step is due
 } gMarch;
-void MoveFrame(uint64_t, uint64_t, uint64_t, uint64_t) {
-    gMarch.isDue = false;
+void MoveFrame(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    if (number != gFloating.number) return;
+    gMarch.dueFor = 0;
     gMarch.phase++;
     BasicObject* const pixmap = IsValidObjHeap(gFloating.heap) ? HeapUIDToObj(gFloating.heap, gFloating.uid) : nullptr;
     if (ObjIsKindOf(pixmap, kPixmapClass)) static_cast<StdPixMap*>(pixmap)->DrawSelectionAgain();
@@ -186,7 +190,8 @@ void StdPixMap::DrawSelection(const Part& area) const {
     DFrameRect(&frame);
     DSelectNormPen(0, 0xFFFFFF);
     DDestroyPen(pen);
-    if (!gMarch.isDue) gMarch.isDue = !PostUserProcAfterDelay(kStepMs, MoveFrame, 0);
+    const uint64_t number = gFloating.number;
+    if (gMarch.dueFor != number && !PostUserProcAfterDelay(kStepMs, MoveFrame, number)) gMarch.dueFor = number;
 }
 void StdPixMap::DrawSelectionAgain() {
     const Part* const area = ObjIsShown(this) ? FindPart(this, kContentPart) : nullptr;

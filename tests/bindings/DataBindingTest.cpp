@@ -7,6 +7,7 @@
 #include "controls/SlideOnPanel.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
@@ -170,6 +171,23 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     EXPECT_EQ("120.000000", StrOf(label->GetText()));
     Key(XK_Return);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 120; })) << receiver->Shown();
+}
+
+TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkDoesntReplaceTheUsers) {
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kBoth);
+    Bind(Slide(*receiver), kBoth);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    double seven = 7;
+    BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &seven});
+    library.Tell(kLevel, kKelvastConnected);  // by now the value has come
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 3;
+    GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; })) << receiver->Shown();
+    EXPECT_EQ(3, sender->Shown());
 }
 
 // Nobody sees the panels. The last value goes out though the program ends with it.
