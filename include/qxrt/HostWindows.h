@@ -1,4 +1,22 @@
-/* Windows of a host in which the engine's live.
+/* Panels in windows of a host, as examples/panels.c has them.
+ *
+ * The host makes a plain X window for each panel (XCreateSimpleWindow) inside of the widget that is its place, maps it,
+ * and resizes it with the widget. The widget's own window won't do: X tells only one program of its clicks. Then one
+ * call opens the panel there, by the window's number, from C as from Python:
+ *
+ *     #include "qxrt/Hosts.h"
+ *     MgErr OpenPanelIn(uint64_t window, const QXHostFunctions* qx, uint32_t vi) {
+ *         void* const values[] = {NULL, &window};
+ *         return qx->InvokeVIMethod(vi, kQXOpenPanelInWindow, 2, values, NULL);
+ *     }
+ *
+ * - Opening and closing a panel waits while a dialog of the engine is open. The thread of the host's own windows
+ *   shouldn't do it, since these would stand still meanwhile.
+ * - A panel takes the keys when it is clicked. When a field of the host is clicked then, most window managers give them
+ *   back; for the others the host calls XSetInputFocus with its own window.
+ * - When a panel has closed, its last picture stays in the window until the host clears or destroys that.
+ *
+ * A host that wants to be asked for a window whenever a panel opens, and to hear what happens to it, has a provider:
  *
  *     I_QXAppServices* TakePanels(IAssimilatedWindowProvider* provider) { // a class of yours, which brings windows
  *         I_QXAppServices* services = nullptr;
@@ -39,6 +57,7 @@ public:
     /* Which parts the panel should not show in that window: 1 the menu bar, 2 the toolbar. */
     virtual uint32_t WindowFlagsQuery(uint64_t window, uint32_t vi, const char* path, ConstPStr name,
                                       uint32_t viAgain) = 0;
+    /* Tells that a panel is shown (1), minimized (2), maximized (3) or closed (4) now. */
     virtual void WindowStateNotice(uint32_t vi, const char* path, ConstPStr name, uint32_t state) = 0;
 
 protected:

@@ -64,6 +64,7 @@ enum {
     kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
     kQXOpenPanel = 1060,
     kQXClosePanel = 1061,
+    kQXOpenPanelInWindow = 1143, /* 1: uint64_t, the number of an X window of the host; see HostWindows.h */
     kQXVIState = 557 /* uint32_t: 0 it can't run, 1 idle, 2 runs, 3 reserved by a caller */
 };
 

@@ -39,6 +39,7 @@
 #include "qxrt/Main.h"
 #include "qxrt/Threads.h"
 #include "saveload/VersionCompatibility.h"
+#include "windows/AssimilatedWindows.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 
@@ -152,7 +153,7 @@ void EndWithProcess() {
     gProcessEnds = true;
     gLastThread = pthread_self();
     if (gLife == Life::kAbsent || IsOwnThread()) return;
-    gKeepsHandlesAtEnd = true;
+    gKeepsHandlesAtEnd = gHostHasEnded = true;
     if (gLife == Life::kRuns) {
         gLife = Life::kEnding;
         WQuit();

@@ -10,6 +10,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -22,6 +23,7 @@
 #include "panel/KeyMap.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
+#include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -88,9 +90,18 @@ uint32_t StdBool::SetValue(bool newValue) {
     return kReplyValueChanged | Redisplay();
 }
 
+// Whether a program takes back each press. It doesn't do so within clusters, and dialogs of the engine have none.
+bool StdBool::IsLatched() const {
+    return objFlags & kLatches && ObjIsKindOf(owner, kFPDCOClass) && GetPanelDataSpace(heap);
+}
 uint32_t StdBool::Toggle() {
     const void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
-    return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
+    if (!value) return kReplyFailed;
+    const bool was = ValueAt(value);
+    const VirtualInstrument* const vi = IsLatched() ? HeapGetVI(heap) : nullptr;
+    // Until the program has taken a press, the next one is a press, too, and doesn't take it back.
+    const bool staysPressed = vi && IsVIInUse(*vi) && was != ValueAt(owner->DataPtr(this, kDataDefault));
+    return SetValue(staysPressed ? was : !was);
 }
 
 static bool IsOverButton(StdBool* object, Point where) {  // a text beside the button counts, too
@@ -118,14 +129,17 @@ uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     gPointerInside = isInside;
     return kReplyTrackOn | Redisplay();
 }
-uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
+uint32_t StdBool::Press(const ActionRecord& record) {
+    const int32_t event = record.event.what;
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;
     const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
+    // A double click is one press: the program may have ended with it, and would take the second one in its next run.
+    const bool isSecondHalf = (record.event.input.modifiers & (kDoubleClick | kTripleClick)) == kDoubleClick;
     // A click on the text of the present value changes nothing.
-    if (event == weMouseDown && partID == ownLabel) return 0;
+    if (event == weMouseDown && (record.partID == ownLabel || (isSecondHalf && IsLatched()))) return 0;
     const bool isUp = event == weMouseUp || event == weAbortTrack;
-    if (objFlags & kOnRelease) return PressForRelease(event, where);
+    if (objFlags & kOnRelease) return PressForRelease(event, record.where);
     if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;
     if (event == weMouseDown) {
         SetTrackedObj(this);
@@ -301,13 +315,12 @@ uint32_t StdBool::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (reply & (kReplyFailed | kReplyReplace)) return reply;
     if (reply & kReplyTextEdited && record.partID == kButtonTextPart) SetHeapDocMod(heap, kLooksChanged);
     if (action == kTrackAction && reply & kReplyTrackOn) {
-        const uint32_t pressed =
-            IsPressedPart(record.partID) ? Press(record.event.what, record.where, record.partID) : 0;
+        const uint32_t pressed = IsPressedPart(record.partID) ? Press(record) : 0;
         if (self && pressed && !(pressed & (kReplyTrackOn | kReplyFailed))) TakeFocusAfterClick();
         return (reply & ~uint32_t{kReplyTrackOn}) | pressed;
     }
     if (!isForItself || !PartIsOperable(this)) return reply;
     if (action == kToggleAction) return ObjIsHidden(this, true) || ObjIsDisabled(this, true) ? reply : reply | Toggle();
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = record.event.what == weKey;  // one that is held switches once
     return action == kEventAction && isKey && !(reply & kReplyNotTaken) ? reply | TakeKey(record) : reply;
 }

@@ -39,9 +39,10 @@ public:
     uint32_t SeveralTextsProperty(PropCall& call);
 
 private:
+    bool IsLatched() const;
     uint32_t Toggle();
     uint32_t SetValue(bool value);
-    uint32_t Press(int32_t event, Point where, int32_t partID);
+    uint32_t Press(const ActionRecord& record);
     uint32_t PressForRelease(int32_t event, Point where);
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t Redisplay();

@@ -139,7 +139,7 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!isForItself || !mayChange) return reply;
     if (action == kTrackAction) return (reply & ~uint32_t{kReplyTrackOn}) | Press(record.event.what, record.where);
     if (action == kToggleAction) return reply | Advance();
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = record.event.what == weKey;  // one that is held switches once
     const bool isSpace = record.event.input.virtualKey == vkAscii && record.event.input.character == ' ';
     return action == kEventAction && isKey && isSpace && !(reply & kReplyNotTaken) ? reply | Advance() : reply;
 }

@@ -232,6 +232,15 @@ bool IsNeeded(const QXContext* context) {
     return false;
 }
 
+}  // namespace
+
+bool ApplicationEndsWithPanels() {
+    return gEnd != End::kByOrder && !FindVI(Panel::kShows, IsAny) && !RunsWithoutPanel() &&
+           !FindVI(Panel::kIsHidden, RunsByItself);
+}
+
+namespace {
+
 // An application that isn't a host's library ends by itself. This is decided when a panel has closed, and when a
 // program without a panel has ended:
 //
@@ -247,7 +256,7 @@ void EndIfUnneeded(uint64_t panelHasClosed, uint64_t, uint64_t, uint64_t) {
         EndIfUnneeded(false, 0, 0, 0);
     };
     if (gEnd == End::kByOrder || GetAppQuitState() || FindVI(Panel::kShows, IsAny)) return;
-    if (panelHasClosed && !RunsWithoutPanel() && !FindVI(Panel::kIsHidden, RunsByItself)) return PostQuitRequest();
+    if (panelHasClosed && ApplicationEndsWithPanels()) return PostQuitRequest();
     if (gEnd == End::kWithLastProgram) return;  // it will be checked again anyway
     if (std::ranges::none_of(QXContext::All(), IsNeeded)) return PostQuitRequest();
     if (!PostUserProcAfterDelay(kTurnMs, askAgain, 0)) gEnd = End::kWithLastProgram;

@@ -14,6 +14,8 @@
 #include "mgcore/ThMutex.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -154,6 +156,20 @@ bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
     return false;
 }
 
+// Ends an aborted call. The panel that was opened for it closes: a modal one would keep the user from all others.
+// Nobody waits for that, since the aborted program may be freed at once.
+int64_t AbandonCall(const DSHeader* program) {
+    const auto close = [](uint64_t address, uint64_t options, uint64_t, uint64_t) {
+        auto* const vi = reinterpret_cast<VirtualInstrument*>(address);
+        IFrontPanelExec* const panels = GetFrontPanelExec();
+        DataSpace* const space = IsValidVI(vi) ? vi->Execution().DataBlock() : nullptr;
+        if (panels && space) panels->CallEnded(space->Header(), static_cast<uint8_t>(options));
+    };
+    if (program->panelWasShown)
+        PostUserProcEvent(close, reinterpret_cast<uintptr_t>(program->vi), program->callOptions, 0, 0);
+    return kIsAbandoned;
+}
+
 }  // namespace
 
 // When a suspended program is run by hand, the abort of that run doesn't abort the call.
@@ -195,10 +211,10 @@ int64_t PrepareCall(DSHeader* program) {
             return PostPanelStep(program, kWaits3, options) ? kStops : kGoesOn;
         }
         case kCallSuspends:
-            if (isAborted) return kIsAbandoned;
+            if (isAborted) return AbandonCall(program);
             return program->suspendsCall && SuspendCall(program) ? kStops : kGoesOn;
         default:  // kPanelFollowsCall
-            if (entry.rAction) return kIsAbandoned;
+            if (entry.rAction) return AbandonCall(program);
             entry.stage = kRunDiagram;
             if (!panels || (!program->panelFollowsCalls && !program->panelWasShown)) return kRunsDiagram;
             return PostPanelStep(program, kWaits4, program->callOptions) ? kStops : kRunsDiagram;

@@ -101,14 +101,12 @@ static SaveLoadErr LoadStoredText(HeapLoad& load, uint32_t file, TextRecord** te
 
 SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text) {
     constexpr uint32_t kTextsAreRecords = 0x08602009;  // usually; some files on either side have the other form
-    const bool hasFonts = gStandardFonts.application >= 0;
-    const uint32_t file = load.resources && hasFonts ? load.resources->GetRefNum() : 0;
+    const uint32_t file = load.resources ? load.resources->GetRefNum() : 0;
     const bool storedFirst = load.version < kTextsAreRecords;
     if (storedFirst && !LoadStoredText(load, file, text)) return kSLDone;
     SavedText saved;
     const SaveLoadErr err = ReadSavedText(load, &saved);
     if (err) return storedFirst ? err : LoadStoredText(load, file, text);
-    if (!hasFonts) return kSLDone;
     *text = MakeTextRecord(saved);
     return *text ? kSLDone : kSLNoMemory;
 }

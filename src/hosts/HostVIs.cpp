@@ -338,10 +338,17 @@ void CloseHostVIs() {
     for (const auto& one : left) VIRefRelease(one.first);
 }
 
+static bool IsCallOf(const VirtualInstrument& vi, const ProxyCaller* caller) {
+    return caller && caller->Callee()->vi == &vi;
+}
+bool IsCalledByHost(const VirtualInstrument& vi) {
+    const std::lock_guard lock(TheVIs().mutex);
+    return std::ranges::any_of(TheVIs().called, [&vi](const auto& one) { return IsCallOf(vi, one.second); });
+}
 void EndCallOfHost(const VirtualInstrument& vi) {
     const std::lock_guard lock(TheVIs().mutex);
     for (const auto& [refnum, caller] : TheVIs().called)
-        if (caller && caller->Callee()->vi == &vi) caller->Abort(kErrCallAborted);
+        if (IsCallOf(vi, caller)) caller->Abort(kErrCallAborted);
 }
 
 // Threads need no preparation for calling programs: the context only identifies the thread.

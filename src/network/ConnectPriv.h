@@ -69,9 +69,22 @@ struct NCConfig {
 };
 
 enum ConnStat {
-    kStatEvents, kStatReadable, kStatWritable, kStatReserved, kStatListen, kStatConnect, kStatException,
-    kStatRecvs, kStatBytesReceived, kStatSends, kStatBytesSent, kStatAccepts, kStatConnects,
-    kStatNameLookUps, kStatReverseLookUps, kStatCount
+    kStatEvents,
+    kStatReadable,
+    kStatWritable,
+    kStatReserved,
+    kStatListen,
+    kStatConnect,
+    kStatException,
+    kStatRecvs,
+    kStatBytesReceived,
+    kStatSends,
+    kStatBytesSent,
+    kStatAccepts,
+    kStatConnects,
+    kStatNameLookUps,
+    kStatReverseLookUps,
+    kStatCount
 };
 void CountStat(ConnStat stat, uint64_t number = 1);  // may be called without the mutex
 
@@ -94,8 +107,8 @@ private:
 
 const NCConfig& ConnConfig();
 MgErr NCNewConnInfo(ConnKind kind, int32_t onMonitorThread, NConnInfo** out);
-MgErr NewNetObject(NConnInfo* conn);  // registers the socket with the monitor
-MgErr NCStartNotify(NConnInfo* conn, const char* who);  // sets the socket up; who: for messages
+MgErr NewNetObject(NConnInfo* conn, bool reusesPort = false);  // registers the socket with the monitor
+MgErr NCStartNotify(NConnInfo* conn, const char* who);         // sets the socket up; who: for messages
 MgErr NCCloseLow(uint32_t cookie);
 void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block);
 // kErrInProgress, or kErrNetTimeout for an operation that must not wait.

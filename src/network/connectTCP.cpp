@@ -65,12 +65,12 @@ MgErr NCStartNotify(NConnInfo* conn, const char* who) {
     return err;
 }
 
-MgErr NewNetObject(NConnInfo* conn) {
+MgErr NewNetObject(NConnInfo* conn, bool reusesPort) {
     conn->socket.reset(new (std::nothrow) QXSocket(AF_INET, conn->kind == kUDP ? SOCK_DGRAM : SOCK_STREAM, 0));
     if (!conn->socket) return kErrNoMemory;
     if (!conn->socket->IsValid()) return SockToMgErr(errno);
     const NCConfig& config = ConnConfig();
-    if ((config.reuseAddr || (conn->multicastMode && config.reuseAddrMcast)) &&
+    if ((reusesPort || config.reuseAddr || (conn->multicastMode && config.reuseAddrMcast)) &&
         conn->socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1))
         DbgMsg(kDWarn) << "SetSockOpt(SOL_SOCKET, SO_REUSEADDR) failed with " << errno;
     return NCStartNotify(conn, "NewNetObject");
@@ -340,7 +340,8 @@ uint32_t NCPeerSilenceMs(uint32_t connection) {
     return std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv);
 }
 
-MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
+static MgErr CreateListener(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut,
+                            bool reusesPort) {
     if (!local || !listener) return kErrBadArg;
     *listener = 0;
     if (const MgErr err = CheckKind(*local)) return err;
@@ -349,7 +350,7 @@ MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonit
     NConnInfo* conn;
     if (const MgErr err = NCNewConnInfo(kTCP, onMonitorThread, &conn)) return err;
     conn->accepted = new (std::nothrow) std::deque<AcceptedConn>;
-    MgErr err = conn->accepted ? NewNetObject(conn) : MgErr{kErrNoMemory};
+    MgErr err = conn->accepted ? NewNetObject(conn, reusesPort) : MgErr{kErrNoMemory};
     if (!err) err = BindSocket(*conn->socket, local->ip, local->port);
     NCAddr bound = {};
     if (!err && portOut) err = GetBoundAddress(*conn->socket, &bound);
@@ -363,6 +364,12 @@ MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonit
     ModifyNotify(conn->cookie, kWatchReadable);
     *listener = conn->cookie;
     return kErrNone;
+}
+MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
+    return CreateListener(local, listener, onMonitorThread, portOut, false);
+}
+MgErr NCCreateListenerAgain(const NCAddr* local, uint32_t* listener, uint16_t* portOut) {
+    return CreateListener(local, listener, 0, portOut, true);
 }
 static MgErr AcceptOne(const NConnInfo* listener, AcceptedConn* out) {
     sockaddr_in address = {};

@@ -47,9 +47,11 @@ void PlaceHelpWindowForDialog(WindHandle front);
 bool VIHasOnlineHelp(VirtualInstrument& vi);  // true when the author has named a help document
 
 // The application.
-void NotifyWindowsChanged();  // a panel has closed: an application ends with its last one. Any thread
+void NotifyWindowsChanged();       // a panel has closed: an application ends with its last one. Any thread
+bool ApplicationEndsWithPanels();  // the last one has closed; the end tells all programs first, and then stops them
 void ChangeInstrState(VirtualInstrument& vi, uint64_t state);  // also updates the panel, the program and the clones
 MgErr SendDebugPrintingToTarget(uint64_t context, bool on);    // does nothing off line
+bool IsCalledByHost(const VirtualInstrument& vi);
 void EndCallOfHost(const VirtualInstrument& vi);  // the user has closed its window: nobody else could end it
 
 // Panels of an application in the windows of a host: see qxrt/HostWindows.h.

@@ -439,6 +439,7 @@ uint32_t BoundAction::Toggle(bool continues) {
         DbgMsg(kDWarnInternal) << "Toggle only works on boolean or ternary controls";
         return kReplyFailed;
     }
+    if (m_event.what == weKeyRepeat) return kReplyConsumed;  // a key that is held switches once
     ObjectHeap* const top = HeapGetTop(m_heap);
     BasicObject* const innermost = FindKeyNavigationOwner(top);
     BasicObject* const focus = innermost ? innermost : FocusOf(top);

@@ -170,8 +170,19 @@ void ScrollBarsHaveChanged(ObjectHeap* heap) {
 
 // Closing.
 
+// Whether the panel's program was asked about the closing already, or has a case for it.
+bool KnowsOfClosing(const WEvent& event, ObjectHeap* heap) {
+    const auto hasCase = [heap](uint32_t type) { return IsEventRegistered(EventsOfPanel(heap), type); };
+    return event.what != weCloseBox ||
+           (FPHeapHasEventHandling(heap) && (hasCase(kPanelCloseQuestion) || hasCase(kPanelCloseEvent)));
+}
 int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
+    const bool programKnows = KnowsOfClosing(event, heap);
+    if (!programKnows && OnlyPanelAnswers(heap)) {
+        WBeep();
+        return 1;
+    }
     if (event.what == weCloseBox) {
         FinishKeyFocusEdit(heap);
         if (panel && HeapGetVI(heap)) EndRetrieval(*HeapGetVI(heap));
@@ -194,7 +205,7 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     VirtualInstrument* const vi = panel ? HeapGetVI(heap) : nullptr;
     if ((vi && !MayClosePanelForViewers(*vi)) || !panel) return 1;
     if (hasEvents) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
-    if (panel) ClosePanelFromCloseBox(heap);
+    if (panel) ClosePanelFromCloseBox(heap, programKnows);
     return 1;
 }
 

@@ -27,6 +27,7 @@
 #include "qxrt/Images.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "windows/EventQueue.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"
@@ -241,13 +242,9 @@ void TellWhyItCannotRun(VirtualInstrument& vi) {
 }
 
 void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
-    TargetExecBehavior& machine = ExecBehaviorOf(vi);
-    if (button == kAbort) {
-        machine.AbortVI(vi, false);
-        return;
-    }
+    if (button == kAbort) return AbortForUser(vi);
     if (button == kPause) {
-        machine.PauseVI(vi);
+        ExecBehaviorOf(vi).PauseVI(vi);
         return;
     }
     if (button == kEnterText) {
@@ -257,13 +254,28 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
     const ObjWatcher panel(HeapExtension(heap));
     FinishKeyFocusEdit(heap);  // the program gets the text that was typed
     if (!panel || CheckHierarchyLogPaths(vi, true) || !panel) return;
-    if (button == kFreeRun)
-        machine.RunVIContinuously(vi);
-    else
-        machine.RunVI(vi, false);
+    RunForUser(vi, button == kFreeRun);
 }
 
 }  // namespace
+
+// The VI may be as the user wants it all the same: it may have been running there, or have ended by itself.
+static void TellWhyNot(const VirtualInstrument& vi, bool isToRun, MgErr err) {
+    if (err && IsValidVI(&vi) && vi.Execution().IsRunning() != isToRun) ErrDialog(err);
+}
+void RunForUser(VirtualInstrument& vi, bool repeatedly) {
+    TargetExecBehavior& machine = ExecBehaviorOf(vi);
+    if (!machine.CanExecute()) return void(machine.Start(vi));  // tells that it can't be reached
+    const bool isHere = machine.RunsLocally();  // the line may close meanwhile, and the behavior go with it
+    const MgErr err = repeatedly ? machine.RunVIContinuously(vi) : machine.RunVI(vi, false);
+    if (!isHere) TellWhyNot(vi, true, err);
+}
+void AbortForUser(VirtualInstrument& vi) {
+    TargetExecBehavior& machine = ExecBehaviorOf(vi);
+    const bool isHere = machine.RunsLocally();
+    const MgErr err = machine.AbortVI(vi, false);
+    if (!isHere) TellWhyNot(vi, false, err);
+}
 
 // True for the buttons that stop or pause a program: they also work while the program holds its panel.
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where) {

@@ -4,6 +4,7 @@
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
+class VirtualInstrument;
 
 // The bits of VirtualInstrument::hiddenButtons, as files have them.
 enum HiddenButtons : uint16_t {
@@ -20,6 +21,10 @@ void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);
 void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // beside the toolbar, with the VI's icon
 // Handles a press until the button is released.
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);
+
+// Run or stop a VI for its user. When that is up to another machine, and can't be, he is told why.
+void RunForUser(VirtualInstrument& vi, bool repeatedly);
+void AbortForUser(VirtualInstrument& vi);
 
 // The mouse is over the toolbar, with no button pressed: after a while a tip tells what the tool button does.
 void ToolbarHover(ObjectHeap* heap, const WEvent& event);

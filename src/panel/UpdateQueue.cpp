@@ -501,6 +501,10 @@ void ShowCallHere(VirtualInstrument& vi) {
     const bool wasOpen = IsPanelOpen(vi);  // a panel that was open stays open after the call
     if (OpenFrontPanel(&vi, true) && !wasOpen) program->panelWasShown = 1;
 }
+bool IsPanelAwaited(const VirtualInstrument& vi) {
+    const DSHeader* const program = ProgramOf(&vi);
+    return program && program->panelWasShown && program->callOptions & kCloses && !program->entryQE.rAction;
+}
 void ServePanelsOfPrograms() {
     SetFrontPanelExec(&gPanels);
 }
@@ -529,7 +533,12 @@ MgErr FollowControl(VirtualInstrument& vi, int32_t dcoIndex) {
 }
 void StopFollowingProgram(VirtualInstrument& vi) {
     if (VIHasRemoteClients(&vi)) return;  // viewers still see it
-    if (DataSpace* const space = vi.Execution().DataBlock()) SetFollows(space->Header(), false);
+    DataSpace* const space = vi.Execution().DataBlock();
+    if (!space) return;
+    SetFollows(space->Header(), false);
+    // From now on it is only reserved, since the end of its call isn't told any more.
+    const uint32_t state = vi.GetExecState();
+    if ((state & ~kVIIsIdle) == kVIReservedRunning) vi.Execution().SetExecState(state & ~kVIDataSpaceRuns);
 }
 
 void FPObjUpdateFromExec(DSHeader* program) {

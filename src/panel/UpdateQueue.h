@@ -25,8 +25,10 @@ void CancelUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
 void SignalFPActivity(DSHeader* program);  // tells a program that the panel has new input; null: no program
 
 // For the UI thread.
-void ServePanelsOfPrograms();                // lets programs open their panels from now on
-void ShowCallHere(VirtualInstrument& vi);    // shows a call's panel, whose viewer elsewhere has gone
+void ServePanelsOfPrograms();              // lets programs open their panels from now on
+void ShowCallHere(VirtualInstrument& vi);  // shows a call's panel, whose viewer elsewhere has gone
+// The panel was opened for a call that is under way, and closes with it: without the panel nobody could end the call.
+bool IsPanelAwaited(const VirtualInstrument& vi);
 void ProcessUpdateQueue(DSHeader* program);  // shows waiting updates now, before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
 void ShowNewestValues(

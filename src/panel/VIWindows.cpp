@@ -18,12 +18,14 @@
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
+#include "panel/UpdateQueue.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
+#include "windows/Windows.h"
 
 ObjectHeap* HeapFromWindow(WindHandle window) {
     auto* const heap = window ? reinterpret_cast<ObjectHeap*>(WGetRefCon(window)) : nullptr;
@@ -90,6 +92,12 @@ void RequestVIWindowTitleUpdate(VirtualInstrument* vi) {
 
 // Closing.
 
+bool OnlyPanelAnswers(ObjectHeap* heap) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi || !IsPanelAwaited(*vi) || IsCalledByHost(*vi)) return false;
+    const bool isSuspended = vi->GetExecState() == kVIRunsTopLevel || vi->GetExecState() == kVIIsSuspended;
+    return !isSuspended && !WIsAssimilated(HeapGetWindow(heap));  // a host may have destroyed its window already
+}
 bool StopForClosing(ObjectHeap* heap) {
     constexpr int32_t kQuestions = 6000, kButtons = 11114;
     enum Button : int32_t { kCancel = 10, kRun = 19, kStop = 52, kAbort = 53 };
@@ -124,15 +132,21 @@ static void CloseViewedVILater(VirtualInstrument& vi) {
     };
     PostUserProcEvent(close, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
-void ClosePanelFromCloseBox(ObjectHeap* heap) {
+void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->GetKind() == kClipboardVI) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
         const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
         EndCallOfHost(*vi);
-        CloseOpenPanel(*vi, !isViewed && IsValidVI(vi));
-        if (isViewed && IsValidVI(vi)) CloseViewedVILater(*vi);
+        CloseOpenPanel(*vi, false);
+        if (!IsValidVI(vi)) return;
+        if (isViewed)
+            CloseViewedVILater(*vi);
+        else if (!programKnows && RunsForNobody(*vi) && !ApplicationEndsWithPanels())
+            AbortAndCloseVI(*vi);
+        else
+            PostCloseVI(*vi);
     }
 }
 

@@ -21,11 +21,14 @@ std::string BuildVIWindowTitle(const VirtualInstrument& vi);
 void UpdateVIWindowTitle(VirtualInstrument* vi);
 void RequestVIWindowTitleUpdate(VirtualInstrument* vi);  // updates the title soon; any thread
 
+// True while another program waits for an answer that the user can only give in this panel.
+bool OnlyPanelAnswers(ObjectHeap* heap);
 // The user has clicked the close box. When a program waits in the panel, he is asked whether to stop it; true when
 // nothing keeps the panel open any more.
 bool StopForClosing(ObjectHeap* heap);
-// Closes the panel, and its VI when nobody else needs it.
-void ClosePanelFromCloseBox(ObjectHeap* heap);
+// Closes the panel, and its VI when nobody else needs it. A program that runs for nobody else is aborted, unless it
+// knows of the closing: then it ends by itself, and can first switch off what it has switched on.
+void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows);
 
 bool VIPanelHasKeyFocus(const VirtualInstrument* vi);
 bool CompareVIsByName(const VirtualInstrument* a, const VirtualInstrument* b);  // true when a comes first

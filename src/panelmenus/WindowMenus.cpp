@@ -4,7 +4,6 @@
 
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
-#include "context/ExecBehaviors.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -132,10 +131,10 @@ void Run(const Target& target) {
     const ObjWatcher panel(HeapExtension(target.heap));
     FinishKeyFocusEdit(target.heap);  // gives the typed text to the program first
     if (!panel || CheckHierarchyLogPaths(*target.vi, true)) return;
-    if (panel && MayRun(target)) ExecBehaviorOf(*target.vi).RunVI(*target.vi, false);
+    if (panel && MayRun(target)) RunForUser(*target.vi, false);
 }
 void Stop(const Target& target) {
-    ExecBehaviorOf(*target.vi).AbortVI(*target.vi, false);
+    AbortForUser(*target.vi);
 }
 void ResetValues(const Target& target) {
     RevertPanelToDefaults(target.heap, true);

@@ -163,18 +163,35 @@ void PanelHasLostItsViewer(VirtualInstrument& vi) {
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
 
-void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
+// The key by which the viewer knows a panel that a program has opened for him; 0 when he doesn't see it.
+static uint32_t KeyOfDynamicPanel(const FPServerConnection& connection, const VirtualInstrument& vi) {
+    const uint32_t viKey = FPServerVIRefOfVI(connection, &vi);
+    const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(connection, viKey) : nullptr;
+    return record && record->flags & kShownByProgram ? viKey : 0;
+}
+bool ViewerSeesDynamicPanel(const VirtualInstrument& vi) {
+    return std::ranges::any_of(AllFPServerConnections(),
+                               [&vi](const auto& connection) { return KeyOfDynamicPanel(*connection, vi) != 0; });
+}
+bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
     std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi; });
-    if (isOpen && IsValidVI(program)) OpenedPanels().push_back({&vi, const_cast<VirtualInstrument*>(program)});
-    const RemoteFPObserver* viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
-    if (isOpen && !viewer && IsValidVI(program))
-        viewer = FindRemoteObserverOfCallers(const_cast<VirtualInstrument&>(*program), nullptr);
-    if (viewer && viewer->connection.IsServingEnd())
-        FPServerSendDynamicVI(static_cast<FPServerConnection&>(viewer->connection), vi);
-    if (isOpen) return;
-    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
-        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
-        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
-        if (record && record->flags & kShownByProgram) FPServerSendCloseDynamicVI(*connection, viKey);
+    if (!isOpen) {
+        bool wasSeen = false;
+        for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+            const uint32_t viKey = KeyOfDynamicPanel(*connection, vi);
+            if (viKey) FPServerSendCloseDynamicVI(*connection, viKey);
+            wasSeen |= viKey != 0;
+        }
+        return wasSeen;
     }
+    const RemoteFPObserver* viewer = FindRemoteObserverOfCallers(vi, nullptr);
+    if (IsValidVI(program)) {
+        auto& its = const_cast<VirtualInstrument&>(*program);
+        OpenedPanels().push_back({&vi, &its});
+        if (!viewer) viewer = FindRemoteObserverOfCallers(its, nullptr);
+    }
+    if (!viewer || !viewer->connection.IsServingEnd()) return false;
+    auto& connection = static_cast<FPServerConnection&>(viewer->connection);
+    FPServerSendDynamicVI(connection, vi);
+    return FPServerVIRefOfVI(connection, &vi) != 0;
 }

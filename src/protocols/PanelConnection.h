@@ -157,6 +157,8 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     enum State : uint8_t { kNew, kRequested, kOpen } state = kNew;
     bool takesControl = false;  // asks for control as soon as the panel is open
     bool isOfProgram = false;   // a program opened the panel: its user hasn't asked for control himself
+    bool isOwn = false;         // a target runs a VI of this machine, which stays when its panel is no longer shown
+    bool wasClosed = false;     // the panel of such a VI, and will be again
     std::string name;
     uint32_t viKey = 0;
     VirtualInstrument* vi = nullptr;   // the VI made here to show the panel; reset before it is disposed of

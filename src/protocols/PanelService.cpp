@@ -14,6 +14,7 @@
 #include "protocols/RTTargets.h"
 #include "server/WebServer.h"
 #include "vi/Notifications.h"
+#include "windows/Display.h"
 #include "windows/MainLoop.h"
 
 bool LogsFPMessages() {
@@ -70,7 +71,7 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         };
         const MgErr err = GetFPProtocolGlobals().Init();
         if (err || !IsRTTarget()) return err;
-        m_panelsOfRuns = OpenPanelsOfRuns();
+        if (IsDisplayNamed()) m_panelsOfRuns = OpenPanelsOfRuns();
         return PostUserProcEvent(listen, 0, 0, 0, 0);
     }
     MgErr Uninitialize() override {

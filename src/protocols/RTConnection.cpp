@@ -140,29 +140,27 @@ Connection::Handled RTConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
     m_waiting.push_back(std::move(message));
     const auto handle = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
         const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
-        if (its) static_cast<RTConnection&>(*its).HandleNext();
+        if (its) static_cast<RTConnection&>(*its).HandleWaiting();
     };
     err = PostUserProcEvent(handle, Cookie(), Serial(), 0, 0);
     if (err) CloseNow(err);
     return err ? Handled::kLater : Handled::kYes;
 }
-void RTConnection::HandleNext() {
-    if (m_waiting.empty()) return;
-    const RTMessage message = std::move(m_waiting.front());
-    m_waiting.pop_front();
-    m_received++;
-    const MgErr err = TryMgErr([&]() -> MgErr {
-        switch (message.OpCode()) {
-            case kOpBye:
+// The main loop may go on while a message is handled, until programs have ended. The next message waits, as it is about
+// what comes after them.
+void RTConnection::HandleWaiting() {
+    if (std::exchange(m_isHandling, true)) return;
+    while (!m_waiting.empty() && IsOpen()) {
+        const RTMessage message = std::move(m_waiting.front());
+        m_waiting.pop_front();
+        m_received++;
+        const MgErr err = TryMgErr([&] {
+            if (message.OpCode() == kOpBye)
                 CloseNow(kErrNone);
-                break;
-            case kOpPing:
-                break;
-            default:
+            else if (message.OpCode() != kOpPing)
                 CommandAction(message);
-                break;
-        }
-        return kErrNone;
-    });
-    if (err) DbgMsg(kDWarnInternal) << "RTConnection: op code " << message.OpCode() << " ended with " << err;
+        });
+        if (err) DbgMsg(kDWarnInternal) << "RTConnection: op code " << message.OpCode() << " ended with " << err;
+    }
+    m_isHandling = false;
 }

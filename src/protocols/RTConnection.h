@@ -24,8 +24,9 @@ enum RTOpCode : uint32_t {
     kOpPing = 4,         // says that somebody is there
     kOpOfferItems = 10,  // files: their paths and digests; answered by a byte for each, 1 for those that are missing
     kOpItem = 11,        // one of the offered files, by its index
-    kOpOpenVI = 12,      // the path; answered by all VIs that came with it
-    kOpResetAll = 14,    // ends what runs; answered
+    kOpOpenVI = 12,  // the path, a zero, and the values on its panel, as of FPMakeOperateData; answered by all VIs that
+                     // came with it
+    kOpResetAll = 14,       // ends what runs; answered
     kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
     kOpCommand = 16,        // for a VI: see RTCommand
     kOpDebugger = 17,  // a VI's debugger on the host; answered by the one of the target, which the host mirrors then
@@ -85,11 +86,12 @@ private:
     void HasMovedPiece() final { m_lastReceiveMs = MilliSecs(); }
     MgErr SayGoodbye() final;
     MgErr Enqueue(RTMessage message, uint32_t* number);
-    void HandleNext();
+    void HandleWaiting();
     static void KeepAlive(uint64_t cookie, uint64_t serial);
 
     RTMessage m_header;  // the header of the message that is being read
     std::deque<RTMessage> m_waiting;
+    bool m_isHandling = false;
     uint64_t m_received = 0;  // how many messages have been handled, or are being handled
     uint32_t m_lastNumber = 0, m_lastReceiveMs;
     struct Question {

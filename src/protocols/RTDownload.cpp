@@ -77,12 +77,23 @@ std::string DownloadPathOf(const VirtualInstrument& vi) {
     return identity.GetPath() ? TextOf(RealPath(identity)) : std::string();
 }
 
-MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items) {
+static std::vector<LinkObj*> ListUsedBy(const VirtualInstrument& vi) {  // and the VI itself
     std::vector<LinkObj*> used;
     const uint64_t mark = TakeWalkMarks(1);
     for (LinkObj* const object : ListLinkObjsOf(*vi.GetMasterVI())) CollectUsed(*object, mark, &used);
+    return used;
+}
+bool UsesFile(const VirtualInstrument& vi, const PathRef& file) {
+    const auto isInFile = [&file](const LinkObj* object) {
+        const LinkIdentity& identity = object->GetIdentity();
+        return !identity.IsNull() && identity.GetPath() && PathRef(identity.GetPath()).IsWithin(file);
+    };
+    return std::ranges::any_of(ListUsedBy(vi), isInFile);
+}
+
+MgErr CollectDownload(const VirtualInstrument& vi, std::vector<DownloadItem>* items) {
     std::map<std::string, bool> taken;
-    for (const LinkObj* const object : used) {
+    for (const LinkObj* const object : ListUsedBy(vi)) {
         const LinkIdentity& identity = object->GetIdentity();
         if (identity.IsNull() || !identity.GetPath()) continue;
         const PathRef path = RealPath(identity), file = FileOf(path);

@@ -19,8 +19,9 @@ struct DownloadItem {
     MD5Bytes digest = {};
     AutoDSHandle<> bytes;
 };
-MgErr CollectDownload(VirtualInstrument& vi, std::vector<DownloadItem>* items);
-std::string DownloadPathOf(const VirtualInstrument& vi);  // empty when the VI has no file
+MgErr CollectDownload(const VirtualInstrument& vi, std::vector<DownloadItem>* items);
+bool UsesFile(const VirtualInstrument& vi, const PathRef& file);  // also through others
+std::string DownloadPathOf(const VirtualInstrument& vi);          // empty when the VI has no file
 
 std::vector<uint8_t> WriteOffer(const std::vector<DownloadItem>& items);
 bool ReadOffer(const std::vector<uint8_t>& bytes, std::vector<DownloadItem>* items);  // false: damaged

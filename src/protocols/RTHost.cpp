@@ -26,6 +26,7 @@
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
+#include "protocols/VIImage.h"
 #include "protocols/ViewedPanels.h"
 #include "tdcore/QXData.h"
 #include "vi/VISet.h"
@@ -343,6 +344,10 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     constexpr uint32_t kMostLoadMs = 600000;
     RTMessage open(kOpOpenVI), answer;
     open.data.assign(path.begin(), path.end());
+    open.data.push_back(0);
+    AutoDSHandle<> values;  // the program begins with what its user sees here
+    if (const MgErr err = FPMakeOperateData(vi, &values, true)) return err;
+    if (values) open.data.insert(open.data.end(), *values, *values + DSGetHandleSize(values.Get()));
     if (const MgErr err = Ask(std::move(open), &answer, kMostLoadMs)) return err;
     if (!m_panels) return kErrConnectionClosed;
     if (const MgErr err = Mirror(answer)) return err;
@@ -362,9 +367,7 @@ MgErr RTHostConnection::Mirror(const RTMessage& answer) {
         in.ReadLStrString(name);
         VirtualInstrument* const vi = in.Status() ? nullptr : FPFindVIByRemoteName(context, name);
         if (!vi || !ref) continue;
-        RemoteVIObj& object = EnsureRemoteVIObj(*vi, false);
-        object.SetServerRef(ref);
-        object.AddObserver(&m_panels->Channel());
+        MirrorVI(*vi, ref, m_panels->Channel());
         if (state & 15) vi->Execution().SetExecState(state & 15);
         if (FindVIDebugger(vi)) debugged.push_back(vi);
     }

@@ -33,10 +33,11 @@ private:
     uint32_t MostData(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
     void TakeItem(const RTMessage& message);
-    RTMessage OpenVI(const std::string& path);
+    RTMessage OpenVI(const std::vector<uint8_t>& data);
     RTMessage ShareDebugger(const RTMessage& question);
     MgErr Command(VirtualInstrument* vi, uint32_t command);
     void UnloadAll();
+    MgErr UnloadUsersOf(const PathRef& file);
 
     QXGuidType m_key, m_start;
     DownloadFolder m_folder;

@@ -1,6 +1,7 @@
 // The real-time target: its listener, and what it does for its host. A host that is let in may run anything here. It
 // has one line for commands, and a second one for panels. On the second line it identifies itself by the key that it
 // got over the first.
+#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -25,6 +26,7 @@
 #include "protocols/RTTargets.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteVI.h"
+#include "protocols/RemoteValues.h"
 #include "qxrt/References.h"
 #include "qxrt/Time.h"
 #include "server/AccessLists.h"
@@ -135,7 +137,7 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
     NCMakeAnyAddr(&local, port);
     uint32_t socket = 0;
     uint16_t its = port;
-    if (const MgErr err = NCCreateListener2(&local, &socket, 0, &its)) {
+    if (const MgErr err = NCCreateListenerAgain(&local, &socket, &its)) {
         DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << err;
         return err;
     }
@@ -222,7 +224,7 @@ bool RTEmbConnection::HasKey(const uint32_t* words) const {
 
 uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
     constexpr uint32_t kSmall = 0x100000;
-    return opCode == kOpItem ? uint32_t{INT32_MAX} : kSmall * 64;
+    return opCode == kOpItem || opCode == kOpOpenVI ? uint32_t{INT32_MAX} : kSmall * 64;
 }
 
 // Ends all programs of a host that has gone, and removes its files.
@@ -240,18 +242,34 @@ void RTEmbConnection::UnloadAll() {
         if (m_folder.Holds(vi->GetMasterVI()->Identity())) all.push_back(vi);
     if (!all.empty() && !CloseAnyway(all)) DbgMsg(kDWarn) << "RTTarget: programs of the host don't end";
 }
+// Ends the programs that use a file which has a newer form. kErrNotInThisState: they don't end.
+MgErr RTEmbConnection::UnloadUsersOf(const PathRef& file) {
+    std::vector<VirtualInstrument*> users;
+    for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();)
+        if (UsesFile(*vi, file)) users.push_back(vi);
+    if (!users.empty() && !CloseAnyway(users)) return kErrNotInThisState;
+    std::erase_if(m_opened, [](const auto& one) {
+        const Held<VIRef> ref = ResolveVIRef(one.second);
+        const bool hasGone = !ref || !ref->VI();
+        if (hasGone) VIRefRelease(one.second);
+        return hasGone;
+    });
+    return kErrNone;
+}
 
 void RTEmbConnection::TakeItem(const RTMessage& message) {
     const uint32_t index = message.words[RTMessage::kFirst];
     if (index >= m_offered.size()) return;
     const DownloadItem item = std::move(m_offered[index]);  // each file comes once
     const PathRef path = m_folder.Locate(item.path);
-    // A newer form of a file has come: programs that use the old one have to end.
-    if (path.IsAPath() && path.Exists()) UnloadAll();
-    if (const MgErr err = m_folder.Store(item, message.data)) m_downloadError = err;
+    MgErr err = path.IsAPath() && path.Exists() ? UnloadUsersOf(path) : MgErr{kErrNone};
+    if (!err) err = m_folder.Store(item, message.data);
+    if (err) m_downloadError = err;
 }
 
-RTMessage RTEmbConnection::OpenVI(const std::string& name) {
+RTMessage RTEmbConnection::OpenVI(const std::vector<uint8_t>& data) {
+    const auto end = std::ranges::find(data, 0);
+    const std::string name(data.begin(), end);
     RTMessage answer(kOpAnswer);
     MgErr err = std::exchange(m_downloadError, kErrNone);
     const AutoPath path(m_folder.Locate(name));
@@ -269,6 +287,9 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
         m_log.push_back({DownloadLogKind::kError, err, TimeInSecs(), request.errorText});
         return answer;
     }
+    const Held<VIRef> opened = ResolveVIRef(m_opened[name]);
+    if (end != data.end() && opened && opened->VI() && opened->VI()->GetExecState() == kVIIsIdle)
+        FPApplyOperateData(*opened->VI(), std::to_address(end + 1), size_t(data.end() - end) - 1, true);
     ReconnectStatechartSessions(context);
     constexpr size_t kRoom = 1024;
     HandleOutputBuf buffer(kRoom);
@@ -277,9 +298,7 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
         if (!m_folder.Holds(vi->GetMasterVI()->Identity()) || vi->IsClone()) continue;
         if (!vi->GetExecState())
             m_log.push_back({DownloadLogKind::kWarning, kErrNone, TimeInSecs(), GetVIDisplayName(vi) + " is broken"});
-        RemoteVIObj& object = EnsureRemoteVIObj(*vi, true);
-        object.AddObserver(&panels->Channel());
-        out.Write(object.GetSelfRef());
+        out.Write(ShareVI(*vi, panels->Channel()));
         out.Write(vi->GetExecState());
         out.WriteLStrString(vi->Identity().GetDisplayString());
     }
@@ -344,7 +363,7 @@ void RTEmbConnection::CommandAction(const RTMessage& message) {
         case kOpItem:
             return TakeItem(message);
         case kOpOpenVI:
-            answer = OpenVI(std::string(message.data.begin(), message.data.end()));
+            answer = OpenVI(message.data);
             break;
         case kOpCommand:
             answer.words[RTMessage::kError] = static_cast<uint32_t>(

@@ -309,7 +309,9 @@ Objects& All() {
 
 void TellState(RemoteVIObj& object, uint32_t old) {
     DSHeader* const program = ProgramOf(object.vi);
-    const uint32_t isBusy = program && program->isBusy, standsStill = program && IsSuspended(program);
+    // Only for calls, and while somebody sees the panel: otherwise the end isn't told.
+    const bool isCalled = object.vi->GetExecState() & kVIIsReserved && program && program->panelFollowsCalls;
+    const uint32_t isBusy = isCalled && program->isBusy, standsStill = program && IsSuspended(program);
     object.Tell(kSetVIExecStatePrivate, kSetVIExecStateRTxID,
                 {object.vi->GetExecState(), old, 1, 1, isBusy, standsStill});
 }
@@ -416,6 +418,16 @@ RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer) {
     if (!its) its = std::make_shared<RemoteVIObj>(vi, ContextOfVI(&vi), isServer);
     Listen(true);
     return *its;
+}
+uint32_t ShareVI(VirtualInstrument& vi, RChannel& channel) {
+    RemoteVIObj& object = EnsureRemoteVIObj(vi, true);
+    object.AddObserver(&channel);
+    return object.GetSelfRef();
+}
+void MirrorVI(VirtualInstrument& vi, uint32_t serverRef, RChannel& channel) {
+    RemoteVIObj& object = EnsureRemoteVIObj(vi, false);
+    object.SetServerRef(serverRef);
+    object.AddObserver(&channel);
 }
 VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context) {
     const RemoteObj* const found = FindRemoteObj(serverRef, context);

@@ -56,8 +56,11 @@ public:
     TxBuilder builder;
 };
 
-RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);                   // null for none
-RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);        // kept as long as the VI lives
+RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi);             // null for none
+RemoteVIObj& EnsureRemoteVIObj(VirtualInstrument& vi, bool isServer);  // kept as long as the VI lives
+// Both ends of the channel do this, the target first: it answers the number by which the host then knows the VI.
+uint32_t ShareVI(VirtualInstrument& vi, RChannel& channel);
+void MirrorVI(VirtualInstrument& vi, uint32_t serverRef, RChannel& channel);
 VirtualInstrument* FindVIOfRemoteObj(uint32_t serverRef, uint64_t context);  // null when no object has the number
 std::vector<uint8_t> FlatDebuggerState(const VIDebugger& debugger);
 void ForgetRemoteVIObj(const VirtualInstrument& vi);                     // after the last mirror has gone

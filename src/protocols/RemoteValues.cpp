@@ -38,7 +38,16 @@ void FinishScheduleUpdateDCODisplay(VirtualInstrument& vi, const FPControlDispla
         DbgMsg(kDWarnInternal) << "the value of control " << display.control << " can't be shown: " << err;
 }
 
-MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t size) {
+static MgErr GiveValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
+    DataSpace* const space = vi.Execution().DataBlock();
+    const auto index = static_cast<int32_t>(control);
+    const MgErr err =
+        space ? SetControlFromBytes(space->Header(), index, bytes, size, kRunningVersion) : MgErr{kErrBadArg};
+    if (!err) DisplayOperateDataNow(vi, index);
+    return err;
+}
+
+MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t size, bool forProgram) {
     if (!size) return kErrNone;  // no values: the VI has those that it was saved with
     const auto refuse = [](const char* why) {
         DbgMsg(kDWarn) << why;
@@ -63,7 +72,7 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     for (uint32_t i = 0; i < controls; i++) {
         const uint32_t its = number(at + 4);
         at += kRecord;
-        if (its && ShowValue(vi, i, bytes + at, its))
+        if (its && (forProgram ? GiveValue(vi, i, bytes + at, its) : ShowValue(vi, i, bytes + at, its)))
             DbgMsg(kDWarnInternal) << "the value of control " << i << " can't be shown";
         at += its;
     }

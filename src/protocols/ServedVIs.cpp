@@ -22,7 +22,6 @@
 #include "vi/VISet.h"
 #include "vicontrols/SubPanel.h"
 #include "windows/EventQueue.h"
-#include "windows/Windows.h"
 
 namespace {
 
@@ -177,7 +176,6 @@ MgErr FPServerProcessVIRequest(FPServerConnection& connection, const std::string
 
 // Loads the panel, if need be without a window, and shows what the program has written.
 static MgErr PreparePanel(VirtualInstrument& vi) {
-    WStartUserInterface();  // texts are measured with their fonts, where there is a display
     if (LoadPanelHeap(vi) || !vi.GetFPHeap()) return kErrPanelNotOpened;
     if (const DataSpace* const space = vi.Execution().DataBlock()) FPObjUpdateFromExec(space->Header());
     return kErrNone;

@@ -26,6 +26,8 @@
 #include "panelmenus/MenuTrees.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/PanelConnection.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/VIFromMemory.h"
 #include "tdcore/TDUtilityCompare.h"
@@ -206,11 +208,11 @@ VirtualInstrument* LoadVIFromMemImage(const FPBlock& file, const LinkIdentity& i
     return vi;
 }
 
-MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet) {
+MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet, bool alsoSaved) {
     constexpr uint32_t kForTransfer = 0x2000;
     constexpr size_t kRoom = 4096;
     packet->Reset();
-    if (!HasOwnValues(vi)) return kErrNone;
+    if (!alsoSaved && !HasOwnValues(vi)) return kErrNone;
     const FPDCODataInterface& values = vi.FPData();
     HandleOutputBuf out(kRoom);
     std::vector<size_t> ends;
@@ -266,6 +268,7 @@ MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi
             FPVIImageInfo info = Describe(*vi, connection.isDebugging);
             info.qualifiedName = qualifiedName;
             info.viKey = viKey;
+            if (connection.isOfHost) info.dataSpaceWord = ShareVI(*vi, connection.Channel());
             err = Build(*vi, connection.isDebugging, info, packet);
         });
         if (failed) err = failed;

@@ -8,10 +8,10 @@
 
 class VirtualInstrument;
 
-// The values of all controls; null when all are those that the VI was saved with.
+// The values of all controls; null when all are those that the VI was saved with, unless these are wanted, too.
 //
 //     u32 count | for each: u32 its index | u32 size | the value        all numbers are big-endian
-MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet);
+MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet, bool alsoSaved = false);
 // Tells which calls have which clones; empty when the VI has none.
 FPBytes FlatCloneNumbers(VirtualInstrument& vi);
 

@@ -35,6 +35,8 @@
 #include "protocols/PropertyNews.h"
 #include "protocols/RTLines.h"
 #include "protocols/RTTargets.h"
+#include "protocols/RemoteChannel.h"
+#include "protocols/RemoteVI.h"
 #include "protocols/RemoteValues.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
@@ -171,12 +173,13 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     if (its->vi) ForgetViewedEvents(connection, *its);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoteFPObserver* const viewer = FindRemoteFPObserver(*vi, connection);
-        if (viewer && connection.showsOwnVIs) SetAlertString(*vi, {});
+        if (viewer && its->isOwn) SetAlertString(*vi, {});
         RemoveObserver(*vi, viewer);  // the VI may live longer than the connection
         UnlockViewedPanel(*vi);
-        if (connection.showsOwnVIs) {
+        if (its->isOwn) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
             RedrawAfterRemoteChange(*vi);
+            if (its->wasClosed) CloseOpenPanel(*vi, false);
             return Tell(*its, err);
         }
         vi->SetExecState(kVIIsIdle);
@@ -246,17 +249,21 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     if (!image || !FPFindImageBlocks(*image, size, false, &blocks)) return kErrVINotLoaded;
     const FPVIImageInfo info = FPVIImageInfo::Read(*image);
     if (!WStartUserInterface()) return kErrBadArg;  // without a display nothing can be shown
-    const bool isOwn = connection.showsOwnVIs;
     MgErr err = kErrNone;
-    VirtualInstrument* const vi = isOwn ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName)
-                                        : LoadSentVI(connection, info, blocks[0], &err);
+    const bool isOfHost = connection.showsOwnVIs;
+    VirtualInstrument* vi = isOfHost ? FPFindVIByRemoteName(connection.GetAppContext(), info.qualifiedName) : nullptr;
+    const bool isOwn = vi;
+    if (!isOwn && (opens || !isOfHost)) vi = LoadSentVI(connection, info, blocks[0], &err);
     if (!vi) return err ? err : MgErr{kErrVINotLoaded};
     if (isOwn && FindRemoteFPObserver(*vi, connection)) return kErrIsInWindow;
     if (isOwn && (err = LoadPanelHeap(*vi))) return err;
     if ((err = AddRemoteFPObserver(*vi, connection, 0, viKey))) return err;
     record.vi = vi;
     record.viKey = viKey;
+    record.isOwn = isOwn;
+    record.wasClosed = !IsPanelOpen(*vi) && opens;
     if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
+    if (isOfHost && info.dataSpaceWord) MirrorVI(*vi, info.dataSpaceWord, connection.Channel());
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
     if (!isOwn) ShowMenu(*vi, blocks[5]);
     if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
@@ -380,9 +387,10 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
 
 void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
     const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
-    // The user who operates the program expects it to close its panels, and needs no message.
-    if (!isOfProgram || !own || !own->HasControl())
-        FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
+    // The user who operates the program expects it to close its panels, and needs no message. Nor does a host, whose
+    // programs on the target end when he sends new ones.
+    const bool isExpected = isOfProgram && own && own->HasControl();
+    if (!isExpected && !connection.showsOwnVIs) FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
     Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kErrConnectionClosed});
 }
 

@@ -41,8 +41,9 @@ void TogglePanelControl(VirtualInstrument& vi, bool regain);  // keeps the contr
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
 // Shows the panel of a VI, which a program has opened or closed by a reference, also to the viewer who operates the
-// program's panel.
-void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);
+// program's panel. True: he sees it, or has seen it until now.
+bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);
+bool ViewerSeesDynamicPanel(const VirtualInstrument& vi);  // a viewer sees it because a program has opened it
 
 // Tells debuggers on other machines of a VI that a program has opened. kErrInProgress: the program has to wait until
 // they know the VI; when it no longer wants that, the reference is closed.

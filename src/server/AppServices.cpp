@@ -75,12 +75,14 @@ public:
     }
 
     // The provider; null when it has ended. It may end in each call that it gets.
-    Held<IAssimilatedWindowProvider> Provider() const { return Held<IAssimilatedWindowProvider>(m_provider); }
+    Held<IAssimilatedWindowProvider> Provider() const {
+        return Held<IAssimilatedWindowProvider>(gHostHasEnded ? nullptr : m_provider);
+    }
     void End() {
         IAssimilatedWindowProvider* const provider = std::exchange(m_provider, nullptr);
         if (!provider) return;
         RemoveAssimilatedWindows(provider);
-        provider->Release();
+        if (!gHostHasEnded) provider->Release();
     }
 
 private:

@@ -322,16 +322,16 @@ MgErr ProfileResults(const Access& at) {
 // The panel and its window.
 
 MgErr PanelIsOpen(const Access& at) {
-    const bool isOpen = at.Window();
+    const bool isOpen = at.Window() || ViewerSeesDynamicPanel(at.vi);
     if (at.IsRead()) return at.Give(isOpen);
     if (at.TakeBool() == isOpen) return kErrNone;
-    ShowDynamicPanelToViewer(at.vi, !isOpen, at.program);
+    const bool isSeen = ShowDynamicPanelToViewer(at.vi, !isOpen, at.program);
     if (!isOpen) {
-        if (OpenFrontPanel(&at.vi, true)) return kErrNone;
+        if (OpenPanelOrLeaveItToViewer(at.vi, true, isSeen)) return kErrNone;
         if (!at.vi.GetFPHeap() && at.errorText) AddServerText(at.errorText, kTextNoPanel, {PlaceOfVI(at.vi)});
         return kErrNoPanel;
     }
-    ClosePanel(at.vi.GetFPHeap());
+    if (at.Window()) ClosePanel(at.vi.GetFPHeap());
     return kErrNone;
 }
 MgErr IsFrontWindow(const Access& at) {

@@ -29,3 +29,5 @@ constexpr bool IsOnScreen(PanelWindowState state) {
 // the request; a viewer who operates its panel from another machine sees this panel, too, unless it is hidden.
 MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
                           const VirtualInstrument* program);
+// Opens a panel in a window here. Without a display it is enough that a viewer sees it: see ShowDynamicPanelToViewer.
+bool OpenPanelOrLeaveItToViewer(VirtualInstrument& vi, bool show, bool isSeenByViewer);

@@ -393,8 +393,8 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         GiveUp(ref);
         Free(ref);
     }
-    // Events that the panel handles just now end first. A panel that shows stays open.
-    if (mayClose && CanPurgeVI(*vi) && !IsPanelOpen(*vi) && vi->GetKind() != kClipboardVI) {
+    // Events that the panel handles just now end first.
+    if (mayClose && CanPurgeVI(*vi) && vi->GetKind() != kClipboardVI) {
         if (vi->GetFPHeap())
             PostCloseVI(*vi);
         else

@@ -20,6 +20,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VIState.h"
 #include "vicontrols/SubPanel.h"
+#include "windows/Display.h"
 #include "windows/Windows.h"
 
 MgErr ResetToDefaults(VIRef& ref, MethodRequest&) {
@@ -46,16 +47,21 @@ static WindHandle WindowOf(const VirtualInstrument& vi) {
     return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr;
 }
 
+bool OpenPanelOrLeaveItToViewer(VirtualInstrument& vi, bool show, bool isSeenByViewer) {
+    if (isSeenByViewer && !IsDisplayNamed()) return true;
+    return OpenFrontPanel(&vi, show) || isSeenByViewer;
+}
 MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
                           const VirtualInstrument* program) {
     if (state > kPanelMaximized) return kErrNone;
     if (state == kPanelUnset || state == kPanelClosed) return kErrNoWindowState;
     const VIHold hold(vi);
+    const bool isSeen = state != kPanelMinimized && ShowDynamicPanelToViewer(vi, IsOnScreen(state), program);
     // Only the window's state tells whether it takes the keys, so a panel that doesn't is shown by that.
-    if (!WindowOf(vi) && !OpenFrontPanel(&vi, activate && state != kPanelHidden)) return kErrNoPanel;
+    const bool shows = activate && state != kPanelHidden;
+    if (!WindowOf(vi) && !OpenPanelOrLeaveItToViewer(vi, shows, isSeen)) return kErrNoPanel;
     static constexpr int32_t kStates[] = {0, kNormalWindow, 0, kHiddenWindow, kMinimizedWindow, kMaximizedWindow};
     if (const WindHandle window = WindowOf(vi)) WSetWindowState(window, kStates[state], activate);
-    if (state != kPanelMinimized) ShowDynamicPanelToViewer(vi, IsOnScreen(state), program);
     return kErrNone;
 }
 MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
@@ -69,8 +75,8 @@ MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
 }
 MgErr CloseItsPanel(VIRef& ref, MethodRequest& request) {
     VirtualInstrument& vi = *ref.TargetVI();
-    if (!WindowOf(vi)) return kErrPanelHasNoWindow;
-    ShowDynamicPanelToViewer(vi, false, request.program);
+    const bool wasSeen = ShowDynamicPanelToViewer(vi, false, request.program);
+    if (!WindowOf(vi)) return wasSeen ? MgErr{kErrNone} : kErrPanelHasNoWindow;
     ClosePanel(vi.GetFPHeap());  // the window of a panel in a subpanel belongs to another panel
     return kErrNone;
 }

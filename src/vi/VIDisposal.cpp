@@ -46,7 +46,7 @@ static bool IsHeld(const VirtualInstrument& vi) {
     return !IsPurgeable(vi) || vi.GetPanelUse() || vi.GetDIderedaCalls() || vi.GetKind() == kPxCallerVI;
 }
 bool CanPurgeVI(const VirtualInstrument& vi) {
-    return !IsHeld(vi) && !IsVIInUse(vi);
+    return !IsHeld(vi) && !IsVIInUse(vi) && !IsPanelOpen(vi);
 }
 bool RunsForNobody(const VirtualInstrument& vi) {
     return !IsHeld(vi) && vi.GetExecState() & kVIRuns && !vi.Execution().ReservedCount();

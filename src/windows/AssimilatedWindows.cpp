@@ -51,6 +51,7 @@ void WAssimilatedWindowDetached(WindHandle window) {
     if (found == gUsed.end()) return;
     const Used used = found->second;
     gUsed.erase(found);
+    if (gHostHasEnded) return;
     used.provider->DetachNativeWindow(gDisplay, used.xWindow);
     RemoveEntry(used.xWindow, used.provider);
     used.provider->Release();

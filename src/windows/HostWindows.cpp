@@ -31,8 +31,10 @@ struct Owner {
 };
 Owner FindOwner(uint32_t style, WindHandle behind) {
     Owner owner;
-    const WindHandle active = WActiveDocWind(0);
-    const unsigned long activeX = active ? (*active)->xWindow : 0;
+    WindHandle active = WActiveDocWind(0);
+    // While the user is in the host's own fields, a dialog still has to stay in front of them.
+    if (const WindHandle next = active ? nullptr : NextForKeys(); next && (*next)->assimilated) active = next;
+    const unsigned long activeX = active ? FrameOf(**active) : 0;
     if (IsFrameless(style)) {
         owner.window = gWM.topLevel;
     } else if (behind && (*behind)->style & kModalStyle && (*behind)->xWindow) {
@@ -41,7 +43,7 @@ Owner FindOwner(uint32_t style, WindHandle behind) {
         ::Window next = 0;
         XGetTransientForHint(gDisplay, owner.behind, &next);
         const WindHandle visible = WWindowBehind(behind, true);
-        owner.window = next ? next : visible && (*visible)->xWindow ? (*visible)->xWindow : activeX;
+        owner.window = next ? next : visible && (*visible)->xWindow ? FrameOf(**visible) : activeX;
         owner.isDialog = true;
     } else if (style & kModalStyle) {
         owner.window = gWM.dialogParent ? gWM.dialogParent : activeX;
@@ -164,6 +166,30 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
     return window;
 }
 
+unsigned long FrameOf(const Wind_t& w) {
+    const IgnoreXErrors ignore;
+    unsigned long at = w.xWindow;
+    while (w.assimilated && !XProperty(at, gAtoms.wmState).count) {
+        ::Window root = 0, parent = 0, *children = nullptr;
+        unsigned count = 0;
+        if (!XQueryTree(gDisplay, at, &root, &parent, &children, &count)) return w.xWindow;  // the host has closed it
+        if (children) XFree(children);
+        if (parent == root) break;
+        at = parent;
+    }
+    return at;
+}
+
+// X gives a key to the window under the mouse when that lies inside of the one with the focus. So a panel in the host's
+// window listens only while it has the focus itself: otherwise it would get what is typed into the host's own fields.
+constexpr long kKeyMask = KeyPressMask | KeyReleaseMask;
+void ListenToKeys(unsigned long xWindow, bool listens) {
+    const IgnoreXErrors ignore;
+    XWindowAttributes now = {};
+    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return;
+    XSelectInput(gDisplay, xWindow, listens ? now.your_event_mask | kKeyMask : now.your_event_mask & ~kKeyMask);
+}
+
 void WListenToXWindow(unsigned long xWindow) {
     const IgnoreXErrors ignore;
     const auto queue = [&](int type) {  // queues an event that the server won't send again
@@ -175,7 +201,7 @@ void WListenToXWindow(unsigned long xWindow) {
     };
     XWindowAttributes now = {};
     if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return queue(DestroyNotify);
-    const long wanted = now.your_event_mask | kEventMask;
+    const long wanted = (now.your_event_mask | kEventMask) & (XFocus() == xWindow ? ~0L : ~kKeyMask);
     XSelectInput(gDisplay, xWindow, wanted & ~ButtonPressMask);
     XSelectInput(gDisplay, xWindow, wanted);  // the server refuses this when another client gets the button presses
     // The window may have been destroyed before XSelectInput.

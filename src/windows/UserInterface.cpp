@@ -93,7 +93,12 @@ int HandleXError(Display* display, XErrorEvent* error) {
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && gAdoptedWindows) gHasLostAdopted = true;
         if (isAboutGone && (gIgnoreScopes || gAdoptedWindows || error->serial <= gLastIgnored)) return 0;
-        if (gHasLostAdopted && (error->error_code == BadGC || error->error_code >= FirstExtensionError)) return 0;
+        const bool isAboutItsParts =
+            error->error_code == BadGC || error->error_code == BadPixmap || error->error_code >= FirstExtensionError;
+        if (gHasLostAdopted && isAboutItsParts) return 0;
+        constexpr int kChangeWindowAttributes = 2;  // the host gets the button presses in its window itself
+        if (gAdoptedWindows && error->error_code == BadAccess && error->request_code == kChangeWindowAttributes)
+            return 0;
         // A server without memory reports an error for each drawing on a missing pixmap. These must not fill the disk.
         constexpr uint32_t kMostTold = 200;
         static uint32_t told;
@@ -211,7 +216,8 @@ bool WStartUserInterface() {
         ReadSettings();
         if (UsesFontSets()) OpenInputMethod();
         DetectProtocols();
-        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size changes with the screens
+        // Its size changes with the screens, and its properties tell of the active window.
+        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask | PropertyChangeMask);
         DrawMgrInit();
         if (!TMgrInit()) {
             problem = "No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.";

@@ -72,28 +72,35 @@ bool CycleBack() {
 
 bool gChangesFocus;
 
-// Whether a window of another application is active now. Windows of this engine are recognised by their leader.
-bool IsOtherApplicationActive() {
+// Where the user works now. Windows of this engine are recognised by their leader.
+enum class Place { kEngine, kHostsFields, kOtherApplication };
+Place FindUser() {
     ThSleep(20);  // the window manager reports it only after taking the focus away
     XSync(gDisplay, 0);
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
-    if (!active.count || active.format != 32) return false;
+    if (!active.count || active.format != 32) return Place::kEngine;
     const unsigned long xWindow = active.At(0);
-    if (!xWindow) return true;
-    if (WFindWindowForXWindow(xWindow)) return false;
+    if (!xWindow) return Place::kOtherApplication;
+    if (WFindWindowForXWindow(xWindow)) return Place::kEngine;
     const IgnoreXErrors ignore;
     const XProperty leader(xWindow, gAtoms.wmClientLeader);
-    if (leader.count && leader.format == 32 && leader.At(0) == gWM.topLevel) return false;
+    if (leader.count && leader.format == 32 && leader.At(0) == gWM.topLevel) return Place::kEngine;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->assimilated && FrameOf(**at) == xWindow)
+            return WFindWindowForXWindow(XFocus()) ? Place::kEngine : Place::kHostsFields;
     gWM.foreignFocus = xWindow;
-    return true;
+    return Place::kOtherApplication;
 }
 
 // Hides the floaters while the user works with other applications, so that they don't lie on top of those.
-void FollowApplication(bool in) {
-    if (!gWM.hidesFloaters || !gAtoms.netActiveWindow) return;
-    if (in == !gWM.floatersHidden || (!in && !IsOtherApplicationActive())) return;
-    gWM.floatersHidden = !in;
-    WAppSuspend(!in);
+void FollowUser(bool isHere) {
+    if (!gWM.hidesFloaters || !gAtoms.netActiveWindow || (isHere && !gWM.floatersHidden)) return;
+    const Place place = isHere ? Place::kEngine : FindUser();
+    if (place == Place::kHostsFields) WSetFocus(nullptr);  // what was typed in a panel is taken over
+    const bool hides = place == Place::kOtherApplication;
+    if (hides == gWM.floatersHidden) return;
+    gWM.floatersHidden = hides;
+    WAppSuspend(hides);
 }
 
 }  // namespace
@@ -216,9 +223,11 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
         gWM.wantsKeys = w.xWindow;
         return;
     }
+    if (w.assimilated) ListenToKeys(w.xWindow, true);
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
     FocusInputContext(w, true);
     XSync(gDisplay, 0);  // the window may be destroyed meanwhile
+    if (w.assimilated && XFocus() != w.xWindow) ListenToKeys(w.xWindow, false);  // the server has refused it
 }
 
 // Whether the window with the focus is visible to the user. The engine's own windows count as visible.
@@ -291,14 +300,19 @@ bool WActivateForFocus(WindHandle window, bool active) {
     return !held.IsGone();
 }
 
+// X doesn't tell the engine when the user goes from the fields of a host to another application, or comes back to them.
+void NoteActiveWindow() {
+    if (gAdoptedWindows) FollowUser(false);
+}
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
+    if ((*window)->assimilated) ListenToKeys(xWindow, XFocus() == xWindow);
     if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
     // An open menu would stay above the other application's windows.
     if (!in && tracking && IsElsewhere()) WAbortTracking();
     WActivateForFocus(window, in);
-    FollowApplication(in);
+    FollowUser(in);
     if (in) NoteFocusForClipboard();
 }
 

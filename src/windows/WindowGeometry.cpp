@@ -425,6 +425,7 @@ void HandleState(WindHandle window, unsigned long state) {
             WSetVisibleState(window, true);
     }
     if (held.IsGone()) return;
+    if (wasMinimized && w.visible) WInvalRect(window, nullptr);  // some desktops never unmap it, and ask for no drawing
     const uint32_t now = w.minimized ? kMinimizedWindow : w.maximized ? kMaximizedWindow : kNormalWindow;
     const bool isRestored = wasMinimized && !w.minimized && w.windowState != kMaximizedWindow;
     const uint32_t before = isRestored ? uint32_t{kMinimizedWindow} : w.windowState;
@@ -455,6 +456,7 @@ void WHandlePropertyNotify(XEvent* event) {
     const XPropertyEvent& changed = event->xproperty;
     constexpr uint32_t kArrivesMs = 500;
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
+    if (gAtoms.netActiveWindow && changed.atom == gAtoms.netActiveWindow) return NoteActiveWindow();
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;
     Wind_t& w = **window;

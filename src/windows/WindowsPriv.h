@@ -108,6 +108,8 @@ unsigned long HostCursor(const Wind_t& w);
 unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind);
 // Requests the same events for another program's window that the engine's own windows get.
 void WListenToXWindow(unsigned long xWindow);
+void ListenToKeys(unsigned long xWindow, bool listens);
+unsigned long FrameOf(const Wind_t& w);  // the window that the window manager knows: that of the host for a panel in it
 void WSetWindowLayer(unsigned long xWindow, uint32_t style);
 void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0);
 void WSetVisibleState(WindHandle window, bool visible);
@@ -135,6 +137,7 @@ bool IsElsewhere();                                          // whether the user
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // does it when the window becomes visible
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);  // call it when the window has become visible
+void NoteActiveWindow();                     // the window manager has made another window the active one
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);
 void StopCycler();

@@ -142,6 +142,9 @@ void HandleXEvent(XEvent* event) {
             if (IsBlocked(event->xbutton.window, true)) {
                 WBeep();
                 WBringToFront(gWM.frontModal);
+                // When a panel in a host's window is clicked, the window manager gives the keys to that.
+                const WindHandle clicked = WFindWindowForXWindow(event->xbutton.window), modal = gWM.frontModal;
+                if (modal && clicked && (*clicked)->assimilated) FocusXWindow(**modal, event->xbutton.time);
             } else {
                 WHandleButton(event, nullptr);
             }

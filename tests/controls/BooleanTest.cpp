@@ -103,14 +103,33 @@ TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
     }
 }
 
-TEST_F(BooleanThreadTest, EachPressChangesALatchedOne) {
+TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
     for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
         boolean->objFlags = how | StdBool::kLatches;
-        *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
-        for (const bool value : {true, false, true}) {
-            ::Click(window, 25, 15);
+        for (const bool isInUse : {false, true}) {
+            program->vi.Execution().IncDecReservedCount(isInUse ? 1 : -1);
+            *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+            for (const bool value : {true, isInUse, true}) {
+                uint32_t reply = Send(weMouseDown, {15, 25});
+                if (reply & kReplyTrackOn) reply = Send(weMouseUp, {15, 25});
+                SetTrackedObj(nullptr);
+                EXPECT_TRUE(reply & kReplyValueChanged) << "events tell of each press";
+                EXPECT_EQ(value, Value()) << how << isInUse;
+            }
+        }
+    }
+}
+
+// The second half may come when the program has ended.
+TEST_F(BooleanThreadTest, ADoubleClickPressesALatchedOneOnce) {
+    for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
+        for (const uint32_t latches : {0u, uint32_t{StdBool::kLatches}}) {
+            boolean->objFlags = how | latches;
+            *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+            ::Click(window, 150, 60);
+            for (int i = 0; i < 2; i++) ::Click(window, 25, 15);
             WindowsFixture::Pump();
-            EXPECT_EQ(value, Value()) << how;
+            EXPECT_EQ(latches != 0, Value()) << how;
         }
     }
 }

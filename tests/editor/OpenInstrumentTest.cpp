@@ -6,13 +6,16 @@
 #include "XServer.h"
 #include "debugger/AlertLog.h"
 #include "editor/ProgressProc.h"
+#include "events/EventRecords.h"
 #include "execsys/DataSpace.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "saveload/SavedVI.h"
+#include "vi/Above.h"
 #include "windows/WindowsFixture.h"
 
 namespace {
@@ -67,6 +70,40 @@ TEST_F(OpenInstrumentThreadTest, AProgramWithoutAWindowGoesWhenItHasRun) {
         VirtualInstrument* vi = nullptr;
         ASSERT_EQ(0, Open("a.vi", &vi, kLoadQuietly));
         ASSERT_TRUE(Until([&] { return gRuns == i && !FindVIByIdentity(Id("a.vi")); })) << i;
+    }
+}
+
+int64_t Pumps(DSHeader* program, QE* element, int64_t state) {
+    return state == kDiagram && !element->rAction ? -state : LoadedVI::Run(program, element, state);
+}
+// It calls a VI whose panel shows, too.
+TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
+    SaveVI<Counts>(folder, "gauge.vi", 2, nullptr, 0, true);
+    SaveVI<Pumps>(folder, "pump.vi", 1, "gauge.vi", 0, true, true);
+    const auto isThere = [&] { return FindVIByIdentity(Id("pump.vi")) != nullptr; };
+    VirtualInstrument *gauge = nullptr, *pump = nullptr;
+    enum WhoKnows { kNobody, kHolderOfReference, kProgram };
+    for (const WhoKnows who : {kNobody, kHolderOfReference, kProgram}) {
+        ASSERT_EQ(0, Open("pump.vi", &pump, kLoadOpensPanel));
+        ASSERT_EQ(0, Open("gauge.vi", &gauge, kLoadOpensPanel));
+        ASSERT_TRUE(pump->Execution().IsRunning());
+        ObjectHeap* const panel = pump->GetFPHeap();
+        uint32_t queue = 0;
+        ASSERT_EQ(0, AllocEventQueue(0, &queue));
+        const EventRegistration closing{queue, InterfaceEvent(EventsOfPanel(panel), kPanelCloseEvent), who == kProgram};
+        ASSERT_EQ(0, ChangeEventRegistrations({&closing, 1}));
+        if (who == kHolderOfReference) SetPurgeability(*pump, false);
+        WSendCloseBox(HeapGetWindow(panel));
+        if (who != kNobody) {
+            for (int i = 0; i < 50; i++) WMainLoop(false);
+            ASSERT_TRUE(isThere() && pump->Execution().IsRunning()) << who;
+            if (who == kHolderOfReference) SetPurgeability(*pump, true);
+            AbortAndCloseVI(*pump);
+        }
+        EXPECT_TRUE(Until([&] { return !isThere(); })) << who;
+        DestroyEventQueue(queue);
+        ASSERT_EQ(gauge, FindVIByIdentity(Id("gauge.vi"))) << who;
+        EXPECT_TRUE(IsPanelOpen(*gauge));
     }
 }
 

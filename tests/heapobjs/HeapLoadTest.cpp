@@ -6,6 +6,7 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Images.h"
+#include "QXManager/TextRecord.h"
 #include "Texts.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/FPDCO.h"
@@ -328,13 +329,22 @@ TEST(LoadDataTest, TheTextOfALabel) {
     out.Close(kArrayElementTag);
     out.Open(kArrayElementTag, {{kClassAttribute, 0}}).Int(8, 4).Value(10, HeapStream::Number(0xFF));
     out.Close(kArrayElementTag).Close(6).Close(5);
-    LoadContext context(out.Bytes().data(), out.Bytes().size());
-    const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
-    const SLTag field[] = {{5, "field"}, kEndOfTags}, *tag;
-    ASSERT_EQ(kSLDone, reader->BeginObjectInTable(field, &tag));
-    HeapLoad load(*reader, nullptr, kVersion, nullptr);
+    const std::string bytes = out.Bytes();
+    const auto read = [&bytes](const auto& take) {
+        LoadContext context(bytes.data(), bytes.size());
+        const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
+        const SLTag field[] = {{5, "field"}, kEndOfTags}, *tag;
+        ASSERT_EQ(kSLDone, reader->BeginObjectInTable(field, &tag));
+        HeapLoad load(*reader, nullptr, kVersion, nullptr);
+        EXPECT_EQ(kSLDone, take(load));
+    };
+    TextRecord* record = nullptr;
+    read([&record](HeapLoad& load) { return LoadTextField(load, &record); });
+    ASSERT_TRUE(record);  // also without fonts: programs find controls by it
+    EXPECT_EQ("red blue", StrOf(TGetText(record)));
+    TDispose(record);
     SavedText text;
-    ASSERT_EQ(kSLDone, ReadSavedText(load, &text));
+    read([&text](HeapLoad& load) { return ReadSavedText(load, &text); });
     EXPECT_EQ("red blue", StrOf(text.text.Get()));
     EXPECT_EQ(4, text.mode);
     EXPECT_EQ(3, text.view.bottom);

@@ -196,7 +196,7 @@ TEST_F(KeysOnPanelThreadTest, TheFrameOfTheFocusDiffersFromThePanel) {
     }
 }
 
-TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesAgainAndAgain) {
+TEST_F(KeysOnPanelThreadTest, AHeldKeySwitchesOnce) {
     ObjectHeap* const heap = vi->GetFPHeap();
     KeyMap(heap).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
     ASSERT_EQ(0, SetKeyFocus(heap, booleans[1], 0, nullptr));
@@ -208,7 +208,7 @@ TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesAgainAndAgain) {
         key.input.virtualKey = vkAscii;
         key.input.character = ' ';
         HandlePanelKey(key, heap);
-        EXPECT_EQ(i % 2 ? "000" : "110", Values());
+        EXPECT_EQ("110", Values());
         EXPECT_EQ(booleans[1], HeapExtension(heap)->keyFocus);
     }
 }

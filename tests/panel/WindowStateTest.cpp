@@ -382,6 +382,8 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
         ASSERT_EQ(0, caller.vi.Execution().Go());
         const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
         ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
+        WSendCloseBox(HeapGetWindow(Heap()));
+        ASSERT_TRUE(shows()) << "nobody else could answer";
         if (isAborted) {
             EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() & kVIDataSpaceRuns; }));
             Rect toolbar, band;
@@ -391,7 +393,7 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
             EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
         }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
-        EXPECT_EQ(isAborted, HeapGetWindow(Heap()) != nullptr);
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !HeapGetWindow(Heap()); })) << isAborted;
     }
 }
 

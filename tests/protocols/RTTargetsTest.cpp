@@ -31,6 +31,7 @@
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
+#include "panel/UpdateQueue.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
@@ -91,6 +92,28 @@ int64_t WaitsForItsHost(DSHeader* program, QE* element, int64_t state) {
     text.SetString(goesOn ? "goes on" : "waits");
     WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
     return goesOn || element->rAction ? kEndOfDiagram : -kWaits;
+}
+
+// Shows the panel of a VI, as a call does, until its user says stop.
+int64_t Prompts(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kPrompts = kDiagram + 1;
+    constexpr uint8_t kShowsAndCloses = 3;
+    if (state != kDiagram && state != kPrompts) return LoadedVI::Run(program, element, state);
+    DSHeader* const prompt =
+        FPFindVIByRemoteName(ContextOfVI(program->vi), "prompt.vi")->Execution().DataBlock()->Header();
+    static QE call;
+    call.owner = program;
+    prompt->caller = &call;
+    if (state == kDiagram) {
+        ServePanelsOfPrograms();
+        GetFrontPanelExec()->ShowForCall(prompt, kShowsAndCloses);
+    }
+    int32_t wanted = 0;
+    ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
+    const bool isOver = wanted == kStop || element->rAction;
+    if (isOver) GetFrontPanelExec()->CallEnded(prompt, kShowsAndCloses);
+    prompt->caller = nullptr;
+    return isOver ? kEndOfDiagram : -kPrompts;
 }
 
 constexpr uint32_t kNumber = 11;  // the UID of the control
@@ -195,7 +218,7 @@ class RTTargetsTest : private SecondProcess, public LoadingProgramsThreadTest {
 protected:
     RTTargetsTest() {
         texts.emplace();
-        EXPECT_TRUE(StartXServer());
+        EXPECT_TRUE(pid ? StartXServer() : !unsetenv("DISPLAY")) << "the target has no screen";
         EXPECT_EQ(0, GetWindowManagerService()->Acquire());
         EXPECT_EQ(0, GetContextService()->Acquire());
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
@@ -476,6 +499,66 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     EXPECT_EQ(0u, panel.Answer().find("yes to ")) << panel.Answer();
     EXPECT_NE("yes to " + std::to_string(getpid()), panel.Answer());
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
+}
+
+TEST_F(RTTargetsTest, AProgramIsUpdatedWhileItRunsAndOthersGoOn) {
+    const auto save = [&](const char* name, uint8_t version) {
+        SaveVI<Counts>(folder, name, version, nullptr, 0, true);
+    };
+    save("oven.vi", 1);
+    save("pump.vi", 1);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> pump = OpenThere("pump.vi"), old = OpenThere("oven.vi");
+    for (const Held<VIRef>& one : {pump, old}) {
+        ASSERT_TRUE(one);
+        ASSERT_EQ(0, ExecBehaviorOf(*one->VI()).RunVI(*one->VI(), true));
+        EXPECT_TRUE(PumpFor([&] { return std::atoi(HearingPanel{*one->VI()}.Answer().c_str()) > 0; }));
+    }
+    static int ends;
+    ends = 0;
+    const auto count = [](void* its) { ++*static_cast<int*>(its); };
+    EXPECT_EQ(0, SetCleanupProcForVI(pump->VI(), count, &ends, kCleanOnIdle));
+    EXPECT_EQ(0, VIRefRelease(old->refnum));
+    const auto hasLeft = [&] { return !FPFindVIByRemoteName(target->GetNumber(), "oven.vi"); };
+    HearingPanel{*old->VI()}.Close(hasLeft);
+    ASSERT_TRUE(hasLeft());
+    std::filesystem::remove(folder / "oven.vi");
+    save("oven.vi", 2);
+
+    const Held<VIRef> updated = OpenThere("oven.vi");
+    ASSERT_TRUE(updated);
+    VirtualInstrument& vi = *updated->VI();
+    const uint8_t typed[] = {0, 0, 0, kStop};
+    EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, typed, sizeof typed, kRunningVersion));
+    EXPECT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+    EXPECT_TRUE(PumpFor([&] { return !HearingPanel{vi}.Answer().find("stopped by "); })) << HearingPanel{vi}.Answer();
+    EXPECT_EQ(0, ends);
+    EXPECT_TRUE(pump->VI()->GetExecState() & kVIRuns);
+    for (const Held<VIRef>& one : {pump, updated}) EXPECT_EQ(0, VIRefRelease(one->refnum));
+}
+
+TEST_F(RTTargetsTest, APromptClosesWithItsCall) {
+    SaveVI<LoadedVI::Run>(folder, "prompt.vi", 1, nullptr, 0, true);
+    SaveVI<Prompts>(folder, "asks.vi", 1, "prompt.vi", 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> opened = OpenThere("asks.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument &vi = *opened->VI(), &prompt = *FPFindVIByRemoteName(target->GetNumber(), "prompt.vi");
+    for (const bool isAnswered : {true, false}) {
+        ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
+        EXPECT_TRUE(PumpFor([&] { return IsPanelOpen(prompt); }));
+        const uint8_t answer[] = {0, 0, 0, kStop};
+        if (isAnswered)
+            SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, answer, sizeof answer, kRunningVersion);
+        else
+            FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber());
+        EXPECT_TRUE(PumpFor([&] { return !IsPanelOpen(prompt); })) << isAnswered;
+        EXPECT_TRUE(IsPanelOpen(vi));
+        EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+        const uint8_t none[] = {0, 0, 0, 0};
+        SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, none, sizeof none, kRunningVersion);
+    }
     EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 

@@ -34,6 +34,7 @@ struct WindowManagerTest : WindowsFixture {
         if (left) XFree(left);
         XSetInputFocus(display, PointerRoot, RevertToPointerRoot, CurrentTime);
         XCloseDisplay(display);
+        XSetErrorHandler(nullptr);
     }
     // While it starts, it loses windows.
     static bool Frames(Display* display) {
@@ -301,6 +302,80 @@ TEST_F(WindowManagerTest, AWindowCanComeToTheFrontAsSoonAsADialogHasClosed) {
         ASSERT_TRUE(PumpUntil([&] { return WIsActive(next) && WGetFocusWindow() == next; }, 2000)) << Focus(a, b);
         std::swap(above, next);
     }
+}
+
+// The window manager knows only the window of the host. That has a field, for which it wants the keys itself.
+TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
+    static int errors;
+    errors = 0;
+    XSetErrorHandler([](Display*, XErrorEvent*) { return ++errors; });  // the host's
+    Display* const host = XOpenDisplay(nullptr);
+    const Window top = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 200, 150, 0, 0, 0),
+                 place = XCreateSimpleWindow(host, top, 0, 50, 200, 100, 0, 0, 0);
+    XSelectInput(host, place, ButtonPressMask);  // the server lets nobody else have them then
+    XMapWindow(host, place);
+    XMapWindow(host, top);
+    XSync(host, 0);
+    s_wanted = {weCloseBox};
+    const WindHandle panel = WCreateEx(kPanelStyle, nullptr, Handle, nullptr, 0, 1, 'p', place);
+    ASSERT_TRUE(PumpUntil([&] { return WIsVisible(panel); }));
+    const auto hasKeys = [&](Window window) {
+        return PumpUntil([&] {
+            Window focus;
+            int revert;
+            XGetInputFocus(gDisplay, &focus, &revert);
+            return focus == window;
+        });
+    };
+    const auto listens = [&] {  // X gives it what is typed elsewhere in the host's window while the mouse is over it
+        XWindowAttributes now;
+        XGetWindowAttributes(gDisplay, place, &now);
+        return (now.your_event_mask & KeyPressMask) != 0;
+    };
+    const auto clickField = [&] {
+        XSetInputFocus(host, top, RevertToParent, CurrentTime);
+        XSync(host, 0);
+        return hasKeys(top);
+    };
+    const auto clickPanel = [&] {
+        for (const int type : {ButtonRelease, ButtonPress}) {  // put back in reverse
+            XEvent event = {};
+            event.type = type;
+            event.xbutton.display = gDisplay;
+            event.xbutton.window = place;
+            event.xbutton.button = Button1;
+            XPutBackEvent(gDisplay, &event);
+        }
+    };
+    const WindHandle progress = Make('f', kFloaterStyle | kDecoratedStyle);
+    ASSERT_TRUE(PumpUntil([&] { return WIsVisible(progress); }));
+    EXPECT_TRUE(clickField());
+    EXPECT_TRUE(PumpUntil([&] { return !listens(); }));
+    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
+    EXPECT_TRUE(WIsVisible(progress)) << "the user is still here";
+    clickPanel();
+    EXPECT_TRUE(hasKeys(place));
+    EXPECT_TRUE(listens());
+
+    const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
+    Pump();
+    Window owner = 0;
+    XGetTransientForHint(gDisplay, WGetXWindow(dialog), &owner);
+    EXPECT_EQ(top, owner) << "it stays in front of that";
+    EXPECT_TRUE(clickField());
+    clickPanel();
+    EXPECT_TRUE(hasKeys(WGetXWindow(dialog)));
+    WDestroy(dialog);
+    EXPECT_TRUE(hasKeys(place));
+
+    XDestroyWindow(host, top);
+    XSync(host, 0);
+    EXPECT_TRUE(PumpUntil([&] { return s_log == "p18 "; })) << s_log;
+    WDestroy(panel);
+    Pump();
+    EXPECT_EQ(0, errors);
+    XCloseDisplay(host);
 }
 
 }  // namespace

@@ -614,6 +614,9 @@ TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
         if (event.xclient.message_type == activate) break;
     EXPECT_EQ(activate, event.xclient.message_type);
     EXPECT_EQ(own, event.xclient.window);
+    s_wanted = {weWindDraw};
+    set(own, "WM_STATE", state, {NormalState, 0});
+    EXPECT_EQ("a17 ", s_log) << "it shows what has changed meanwhile";
 
     XUnmapWindow(manager, own);
     XReparentWindow(manager, own, root, 100, 110);
