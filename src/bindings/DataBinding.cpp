@@ -272,7 +272,10 @@ void ReplaceBinding(VirtualInstrument& vi, BindingKind kind, uint32_t uid, const
     std::vector<BindingPtr>& all = static_cast<BindingList*>(list.get())->all;
     const auto old =
         std::find_if(all.begin(), all.end(), [uid](const BindingPtr& one) { return one->Saved().uid == uid; });
-    if (old != all.end()) all.erase(old);
+    if (old != all.end()) {
+        (*old)->Stop();  // tells viewers, and for that looks through the list, which must be whole
+        all.erase(old);
+    }
     if (made) all.push_back(std::move(made));
     if (all.empty()) list.reset();
     for (VirtualInstrument* const one : InstancesOf(*vi.GetMasterVI())) FollowRuns(*one);

@@ -305,6 +305,22 @@ TEST_F(DataBindingThreadTest, ControlsFollowNetworkVariables) {
     EXPECT_EQ(0, GetVariableService()->Release());
 }
 
+TEST_F(DataBindingThreadTest, OneOfSeveralBindingsChangesDuringARun) {
+    constexpr const char kValve[] = "kvtp://plant/valve";
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kPublish);
+    const SavedBinding other = {kLevel, {}, 128 + kPublish, 5, 99};
+    ReplaceBinding(sender->program->vi, BindingKind::kKelvast, other.uid, &other);
+    Bind(Slide(*receiver), kSubscribe, kValve);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == kKelvastConnected; }));
+    Bind(slide, kPublish, kValve);
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 3;
+    GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; })) << receiver->Shown();
+}
+
 TEST_F(DataBindingThreadTest, ProgramsSeeAndChangeBindings) {
     StdSlide* const slide = Slide(*sender);
     const auto write = [&](uint32_t id, const TDImpPtr& type, auto value) {
