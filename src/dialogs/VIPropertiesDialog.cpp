@@ -14,6 +14,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
+#include "panel/VIDescription.h"
 #include "saveload/VIFileInfo.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -45,14 +46,13 @@ static std::string PlaceOf(const VirtualInstrument& vi, const PathRef& path) {
                                                             : kNotSaved);
 }
 
-// The name of a VI for the dialog. VIs that only stand for one on another machine have a useless file name, so their
-// title is taken.
 static std::string NameOf(const VirtualInstrument& vi) {
     constexpr int32_t kMarks = 27001, kShowsAnother = 12, kDebugged = 15;
     const bool showsAnother = bool(vi.flags7 & vi7ShowsRemoteVI);
-    const ConstPStr title = vi.GetTitle();
-    if (!title || !(showsAnother || bool(vi.flags3 & vi3IsDebuggedElsewhere))) return vi.Identity().GetDisplayString();
-    return PStrToStdString(title) + GetAppIndString(kMarks, showsAnother ? kShowsAnother : kDebugged);
+    std::string name = NameForUsers(vi);
+    if (vi.GetTitle() && (showsAnother || bool(vi.flags3 & vi3IsDebuggedElsewhere)))
+        name += GetAppIndString(kMarks, showsAnother ? kShowsAnother : kDebugged);
+    return name;
 }
 
 namespace {

@@ -181,7 +181,7 @@ Explanation Explain(BasicObject* object) {
         DDOHelpMethAllocDesc(object, &its.text);
     } else if (VirtualInstrument* const vi = HeapGetVI(object->heap)) {
         LoadVIDescription(*vi);
-        its.title = GetVIDisplayName(vi);
+        its.title = NameForUsers(*vi);
         its.text = LStrHandleToStdString(vi->Settings().description.Get());
     }
     VirtualInstrument* const vi = OwnerOf(object);

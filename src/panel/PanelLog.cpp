@@ -23,6 +23,7 @@
 #include "panel/Above.h"
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIDescription.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Files.h"
@@ -286,11 +287,11 @@ static bool MayBecomeLog(const PathRef& file) {
 }
 MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (!WStartUserInterface()) return kErrNotFound;
-    const std::string prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
+    const std::string prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {NameForUsers(vi)});
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef old(bound);
-    const std::string name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
+    const std::string name = old.IsAPath() ? old.ElementName() : NameForUsers(vi) + ".log";
     const PathRef folder = HasFolder(old) ? old.Parent() : PathRef();
     PathRef chosen;
     const AskedVI asked(vi);
@@ -326,7 +327,7 @@ static void TellOfLostRecord(VirtualInstrument& vi, MgErr err) {
     constexpr int32_t kRetrievalTexts = 700, kIsOtherFile = 7;
     const std::string text = err == kErrNotADatalog ? GetAppIndString(kRetrievalTexts, kIsOtherFile)
                                                     : GetAppIndString(kLogTexts, kCannotLog);
-    ErrDialogStd(err, FillText(text, {GetVIDisplayName(&vi)}));
+    ErrDialogStd(err, FillText(text, {NameForUsers(vi)}));
 }
 void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});
@@ -351,7 +352,7 @@ static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     if (HasFolder(file)) return kErrNone;
     if (mayAsk && !ChooseLogFile(vi)) return kErrNone;
     if (mayAsk) {
-        std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {GetVIDisplayName(&vi)});
+        std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {NameForUsers(vi)});
         text += ' ' + FillText(GetAppIndString(kLogTexts, file.IsAPath() ? kFolderIsMissing : kNeverHadOne),
                                {file.ToString(PathRefFormatUnix())});
         OneButtonAlertStd(text, {}, {});

@@ -24,6 +24,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Toolbar.h"
+#include "panel/VIDescription.h"
 #include "panel/VIPrinting.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
@@ -166,7 +167,7 @@ void ShowRecord(VirtualInstrument& vi, int32_t record) {
     InvalidateToolbar(vi.GetFPHeap());
     if (!err) return;
     const AskedVI asked(vi);
-    ErrDialogStd(err, TextFor(kCannotShow, {GetVIDisplayName(&vi)}));
+    ErrDialogStd(err, TextFor(kCannotShow, {NameForUsers(vi)}));
     if (asked) Leave(vi);
 }
 
@@ -180,7 +181,7 @@ void StartRetrieval(VirtualInstrument& vi) {
     const MgErr err = CountLogRecords(vi, &count);
     if (err || !count) {
         CloseLog(vi);
-        const std::string name = GetVIDisplayName(&vi);
+        const std::string name = NameForUsers(vi);
         const Text text = !err ? kHasNoRecords : err == kErrNotADatalog ? kIsOtherFile : kCannotOpen;
         return OneButtonAlertStd(TextFor(text, {name}), {}, TextFor(kTitle));
     }
@@ -221,7 +222,7 @@ void PurgeMarkedRecords(VirtualInstrument& vi) {
     const AskedVI asked(vi);
     MgErr err = PurgeLog(vi, its->marks);
     if (!err) err = Recount(vi, *its);
-    if (err) return ErrDialogStd(err, TextFor(kCannotOpen, {GetVIDisplayName(&vi)}));
+    if (err) return ErrDialogStd(err, TextFor(kCannotOpen, {NameForUsers(vi)}));
     std::fill(its->marks.begin(), its->marks.end(), uint8_t{0});
     if (its->count) return ShowRecord(vi, shown);
     // The log is empty now.
@@ -256,9 +257,9 @@ void ChangeLogFile(VirtualInstrument& vi) {
     const int32_t shown = its->record;
     if (const MgErr err = Recount(vi, *its)) {
         SetLogPath(vi, old);  // the old log stays in use
-        ErrDialogStd(err, TextFor(kCannotOpen, {GetVIDisplayName(&vi)}));
+        ErrDialogStd(err, TextFor(kCannotOpen, {NameForUsers(vi)}));
     } else if (!its->count) {
-        OneButtonAlertStd(TextFor(kHasNoRecords, {GetVIDisplayName(&vi)}), {}, TextFor(kTitle));
+        OneButtonAlertStd(TextFor(kHasNoRecords, {NameForUsers(vi)}), {}, TextFor(kTitle));
         if (asked) Leave(vi);
         return;
     }

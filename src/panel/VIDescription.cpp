@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/Toolbar.h"
 #include "panel/VIPrinting.h"
 #include "saveload/LoadInstrument.h"
@@ -18,6 +19,11 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
+
+std::string NameForUsers(const VirtualInstrument& vi) {
+    const bool isElsewhere = vi.flags7 & vi7ShowsRemoteVI || vi.flags3 & vi3IsDebuggedElsewhere;
+    return isElsewhere && vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
+}
 
 MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t id) {
     VirtualInstrument& master = *vi.GetMasterVI();

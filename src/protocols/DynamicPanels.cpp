@@ -9,12 +9,14 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/PanelControl.h"
+#include "protocols/RTLines.h"
 #include "protocols/ServedVIs.h"
 #include "server/Above.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
+#include "windows/Display.h"
 #include "windows/EventQueue.h"
 
 // Clones and instances have no file that could be sent.
@@ -22,16 +24,20 @@ static bool CanBeSent(const VirtualInstrument& vi) {
     return !(vi.flags2 & vi2IsInstance) && !vi.IsClone();
 }
 
+MgErr FPServerSendDCOValue(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey,
+                           uint32_t control) {
+    if (control >= uint32_t(vi.FPData().GetCount())) return kErrBadArg;
+    FPMsgInfo message;
+    message.opCode = kFPServerScheduleUpdateDCODisplay;
+    message.viRef = message.viKey = viKey;
+    message.control = control;
+    return connection.PostMessage(std::move(message));
+}
 MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
     MgErr err = kErrNone;
     connection.ExpectMessages(size_t(std::max(vi.FPData().GetCount(), 0)));
-    for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++) {
-        FPMsgInfo message;
-        message.opCode = kFPServerScheduleUpdateDCODisplay;
-        message.viRef = message.viKey = viKey;
-        message.control = static_cast<uint32_t>(i);
-        err = connection.PostMessage(std::move(message));
-    }
+    for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++)
+        err = FPServerSendDCOValue(connection, vi, viKey, static_cast<uint32_t>(i));
     return err;
 }
 
@@ -75,12 +81,20 @@ bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& v
     return vi.GetExecState() && !Send(connection, vi, kFPServerExecOpenFP, kShownForCall, std::move(content));
 }
 
+// The line to who sees what a program opens: the viewer of its own panel. Without a screen it is the host who has sent
+// the program, even when he has closed that panel.
+static Held<FPServerConnection> FindLineToViewer(VirtualInstrument& vi, VirtualInstrument* program) {
+    const RemoteFPObserver* viewer = FindRemoteObserverOfCallers(vi, nullptr);
+    if (!viewer && program) viewer = FindRemoteObserverOfCallers(*program, nullptr);
+    if (!viewer) return IsDisplayNamed() ? Held<FPServerConnection>() : FindHostsPanels(ContextOfVI(&vi));
+    return Held<FPServerConnection>(dynamic_cast<FPServerConnection*>(&viewer->connection));
+}
+
 bool ShowPanelToViewer(VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     if (!space || AllFPServerConnections().empty()) return false;
-    const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
-    if (!viewer || !viewer->connection.IsServingEnd() || viewer->connection.isDebugging) return false;
-    return FPServerOpenSubVIPanel(static_cast<FPServerConnection&>(viewer->connection), vi, true);
+    const Held<FPServerConnection> connection = FindLineToViewer(vi, nullptr);
+    return connection && !connection->isDebugging && FPServerOpenSubVIPanel(*connection, vi, true);
 }
 // Doesn't wait: a viewer that doesn't answer can't hold the program.
 void HidePanelFromViewers(VirtualInstrument& vi) {
@@ -184,14 +198,10 @@ bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualI
         }
         return wasSeen;
     }
-    const RemoteFPObserver* viewer = FindRemoteObserverOfCallers(vi, nullptr);
-    if (IsValidVI(program)) {
-        auto& its = const_cast<VirtualInstrument&>(*program);
-        OpenedPanels().push_back({&vi, &its});
-        if (!viewer) viewer = FindRemoteObserverOfCallers(its, nullptr);
-    }
-    if (!viewer || !viewer->connection.IsServingEnd()) return false;
-    auto& connection = static_cast<FPServerConnection&>(viewer->connection);
-    FPServerSendDynamicVI(connection, vi);
-    return FPServerVIRefOfVI(connection, &vi) != 0;
+    auto* const its = IsValidVI(program) ? const_cast<VirtualInstrument*>(program) : nullptr;
+    if (its) OpenedPanels().push_back({&vi, its});
+    const Held<FPServerConnection> connection = FindLineToViewer(vi, its);
+    if (!connection) return false;
+    FPServerSendDynamicVI(*connection, vi);
+    return FPServerVIRefOfVI(*connection, &vi) != 0;
 }

@@ -4,7 +4,9 @@
 
 class VirtualInstrument;
 
-// Sends the viewer all values that a panel shows now.
+// Sends the viewer the value that a control shows now, or all values of a panel.
+MgErr FPServerSendDCOValue(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey,
+                           uint32_t control);
 MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
 // Sends a panel that a program has opened to its viewer, unless the viewer has it already.
 MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi);

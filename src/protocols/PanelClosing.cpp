@@ -12,6 +12,7 @@
 #include "network/connect.h"
 #include "panel/Above.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIDescription.h"
 #include "protocols/DebugRequests.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
@@ -20,6 +21,7 @@
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PluginPanels.h"
+#include "protocols/PropertyNews.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "protocols/RemoteVI.h"
@@ -123,6 +125,7 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
     ForgetRemoteVIObj(*vi);
     ForgetOpenedPanels(*vi);
     ForgetPluginPanel(*vi);
+    ForgetWrittenProperties(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
@@ -148,7 +151,7 @@ static bool IsLastPanelOfApplication(const VirtualInstrument& vi) {
 }
 static bool AskToClose(const VirtualInstrument& vi, int32_t text) {
     constexpr int32_t kButtons = 11114, kCancel = 10, kClose = 2;
-    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {TitleOf(vi)}), GetAppIndString(kButtons, kClose),
+    return TwoButtonAlertStd(FillText(GetAppStrResource(text), {NameForUsers(vi)}), GetAppIndString(kButtons, kClose),
                              GetAppIndString(kButtons, kCancel), 2, {});
 }
 bool MayClosePanelForViewers(VirtualInstrument& vi) {

@@ -27,12 +27,12 @@
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PropertyNews.h"
 #include "protocols/RemoteValues.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewerEvents.h"
 #include "qxrt/References.h"
 #include "qxrt/Time.h"
-#include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -55,17 +55,6 @@ bool NeedsControl(uint32_t opCode) {
         default:
             return false;
     }
-}
-
-// A viewer may have changed a control just before he heard that he has no control any more.
-void TellTrueValue(FPServerConnection& connection, const VirtualInstrument& vi, const FPMsgInfo& late) {
-    const uint32_t control = late.As<FPControlValue>().control;
-    if (control >= uint32_t(vi.FPData().GetCount())) return;
-    FPMsgInfo answer;
-    answer.opCode = kFPServerScheduleUpdateDCODisplay;
-    answer.viRef = answer.viKey = late.viKey;
-    answer.control = control;
-    connection.PostMessage(std::move(answer));
 }
 
 // The viewer has loaded the VI: from now on it gets the VI's values and states.
@@ -95,6 +84,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
     if (!err) err = FollowProgram(vi);
     RedrawAfterRemoteChange(vi);
+    if (!err) TellNewViewerOfProperties(connection, vi, message.viKey);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
     if (!err) err = FPSendBindings(connection, message.viKey, vi);
@@ -194,7 +184,9 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
     const RemoteFPObserver* const viewer = served ? FindRemoteFPObserver(*served.vi, *this) : nullptr;
     if (NeedsControl(message.opCode) && (!viewer || viewer != FindController(*served.vi))) {
         if (message.opCode == kFPClientEventOccur) PostMessage(kFPServerEventUnlock, message.viKey);
-        if (viewer && message.opCode == kFPClientUserUpdateDCODisplay) TellTrueValue(*this, *served.vi, message);
+        // A viewer may have changed a control just before he heard that he has no control any more.
+        if (viewer && message.opCode == kFPClientUserUpdateDCODisplay)
+            FPServerSendDCOValue(*this, *served.vi, message.viKey, message.As<FPControlValue>().control);
         return Handled::kYes;
     }
     lastReceiveMs = MilliSecs();

@@ -1,6 +1,9 @@
 #include "protocols/PropertyNews.h"
 
 #include <algorithm>
+#include <array>
+#include <map>
+#include <vector>
 
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
@@ -66,32 +69,119 @@ bool SetsValue(const MethodRequest& request) {
     return isOfTable && given.Number(1, -1) >= 0 && given.Number(2, -1) >= 0;
 }
 
-void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_t count) {
+using ObjectWords = std::array<uint32_t, 5>;  // FPPropertyCall::id
+ObjectWords WordsOf(const QXObjRef& ref) {
+    ObjectWords words = {};
+    words[kClass] = static_cast<uint32_t>(ref.GetClassId());
+    words[kUid] = ref.GetObjUID();
+    words[kSubKind] = static_cast<uint32_t>(ref.GetObjSubKind());
+    words[kIndex] = static_cast<uint32_t>(ref.GetObjIndex());
+    return words;
+}
+
+std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t method, const PropEntry* entries,
+                                              int32_t count) {
     TCPServerPacket packet(method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, 0, kTSOwnVersion);
     packet.PutLong(method);
     PutParamVector(packet, method != 0, entries, count);
     const AutoDSHandle<> bytes = packet.ReleasePacket();
-    if (!bytes) return;
+    if (!bytes) return nullptr;
     auto call = std::make_shared<FPPropertyCall>();
     call->call.assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
-    call->id[kClass] = static_cast<uint32_t>(ref.GetClassId());
-    call->id[kUid] = ref.GetObjUID();
-    call->id[kSubKind] = static_cast<uint32_t>(ref.GetObjSubKind());
-    call->id[kIndex] = static_cast<uint32_t>(ref.GetObjIndex());
+    const ObjectWords words = WordsOf(ref);
+    std::copy(words.begin(), words.end(), call->id);
+    return call;
+}
+void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_t count) {
+    const auto call = CallFor(ref, method, entries, count);
+    if (!call) return;
     for (const auto& one : ObserversOf(*ref.GetVI()))
         if (one->IsActive() && one->GetConnection()->IsServingEnd())
             one->GetConnection()->PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey,
                                               call);
 }
 
+// The properties that programs have written, without their values. A viewer who comes later loads the panel as it was
+// saved, and is told what they are now. Those of an object are in the order in which they were written first: what
+// selects a plot or a cell comes before its color.
+struct WrittenProperty {
+    PropEntry entry;
+    std::vector<uint32_t> path;  // as a PropPath; empty for none
+};
+using WrittenOfVI = std::map<ObjectWords, std::vector<WrittenProperty>>;
+std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
+    static auto& all = *new std::map<const VirtualInstrument*, WrittenOfVI>;
+    return all;
+}
+
+void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
+    constexpr uint32_t kHistory = 0x6342808, kIntensityHistory = 0x6344006;
+    std::vector<uint32_t> path;
+    if (entry.flags & PropEntry::kHasPath && entry.path) {
+        path = {uint32_t(entry.path->count)};
+        path.insert(path.end(), entry.path->ids, entry.path->ids + entry.path->count);
+    }
+    const uint32_t id = path.empty() ? entry.id : path.back();
+    if (id == kHistory || id == kIntensityHistory) return;  // charts send their points with their values
+    std::vector<WrittenProperty>& its = AllWritten()[ref.GetVI()][WordsOf(ref)];
+    for (const WrittenProperty& one : its)
+        if (one.entry.id == entry.id && one.path == path) return;
+    its.push_back({entry, std::move(path)});
+}
+
+// Reads what the properties are now. The values belong to the caller's list.
+std::vector<PropEntry> ReadWritten(QXObjRef& ref, std::vector<WrittenProperty>& written,
+                                   std::vector<std::unique_ptr<QXLocalValue>>* values) {
+    std::vector<PropEntry> out;
+    for (WrittenProperty& one : written) {
+        PropEntry entry = one.entry;
+        if (!one.path.empty()) entry.path = reinterpret_cast<PropPath*>(one.path.data());
+        values->push_back(std::make_unique<QXLocalValue>(entry.type));
+        entry.data = values->back()->data;
+        entry.flags |= PropEntry::kRead;
+        VectorRequest request;
+        request.options = kLocalRequest;
+        request.entries = &entry;
+        request.count = 1;
+        if (ref.owner->ObjAttrVector(ref, request)) continue;
+        entry.flags &= ~uint32_t{PropEntry::kRead};
+        out.push_back(entry);
+    }
+    return out;
+}
+
 }  // namespace
 
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
-    if (!HasActiveObserver(ref.GetVI())) return;
+    if (!ref.GetVI()) return;
     std::vector<PropEntry> written;
     std::copy_if(entries, entries + count, std::back_inserter(written),
                  [](const PropEntry& one) { return CanBeTold(one) && !IsValueProperty(one); });
-    if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
+    for (const PropEntry& one : written) NoteWritten(ref, one);
+    if (!written.empty() && HasActiveObserver(ref.GetVI()))
+        Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
+}
+void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
+    const auto found = AllWritten().find(&vi);
+    if (found == AllWritten().end()) return;
+    connection.ExpectMessages(found->second.size());
+    for (auto& [words, written] : found->second) {
+        BasicObject* const object = HeapUIDToObj(vi.GetFPHeap(), words[kUid]);
+        uint32_t refnum = 0;
+        if (!object ||
+            GetObjRefnum(object, int32_t(words[kSubKind]), int32_t(words[kIndex]), words[kClass], nullptr, &refnum))
+            continue;
+        if (const Held<QXObjRef> ref = ResolveQXObjRef(refnum)) {
+            std::vector<std::unique_ptr<QXLocalValue>> values;
+            const std::vector<PropEntry> now = ReadWritten(*ref, written, &values);
+            const auto call = now.empty() ? nullptr : CallFor(*ref, 0, now.data(), static_cast<int32_t>(now.size()));
+            if (call) connection.PostMessage(kFPServerDoDDOAttrCall, viKey, call);
+        }
+        ReleaseServerRef(refnum);
+    }
+}
+void ForgetWrittenProperties(const VirtualInstrument& vi) {
+    AllWritten().erase(&vi);
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;

@@ -7,7 +7,11 @@
 #pragma once
 #include "protocols/PanelMessages.h"
 
+class FPServerConnection;
 class VirtualInstrument;
 
+// Tells a viewer what programs have changed before he came: his panel looks as it was saved.
+void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
+void ForgetWrittenProperties(const VirtualInstrument& vi);  // the VI leaves memory
 // Repeats a call on a viewer's panel. kErrNoObject: the panel has no such object.
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call);

@@ -23,6 +23,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIDescription.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
@@ -390,7 +391,8 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     // The user who operates the program expects it to close its panels, and needs no message. Nor does a host, whose
     // programs on the target end when he sends new ones.
     const bool isExpected = isOfProgram && own && own->HasControl();
-    if (!isExpected && !connection.showsOwnVIs) FPPutUpClientAlert(connection, kPeerClosedPanel, TitleOf(*record.vi));
+    if (!isExpected && !connection.showsOwnVIs)
+        FPPutUpClientAlert(connection, kPeerClosedPanel, NameForUsers(*record.vi));
     Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kErrConnectionClosed});
 }
 
@@ -523,10 +525,6 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
 
 }  // namespace
 
-std::string TitleOf(const VirtualInstrument& vi) {
-    return vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : GetVIDisplayName(&vi);
-}
-
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
     if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
         return;
@@ -602,7 +600,8 @@ void FPClientConnection::CloseSelf(MgErr error) {
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     std::string closed;
     for (const auto& one : shown)
-        if (one->vi && !one->subPanel.Uid() && !one->plugin) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
+        if (one->vi && !one->subPanel.Uid() && !one->plugin)
+            closed += (closed.empty() ? "" : ", ") + NameForUsers(*one->vi);
     for (const auto& one : shown)
         if (one->vi && one->plugin && hasSaidSo)
             FPSetPluginError(*one->plugin, kErrBadArg,

@@ -40,8 +40,6 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
-std::string TitleOf(const VirtualInstrument& vi);  // by which the user knows the panel: its VI has another name here
-
 // Tells the user that panels close, or their programs end, without his doing.
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis);
 

@@ -217,9 +217,7 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     request.error = kErrNone;
     request.errorIndex = 0;
     int32_t done = 0;
-    const auto tellViewers = [&] {
-        if (VIHasRemoteClients(ref.GetVI())) TellViewersOfProperties(ref, request.entries, done);
-    };
+    const auto tellViewers = [&] { TellViewersOfProperties(ref, request.entries, done); };
     for (; done < request.count; done++) {
         PropEntry& entry = request.entries[done];
         if (!entry.data && !RunsWithoutData(entry)) continue;

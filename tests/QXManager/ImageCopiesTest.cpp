@@ -33,6 +33,7 @@ struct ImageCopiesTest : ImagesFixture {
 
 TEST_F(ImageCopiesTest, CopiesLookTheSameAndLiveOn) {
     const Rect bounds = {0, 0, 3, 3}, part = {0, 0, 1, 2};
+    const int32_t others = ICountImagesInUse();
     int32_t family, picture, piece;
     ASSERT_EQ(kErrNone, ICreateIconFamily(&family));
     ASSERT_EQ(kErrNone, ISetIconFamily(family, NewIcon(0xF0), 0, 0));
@@ -65,7 +66,7 @@ TEST_F(ImageCopiesTest, CopiesLookTheSameAndLiveOn) {
         EXPECT_EQ(kErrNone, IRelease(copy)) << kind;
     }
     EXPECT_EQ("bb.\n.gg\n.gg\n", Shown(3, 3));  // of the picture, the last one
-    EXPECT_EQ(2, ICountImagesInUse());  // the window's and the base
+    EXPECT_EQ(others + 1, ICountImagesInUse());  // the base
     int32_t cursor, copy;
     ASSERT_EQ(kErrNone, ICreateSystemCursor(1, &cursor));
     DebugCapture capture;

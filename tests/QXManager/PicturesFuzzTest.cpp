@@ -62,6 +62,8 @@ struct PicturesFuzzTest : ImagesFixture {
 TEST_F(PicturesFuzzTest, DamagedPicturesDoNoHarm) {
     const std::string whole[] = {Resource(false), Resource(true)};
     const Rect to = {0, 0, 40, 25};
+    ForgetPictureScenes();  // of former tests
+    const int32_t others = ICountImagesInUse();
     uint32_t made = 0;
     const uint32_t runs = Fuzz(1500, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(whole[random() % 4 == 0], random);
@@ -78,11 +80,11 @@ TEST_F(PicturesFuzzTest, DamagedPicturesDoNoHarm) {
         IDisposeImageData(&data);
         EXPECT_EQ(kErrNone, IRelease(picture));
         WSetClipRect(nullptr, nullptr);
-        EXPECT_GE(2, ICountImagesInUse()) << "the window's, and that in which scenes are drawn";
+        EXPECT_GE(others + 1, ICountImagesInUse()) << "that in which scenes are drawn";
     });
     EXPECT_GT(made, runs / 2);
     ForgetPictureScenes();
-    EXPECT_EQ(1, ICountImagesInUse());
+    EXPECT_EQ(others, ICountImagesInUse());
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "AppTexts.h"
 #include "bindings/DataBinding.h"
 #include "data/DataManager.h"
+#include "heapobjs/PropCallHelper.h"
 #include "kelvast/KelvastBaseClass.h"
 #include "kelvast/VelkasLibrary.h"
 #include "protocols/ServedPanels.h"
@@ -28,6 +29,12 @@ std::string Flattened(int32_t type, const std::vector<SavedBinding>& bindings, b
     }
     const AutoDSHandle<> flat(FlattenToNewHandle(nullptr, list.type, list.data));
     return {reinterpret_cast<const char*>(*flat.Get()), static_cast<size_t>(DSGetHandleSize(flat.Get()))};
+}
+
+std::string TextIn(const PropRequest& request) {
+    std::string text;
+    EXPECT_EQ(0, request.value.GetString(&text));
+    return text;
 }
 
 class Publisher final : public KelvastBaseClass {  // a program elsewhere
@@ -62,6 +69,13 @@ TEST_F(BoundVIsThreadTest, AVIOutOfAFileFollowsWhatIsPublished) {
     auto viewer = std::make_unique<PanelViewer>(PumpFor);
     EXPECT_NE(0u, Attach(*viewer, "bound.vi"));
     EXPECT_EQ(uint32_t{kKelvastNotConnected}, Next<FPControlStatus>(*viewer, kFPServerFPDSUpdateStatus).status);
+    BasicObject* const ofVariable = HeapUIDToObj(bound.GetFPHeap(), variable.uid + 1);
+    PropRequest text(GetStringTDR());
+    text.Read(ofVariable, {0x633202C});
+    EXPECT_EQ("Plant.qxlib:temp", TextIn(text));
+    text.Write(ofVariable, {0x6332028});
+    EXPECT_EQ(kErrURLOfVariable, text.error);
+
     ASSERT_EQ(0, bound.Execution().Go());
     FPControlStatus told;
     told.status = kKelvastNotConnected;
@@ -71,8 +85,8 @@ TEST_F(BoundVIsThreadTest, AVIOutOfAFileFollowsWhatIsPublished) {
 
     auto* const publisher = new Publisher;
     char url[] = "kvtp://press/speed";
-    CZDLBlobNoDispose text(url, sizeof url - 1);
-    EXPECT_EQ(0, publisher->Connect(&text, 7));
+    CZDLBlobNoDispose its(url, sizeof url - 1);
+    EXPECT_EQ(0, publisher->Connect(&its, 7));
     publisher->Write(kStop);
     EXPECT_TRUE(PumpFor([&] { return bound.GetExecState() == kVIIsIdle; })) << "the program ends by what it is told";
     publisher->Release();

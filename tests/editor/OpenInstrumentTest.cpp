@@ -79,7 +79,7 @@ int64_t Pumps(DSHeader* program, QE* element, int64_t state) {
 // It calls a VI whose panel shows, too.
 TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
     SaveVI<Counts>(folder, "gauge.vi", 2, nullptr, 0, true);
-    SaveVI<Pumps>(folder, "pump.vi", 1, "gauge.vi", 0, true, true);
+    SaveVI<Pumps>(folder, "pump.vi", 1, "gauge.vi", 0, true, true, {.runsWhereCalled = true});
     const auto isThere = [&] { return FindVIByIdentity(Id("pump.vi")) != nullptr; };
     VirtualInstrument *gauge = nullptr, *pump = nullptr;
     enum WhoKnows { kNobody, kHolderOfReference, kProgram };

@@ -28,11 +28,13 @@
 #include "execsys/LoadingPrograms.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/AskedQuestion.h"
+#include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
@@ -94,11 +96,19 @@ int64_t WaitsForItsHost(DSHeader* program, QE* element, int64_t state) {
     return goesOn || element->rAction ? kEndOfDiagram : -kWaits;
 }
 
-// Shows the panel of a VI, as a call does, until its user says stop.
+// Shows the panel of a VI, as a call does, until its user says stop. alone: begins when nobody sees its own panel any
+// more.
+template <bool alone>
 int64_t Prompts(DSHeader* program, QE* element, int64_t state) {
     constexpr int64_t kPrompts = kDiagram + 1;
     constexpr uint8_t kShowsAndCloses = 3;
     if (state != kDiagram && state != kPrompts) return LoadedVI::Run(program, element, state);
+    if (alone && state == kDiagram && !element->rAction) {
+        static bool wasSeen;
+        const bool isSeen = GetFirstRemoteFPObserver(program->vi);
+        wasSeen |= isSeen;
+        if (!wasSeen || isSeen) return -kDiagram;
+    }
     DSHeader* const prompt =
         FPFindVIByRemoteName(ContextOfVI(program->vi), "prompt.vi")->Execution().DataBlock()->Header();
     static QE call;
@@ -540,7 +550,7 @@ TEST_F(RTTargetsTest, AProgramIsUpdatedWhileItRunsAndOthersGoOn) {
 
 TEST_F(RTTargetsTest, APromptClosesWithItsCall) {
     SaveVI<LoadedVI::Run>(folder, "prompt.vi", 1, nullptr, 0, true);
-    SaveVI<Prompts>(folder, "asks.vi", 1, "prompt.vi", 0, true);
+    SaveVI<Prompts<false>>(folder, "asks.vi", 1, "prompt.vi", 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
     const Held<VIRef> opened = OpenThere("asks.vi");
     ASSERT_TRUE(opened);
@@ -560,6 +570,25 @@ TEST_F(RTTargetsTest, APromptClosesWithItsCall) {
         SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, none, sizeof none, kRunningVersion);
     }
     EXPECT_EQ(0, VIRefRelease(opened->refnum));
+}
+
+TEST_F(RTTargetsTest, APromptAlsoReachesWhoHasClosedThePanelOfItsProgram) {
+    SaveVI<LoadedVI::Run>(folder, "prompt.vi", 1, nullptr, 0, true);
+    SaveVI<Prompts<true>>(folder, "asks.vi", 1, "prompt.vi", 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> opened = OpenThere("asks.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
+    ASSERT_TRUE(PumpFor([&] { return VIHasRemoteFPObserver(&vi); }));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
+    const auto find = [&](const char* name) { return FPFindVIByRemoteName(target->GetNumber(), name); };
+    HearingPanel{vi}.Close([&] { return !find("asks.vi"); });
+    ASSERT_FALSE(find("asks.vi"));
+    EXPECT_TRUE(PumpFor([&] {
+        const VirtualInstrument* const sent = find("qxfpp0.vi");  // the prompt has left memory here, too
+        return sent && IsPanelOpen(*sent);
+    }));
 }
 
 // While the user has its question, or while it handles what he did.

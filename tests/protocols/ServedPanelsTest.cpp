@@ -3,6 +3,7 @@
 #include "data/PanelBytes.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/PropCall.h"
+#include "panel/PanelLoading.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
@@ -169,8 +170,7 @@ TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
 TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
     constexpr uint32_t kVisible = 0x6332000;
     OpenTable table;
-    PanelViewer viewer(PumpFor);
-    Attach(viewer);
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
     BasicObject* const control = HeapUIDToObj(vi->GetFPHeap(), kNumber);
     uint32_t controlRef = 0;
     ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &controlRef));
@@ -188,12 +188,19 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
         EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
         return value;
     };
-    ask(0, 0);
-    const auto told = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
     ask(0, 1);
-    EXPECT_EQ(1, ask(PropEntry::kRead, 0));
-    EXPECT_EQ(0, RunPropertyCall(*vi, told));
+    ask(0, 0);
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("loop.vi"));
+    viewer.Send(kFPClientDownloadVIAck, viewer.ReadUntil(kFPDownloadVI).viKey);
+    const auto before = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);  // from before he came
+    ask(0, 1);
+    const auto told = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
+    EXPECT_EQ(0, RunPropertyCall(*vi, before));
     EXPECT_EQ(0, ask(PropEntry::kRead, 1));
+    EXPECT_EQ(0, RunPropertyCall(*vi, told));
+    EXPECT_EQ(1, ask(PropEntry::kRead, 0));
     // Pictures, tables and graphs are exported into files, digital tables and arrays to the clipboard, too; tags are
     // saved; and nobody knows the last one.
     for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x7494BC01u, 0x7494BC02u, 0x7494BC03u, 0x6338800u,

@@ -35,6 +35,7 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
+#include "panel/VIDescription.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -178,6 +179,7 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     Show();
     ASSERT_TRUE(own);
     EXPECT_EQ("qxfpp0.vi", shown->Identity().GetName());
+    EXPECT_EQ("loop.vi", NameForUsers(*shown)) << "in messages, and where the mouse is explained";
     EXPECT_TRUE(IsPanelOpen(*shown));
     const OpenTable table;
     const QXLocalValue connections(LazyInitTDRTableEntry(162));

@@ -71,7 +71,8 @@ public:
         XSync(m_display, 0);
     }
     void SayForms(const std::vector<const char*>& forms) {
-        const XSelectionRequestEvent request = TakeRequest();
+        XSelectionRequestEvent request;
+        if (!TakeRequest(&request)) return;
         std::vector<Atom> atoms;
         for (const char* const form : forms) atoms.push_back(Name(form));
         if (request.target == Name("TARGETS"))
@@ -81,7 +82,8 @@ public:
     }
     // Bytes one by one, until nobody takes them any more.
     void AnswerForEver() {
-        XSelectionRequestEvent request = TakeRequest();
+        XSelectionRequestEvent request;
+        if (!TakeRequest(&request)) return;
         XSelectInput(m_display, request.requestor, PropertyChangeMask);
         const long least = 1;
         XChangeProperty(m_display, request.requestor, request.property, Name("INCR"), 32, PropModeReplace,
@@ -100,7 +102,8 @@ public:
         }
     }
     void AnswerOnce(const std::string& text, const char* type, int pieces = 0) {
-        const XSelectionRequestEvent request = TakeRequest();
+        XSelectionRequestEvent request;
+        if (!TakeRequest(&request)) return;
         const bool hasIt = request.target == Name(type);
         if (hasIt) {
             if (pieces) {
@@ -115,13 +118,12 @@ public:
         Reply(request, hasIt);
         const size_t size = text.size() / std::max(pieces, 1) + 1;
         for (int i = 0; i < pieces + (pieces != 0); i++) {  // the last one is empty
-            const auto isDeleted = [](Display*, XEvent* one, XPointer requestor) {
-                return int{one->type == PropertyNotify && one->xproperty.state == PropertyDelete &&
-                           one->xproperty.window == *reinterpret_cast<Window*>(requestor)};
+            const auto isDeleted = [&](const XEvent& one) {
+                return one.type == PropertyNotify && one.xproperty.state == PropertyDelete &&
+                       one.xproperty.window == request.requestor;
             };
             XEvent event;
-            Window requestor = request.requestor;
-            XIfEvent(m_display, &event, isDeleted, reinterpret_cast<XPointer>(&requestor));
+            if (!Await(isDeleted, &event)) return;
             Put(request, text.substr(std::min(i * size, text.size()), size));
             XSync(m_display, 0);
         }
@@ -133,12 +135,24 @@ public:
     }
 
 private:
-    XSelectionRequestEvent TakeRequest() {
+    // On a busy machine the engine may have given up before.
+    template <class Is>
+    bool Await(const Is& is, XEvent* event) {
+        constexpr uint32_t kMostMs = 20000;
+        const auto matches = [](Display*, XEvent* one, XPointer its) {
+            return int{(*reinterpret_cast<const Is*>(its))(*one)};
+        };
+        const auto its = reinterpret_cast<XPointer>(const_cast<Is*>(&is));
+        for (const uint32_t start = MilliSecs(); MilliSecs() - start < kMostMs; ThSleep(1))
+            if (XCheckIfEvent(m_display, event, matches, its)) return true;
+        ADD_FAILURE() << "the other side waits no longer";
+        return false;
+    }
+    bool TakeRequest(XSelectionRequestEvent* request) {
         XEvent event;
-        XIfEvent(
-            m_display, &event, [](Display*, XEvent* one, XPointer) { return int{one->type == SelectionRequest}; },
-            nullptr);
-        return event.xselectionrequest;
+        const bool isThere = Await([](const XEvent& one) { return one.type == SelectionRequest; }, &event);
+        if (isThere) *request = event.xselectionrequest;
+        return isThere;
     }
     void Reply(const XSelectionRequestEvent& request, bool isGiven) {
         XEvent reply = {};
@@ -161,10 +175,10 @@ private:
     std::string AllPieces() {
         for (std::string all;;) {
             XEvent event;
-            const auto isNew = [](Display*, XEvent* one, XPointer) {
-                return int{one->type == PropertyNotify && one->xproperty.state == PropertyNewValue};
+            const auto isNew = [](const XEvent& one) {
+                return one.type == PropertyNotify && one.xproperty.state == PropertyNewValue;
             };
-            XIfEvent(m_display, &event, isNew, nullptr);
+            if (!Await(isNew, &event)) return all;
             Atom type;
             int format;
             unsigned long count, left;
