@@ -107,8 +107,9 @@ uint32_t BindingFlag(DDO* control, BindingKind kind, uint32_t bit, PropCall& cal
     });
 }
 uint32_t BindingStatus(DDO* control, BindingKind kind, PropCall& call) {
+    if (!call.IsRead()) return Write(control, kind, call, [](const SavedBinding&) { return MgErr{kErrNone}; });
     const QXDataPtr value = call.Value();
-    if (!call.IsRead() || !value.data) return 0;
+    if (!value.data) return 0;
     const DataBinding* const binding = BindingOf(control, kind);
     uint32_t status = 0;
     std::string text;

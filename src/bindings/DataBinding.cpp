@@ -66,9 +66,19 @@ bool IsTypedInto(const BasicObject* controller) {
     return text && text->objFlags & kTextHasChanged && IsOwnerOf(controller, text);
 }
 
+// True: the program has written a value that is to be published. The update queue takes it next.
+bool HasNewerFromProgram(VirtualInstrument& vi, int32_t control) {
+    DSHeader* const program = ProgramOf(&vi);
+    const FPDCOInfo* const info = program ? GetFPDCOInfo(program, control) : nullptr;
+    if (!info || !IsPublished(*info)) return false;
+    TransferBuffer* const buffer = GetTransferBuffer(program, *info);
+    const ThMutexScope lock(buffer->mutex);
+    return buffer->pendingForPanel;
+}
+
 void ShowPublished(VirtualInstrument& vi, int32_t control, const QxVariant& value) {
     FPDCOData* const shown = vi.FPData().GetDCORecord(control);
-    if (!shown) return;
+    if (!shown || HasNewerFromProgram(vi, control)) return;
     MgErr err = kErrNone;
     QXLocalValue now(shown->Type(), &err);
     if (!err) err = now.InitDefault();
@@ -86,16 +96,6 @@ void ShowPublished(VirtualInstrument& vi, int32_t control, const QxVariant& valu
     BasicObject* const controller = vi.GetFPHeap() ? ControllerAt(vi, control) : nullptr;
     if (controller && !IsTypedInto(controller)) oDisplayVal(controller, nullptr, shown->operate.data, 0);
     if (IsValidVI(&vi)) BroadcastNotification(news);
-}
-
-// True: the update queue takes that value next, and publishes it.
-bool HasNewerFromProgram(VirtualInstrument& vi, int32_t control) {
-    DSHeader* const program = ProgramOf(&vi);
-    const FPDCOInfo* const info = program ? GetFPDCOInfo(program, control) : nullptr;
-    if (!info) return false;
-    TransferBuffer* const buffer = GetTransferBuffer(program, *info);
-    const ThMutexScope lock(buffer->mutex);
-    return buffer->pendingForPanel;
 }
 
 void PublishChange(uint64_t its, uint64_t control, uint64_t, uint64_t) {
@@ -185,7 +185,6 @@ void DataBinding::Stop() {
 
 void DataBinding::Publish(const QXDataPtr& value) {
     if (!m_cookie || !Publishes()) return;
-    TakeArrived(m_cookie);
     if (!m_value) m_value = std::make_unique<QxVariant>();
     if (const MgErr err = m_value->SetContents(value.data, value.type)) {
         DbgMsg(kDWarn) << "A value of " << m_vi.Identity() << " can't be published: " << err;
@@ -195,6 +194,7 @@ void DataBinding::Publish(const QXDataPtr& value) {
     if (m_status == kKelvastConnected) WriteWaiting();
 }
 void DataBinding::WriteWaiting() {
+    TakeArrived(m_cookie);  // an older one
     m_error = Write(*m_value);
     m_valueWaits = m_error != 0;
 }
@@ -210,7 +210,8 @@ void DataBinding::TakeStatus(uint32_t status, int32_t error, const std::string& 
 }
 
 void DataBinding::TakeValue(const QxVariant& value) {
-    if (!Subscribes()) return;
+    const bool hasNewer = m_valueWaits && m_status != kKelvastConnected;
+    if (!Subscribes() || hasNewer) return;
     const int32_t control = m_saved.control;
     for (VirtualInstrument* const vi : InstancesOf(m_vi))
         if (IsValidVI(vi)) ShowPublished(*vi, control, value);  // the binding may be gone after the first one
@@ -271,7 +272,10 @@ void ReplaceBinding(VirtualInstrument& vi, BindingKind kind, uint32_t uid, const
     std::vector<BindingPtr>& all = static_cast<BindingList*>(list.get())->all;
     const auto old =
         std::find_if(all.begin(), all.end(), [uid](const BindingPtr& one) { return one->Saved().uid == uid; });
-    if (old != all.end()) all.erase(old);
+    if (old != all.end()) {
+        (*old)->Stop();  // tells viewers, and for that looks through the list, which must be whole
+        all.erase(old);
+    }
     if (made) all.push_back(std::move(made));
     if (all.empty()) list.reset();
     for (VirtualInstrument* const one : InstancesOf(*vi.GetMasterVI())) FollowRuns(*one);

@@ -129,15 +129,19 @@ uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     gPointerInside = isInside;
     return kReplyTrackOn | Redisplay();
 }
+// Whether a click belongs to the press before it. A double click is one press, and so are all quick clicks when the
+// program has ended with the first: it would take another one in its next run.
+bool StdBool::IsSamePress(const ActionRecord& record) const {
+    const uint32_t follows = record.event.input.modifiers & (kDoubleClick | kTripleClick);
+    return follows == kDoubleClick || (follows && !IsVIInUse(*HeapGetVI(heap)));
+}
 uint32_t StdBool::Press(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!value) return kReplyFailed;
     const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
-    // A double click is one press: the program may have ended with it, and would take the second one in its next run.
-    const bool isSecondHalf = (record.event.input.modifiers & (kDoubleClick | kTripleClick)) == kDoubleClick;
     // A click on the text of the present value changes nothing.
-    if (event == weMouseDown && (record.partID == ownLabel || (isSecondHalf && IsLatched()))) return 0;
+    if (event == weMouseDown && (record.partID == ownLabel || (IsLatched() && IsSamePress(record)))) return 0;
     const bool isUp = event == weMouseUp || event == weAbortTrack;
     if (objFlags & kOnRelease) return PressForRelease(event, record.where);
     if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;

@@ -40,6 +40,7 @@ public:
 
 private:
     bool IsLatched() const;
+    bool IsSamePress(const ActionRecord& record) const;
     uint32_t Toggle();
     uint32_t SetValue(bool value);
     uint32_t Press(const ActionRecord& record);

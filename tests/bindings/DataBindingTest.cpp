@@ -173,7 +173,7 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 120; })) << receiver->Shown();
 }
 
-TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkDoesntReplaceTheUsers) {
+TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
     StdSlide* const slide = Slide(*sender);
     Bind(slide, kBoth);
     Bind(Slide(*receiver), kBoth);
@@ -181,13 +181,41 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkDoesntReplaceTheUsers) {
     Run(*receiver);
     ASSERT_TRUE(WindowsFixture::PumpUntil(
         [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
-    double seven = 7;
-    BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &seven});
-    library.Tell(kLevel, kKelvastConnected);  // by now the value has come
-    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 3;
-    GiveToProgram(static_cast<FPDCO*>(slide->owner));
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; })) << receiver->Shown();
-    EXPECT_EQ(3, sender->Shown());
+    const auto comes = [&](double value) {
+        BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &value});
+        library.Tell("", 0);  // by now the value has come
+    };
+    const auto enter = [&](double value) {
+        *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
+        GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    };
+    const auto expectEverywhere = [&](double value) {
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == value; })) << receiver->Shown();
+        WindowsFixture::Pump();
+        EXPECT_EQ(value, sender->Shown());
+        EXPECT_EQ(value, sender->InProgram());
+    };
+    comes(7);
+    enter(3);
+    expectEverywhere(3);
+
+    comes(8);
+    const double four = 4;
+    WriteDCOTransferData(sender->program->Get(), 0, &four, kWriteFromDiagram, nullptr, nullptr, false);
+    expectEverywhere(four);
+
+    // While the connection is to come, the user's value waits.
+    library.Behave().connects = false;
+    for (const bool comesFirst : {false, true}) {
+        DataBinding& binding = *BindingsOf(sender->program->vi, BindingKind::kKelvast)[0];
+        binding.Stop();
+        binding.Start();
+        enter(5 + comesFirst);
+        if (comesFirst) comes(9);
+        library.Tell(kLevel, kKelvastConnected);
+        if (!comesFirst) comes(9);
+        expectEverywhere(5 + comesFirst);
+    }
 }
 
 // Nobody sees the panels. The last value goes out though the program ends with it.
@@ -275,6 +303,22 @@ TEST_F(DataBindingThreadTest, ControlsFollowNetworkVariables) {
     EXPECT_NE(0, OnVBXDataUpdate(binding, garbage, garbage + sizeof garbage));
     EndRuns();
     EXPECT_EQ(0, GetVariableService()->Release());
+}
+
+TEST_F(DataBindingThreadTest, OneOfSeveralBindingsChangesDuringARun) {
+    constexpr const char kValve[] = "kvtp://plant/valve";
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kPublish);
+    const SavedBinding other = {kLevel, {}, 128 + kPublish, 5, 99};
+    ReplaceBinding(sender->program->vi, BindingKind::kKelvast, other.uid, &other);
+    Bind(Slide(*receiver), kSubscribe, kValve);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == kKelvastConnected; }));
+    Bind(slide, kPublish, kValve);
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 3;
+    GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; })) << receiver->Shown();
 }
 
 TEST_F(DataBindingThreadTest, ProgramsSeeAndChangeBindings) {

@@ -120,17 +120,22 @@ TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
     }
 }
 
-// The second half may come when the program has ended.
-TEST_F(BooleanThreadTest, ADoubleClickPressesALatchedOneOnce) {
+// Those after the first may come when the program has ended.
+TEST_F(BooleanThreadTest, QuickClicksPressALatchedOneOnce) {
     for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
-        for (const uint32_t latches : {0u, uint32_t{StdBool::kLatches}}) {
-            boolean->objFlags = how | latches;
+        for (const int clicks : {2, 3, 4}) {
+            boolean->objFlags = how | StdBool::kLatches;
             *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
             ::Click(window, 150, 60);
-            for (int i = 0; i < 2; i++) ::Click(window, 25, 15);
+            for (int i = 0; i < clicks; i++) ::Click(window, 25, 15);
             WindowsFixture::Pump();
-            EXPECT_EQ(latches != 0, Value()) << how;
+            EXPECT_TRUE(Value()) << how << clicks;
         }
+        boolean->objFlags = how;
+        *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+        for (int i = 0; i < 2; i++) ::Click(window, 25, 15);
+        WindowsFixture::Pump();
+        EXPECT_FALSE(Value()) << how << " others change with each click";
     }
 }
 

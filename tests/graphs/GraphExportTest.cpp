@@ -2,8 +2,11 @@
 
 #include <limits>
 
+#include "TempFolder.h"
+#include "controls/ObjectImages.h"
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphInMemory.h"
+#include "heapobjs/PanelImages.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
 
@@ -51,6 +54,29 @@ TEST_F(GraphExportThreadTest, GraphsGiveThePointsThatTheirScalesShow) {
     Fill(Value().Element(0).Element(0), {1, 2});
     Fill(Value().Element(1).Element(0), {4, 5, 6});
     EXPECT_EQ(" - Plot 0\t - Plot 0\t - Plot 1\t - Plot 1\t\n1\t2\t1\t5\t\n\t\t2\t6\t\n", TextBetween(1, 8));
+}
+
+TEST_F(GraphExportThreadTest, ASimplifiedImageHasNoButtons) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    std::vector<Cosmetic*> buttons;
+    for (const int32_t id : {kPanToolPart, kZoomToolPart, kOperateToolPart}) {
+        const auto left = int16_t(200 + 20 * buttons.size());
+        buttons.push_back(AddPart<Cosmetic>(graph, kCosmeticClass, int16_t(id), {125, left, 145, int16_t(left + 20)}));
+        buttons.back()->image = GetPanelImage(346);  // a plain area
+        buttons.back()->fgColor = buttons.back()->bgColor = 0x336699;
+    }
+    Show();
+    const TempFolder folder;
+    const auto image = [&](const char* name) {
+        ObjectExport request;
+        request.path = PathRef(folder / name, PathRefFormatUnix());
+        EXPECT_EQ(0, ExportObject(graph, request));
+        return folder.Read(name);
+    };
+    const std::string exported = image("shown.bmp");
+    EXPECT_FALSE(buttons[0]->IsHidden()) << "the panel keeps them";
+    for (Cosmetic* const button : buttons) button->objFlags |= kObjHidden;
+    EXPECT_TRUE(image("hidden.bmp") == exported);
 }
 
 // Times may be those of a fast clock.

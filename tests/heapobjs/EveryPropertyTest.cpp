@@ -81,6 +81,7 @@ protected:
             types = {number,
                      text,
                      two,
+                     (MakeClusterTD() << number << text).Canonical(),
                      (MakeClusterTD() << number << number << number).Canonical(),
                      (MakeClusterTD() << number << number << number << number).Canonical(),
                      MakeArrayTD(1, number),

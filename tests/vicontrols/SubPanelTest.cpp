@@ -325,7 +325,6 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
     within->Remove();
 }
 
-// Those of the panel around it come first.
 // A program may show another panel there at any time.
 TEST_F(SubPanelThreadTest, WhoTypesBesideItGoesOnWhenItsPanelGoes) {
     const Rect place = {2, 30, 18, 160};
@@ -363,6 +362,7 @@ TEST_F(SubPanelThreadTest, ATextInItIsTakenOverWhenAKeyLeadsToAnother) {
     EXPECT_EQ(StringOf(*other), HeapExtension(second->heap)->keyFocus);
 }
 
+// Those of the panel around it come first.
 TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
     ASSERT_EQ(0, subPanel->Insert(*other));
     StdString* const text = StringOf(*other);
