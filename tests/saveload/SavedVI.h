@@ -40,6 +40,7 @@ struct SavedMore {
     TDImpPtr value = {};  // a type more, at kMoreValue
     uint32_t links = 0;   // and references
     std::function<void(SavedLinks& links)> addLinks = {};
+    std::vector<std::pair<uint32_t, std::string>> blocks = {};  // that few VIs have
     std::string owner = {};    // the library that it belongs to
     TDImpPtr methodPane = {};  // what callers see, of a method
     std::string panel = {};    // its objects, in place of the usual ones; only with controls
@@ -55,7 +56,6 @@ struct SavedMore {
     bool runsWhereCalled = false;  // otherwise on the thread of the user interface
     bool isReentrant = false;
     int32_t chart = -1;  // the control that is a chart and has its history in `value`
-    std::vector<std::pair<uint32_t, std::string>> blocks = {};  // that few VIs have
 };
 constexpr uint32_t kMoreValue = 5;
 
