@@ -22,7 +22,7 @@ enum { /* open modes */
        kOpenWriteOnlyTruncate = 3,
        kOpenSynchronous = 4 /* can be added to an open mode: each write reaches the disk before it returns */
 };
-enum { /* deny modes: locks against other processes. Openings never wait for a lock */
+enum { /* deny modes: locks against other processes that lock, too: kDenyNeither gets in. Nobody waits for a lock */
        kDenyReadWrite = 0,
        kDenyWriteOnly = 1,
        kDenyNeither = 2

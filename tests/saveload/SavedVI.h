@@ -40,11 +40,11 @@ struct SavedMore {
     TDImpPtr value = {};  // a type more, at kMoreValue
     uint32_t links = 0;   // and references
     std::function<void(SavedLinks& links)> addLinks = {};
-    std::vector<std::pair<uint32_t, std::string>> blocks = {};  // that few VIs have
     std::string owner = {};    // the library that it belongs to
     TDImpPtr methodPane = {};  // what callers see, of a method
     std::string panel = {};    // its objects, in place of the usual ones; only with controls
     std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
+    std::vector<std::pair<uint32_t, std::string>> blocks = {};  // that few VIs have
     char kind = kStandardVI;
     MD5Bytes signature = {};               // by which it is told from other versions of it
     std::vector<Terminal> terminals = {};  // of a VI with controls, in place of the usual ones
