@@ -129,11 +129,10 @@ uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     gPointerInside = isInside;
     return kReplyTrackOn | Redisplay();
 }
-// Whether a click belongs to the press before it. A double click is one press, and so are all quick clicks when the
-// program has ended with the first: it would take another one in its next run.
+// Whether a click belongs to the press before it, with which the program has ended: it would take it in its next run.
+// While it runs, quick clicks on "Next" are presses of their own.
 bool StdBool::IsSamePress(const ActionRecord& record) const {
-    const uint32_t follows = record.event.input.modifiers & (kDoubleClick | kTripleClick);
-    return follows == kDoubleClick || (follows && !IsVIInUse(*HeapGetVI(heap)));
+    return record.event.input.modifiers & (kDoubleClick | kTripleClick) && !IsVIInUse(*HeapGetVI(heap));
 }
 uint32_t StdBool::Press(const ActionRecord& record) {
     const int32_t event = record.event.what;

@@ -120,8 +120,7 @@ TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
     }
 }
 
-// Those after the first may come when the program has ended.
-TEST_F(BooleanThreadTest, QuickClicksPressALatchedOneOnce) {
+TEST_F(BooleanThreadTest, QuickClicksPressALatchedOneOnceWhenTheProgramHasEnded) {
     for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
         for (const int clicks : {2, 3, 4}) {
             boolean->objFlags = how | StdBool::kLatches;
@@ -131,6 +130,15 @@ TEST_F(BooleanThreadTest, QuickClicksPressALatchedOneOnce) {
             WindowsFixture::Pump();
             EXPECT_TRUE(Value()) << how << clicks;
         }
+        program->vi.Execution().IncDecReservedCount(1);
+        ::Click(window, 150, 60);
+        for (int i = 0; i < 4; i++) {
+            *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+            ::Click(window, 25, 15);
+            WindowsFixture::Pump();
+            EXPECT_TRUE(Value()) << how << " a program that takes each press gets all";
+        }
+        program->vi.Execution().IncDecReservedCount(-1);
         boolean->objFlags = how;
         *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
         for (int i = 0; i < 2; i++) ::Click(window, 25, 15);
