@@ -428,6 +428,7 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
         ClickAt(120, 20);
         TSetSelection(unit->textRec, 0, 100);
         Type(c.typed);
+        EXPECT_EQ(0, number->DisplayVal(nullptr, number->owner->DataPtr(number, 0), 0) & kReplyFailed) << "it is written";
         Key(XK_KP_Enter);
         EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
