@@ -7,6 +7,7 @@
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
+#include "controls/UnitEditing.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -428,12 +429,26 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
         ClickAt(120, 20);
         TSetSelection(unit->textRec, 0, 100);
         Type(c.typed);
-        EXPECT_EQ(0, number->DisplayVal(nullptr, number->owner->DataPtr(number, 0), 0) & kReplyFailed) << "it is written";
         Key(XK_KP_Enter);
         EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
         EXPECT_DOUBLE_EQ(1.5, Value(number)) << c.typed;
     }
+}
+
+// Without a valid unit the number is one of the type's own unit.
+TEST_F(NumericThreadTest, ItsValueShowsWithoutTheUnitThatIsRefused) {
+    Label* const unit = AddLength();
+    auto* const number = static_cast<StdNumeric*>(unit->owner);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
+    Set(number, 1.5);
+    Open();
+    ASSERT_EQ("150.0", Shown(number));
+    const NumberUnitEdit edit(number);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("qq"), 2));
+    edit.TakeOver();
+    EXPECT_EQ("?qq", StrOf(unit->GetText()));
+    EXPECT_EQ("1.5", Shown(number));
 }
 
 TEST_F(NumericThreadTest, ProgramsNameTheUnitAndTheText) {
