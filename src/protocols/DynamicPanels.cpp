@@ -143,8 +143,8 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
         if (connection.isDebugging || connection.isOfHost) return;
         const auto isHis = [&](VirtualInstrument& one) { return FindRemoteObserverOfCallers(one, nullptr) == viewer; };
         for (const OpenedPanel& one : OpenedPanels())
-            if (one.program->Execution().IsRunning() && IsPanelOpen(*one.vi) && !GetFirstRemoteFPObserver(one.vi) &&
-                isHis(*one.program))
+            if (one.program->Execution().IsRunning() && (IsPanelOpen(*one.vi) || !IsDisplayNamed()) &&
+                !GetFirstRemoteFPObserver(one.vi) && isHis(*one.program))
                 FPServerSendDynamicVI(connection, *one.vi);
         for (TestSetIterator all(ContextOfVI(viewed)); VirtualInstrument* const one = all.Next();) {
             const DSHeader* const program = ProgramOf(one);
