@@ -103,6 +103,26 @@ TEST_F(DynamicPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
 }
 
 // His dialogs go to who operates their program now.
+TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHasOpened) {
+    ASSERT_TRUE(StartXServer());
+    const std::string display = getenv("DISPLAY");
+    unsetenv("DISPLAY");
+    const uint32_t other = Open("dialog.vi");
+    VirtualInstrument& dialog = *ResolveVIRef(other)->VI();
+    ASSERT_EQ(0, vi->Execution().Go());
+    for (const bool isFirst : {true, false}) {
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        TakeControl(viewer, viKey);
+        if (isFirst) ShowDynamicPanelToViewer(dialog, true, vi);
+        EXPECT_EQ(kFPServerSendDynamicVI, viewer.ReadUntil(kFPServerSendDynamicVI).opCode) << isFirst;
+    }
+    EXPECT_EQ(0, vi->Execution().Abort());
+    EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(other));
+    setenv("DISPLAY", display.c_str(), 1);
+}
+
 TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     constexpr uint8_t kShowsAndCloses = 3;
     ASSERT_TRUE(StartXServer());
