@@ -186,6 +186,8 @@ void PanelHasLostItsViewer(VirtualInstrument& vi) {
         if (!IsValidVI(its)) return;
         for (const Held<FPServerConnection>& connection : AllFPServerConnections())
             if (FPServerVIRefOfVI(*connection, its)) return;
+        // He may have closed it without an answer. Without a screen here nobody else can give one.
+        if (!IsDisplayNamed() && IsPanelAwaited(*its) && ShowPanelToViewer(*its)) return;
         ShowCallHere(*its);
     };
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
