@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
+#include <utility>
+#include <vector>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fades.h"
@@ -277,17 +279,43 @@ bool MustGreyOut(BasicObject* object) {
     return !array || !object->owner ||
            object->owner->DataPtr(object, kDataIfThere);  // elements beyond the array's end are drawn grey anyway
 }
-// Greys the area of the object's parts: every other pixel gets the colour behind the object, however often this is
-// called.
+// What of a rectangle lies outside of all others, in pieces that don't overlap.
+static std::vector<Rect> PiecesOutside(const Rect& r, const std::vector<Rect>& others) {
+    std::vector<Rect> pieces = {r};
+    for (const Rect& other : others) {
+        std::vector<Rect> left;
+        for (const Rect& piece : pieces) {
+            Rect both;
+            if (!DSectRect(&piece, &other, &both)) {
+                left.push_back(piece);
+                continue;
+            }
+            const Rect sides[] = {{piece.top, piece.left, both.top, piece.right},
+                                  {both.top, piece.left, both.bottom, both.left},
+                                  {both.top, both.right, both.bottom, piece.right},
+                                  {both.bottom, piece.left, piece.bottom, piece.right}};
+            for (const Rect& side : sides)
+                if (!DEmptyRect(&side)) left.push_back(side);
+        }
+        pieces = std::move(left);
+    }
+    return pieces;
+}
+// Greys the area of the object's parts, each place once: what lies in several parts, as a text in its frame, would fade
+// until nobody can read it.
 void GreyOutObj(BasicObject* object) {
     if (!MustGreyOut(object)) return;
+    std::vector<Rect> greyed;
     const auto greyOut = [&](BasicObject* part) {
+        if (ObjIsHidden(part, true)) return;
         Rect place = {};
         part->GetRect(&place, 0);
-        if (!ObjIsHidden(part, true)) PaintBackgroundInContainer(object, place, kCanvasColor, true);
+        for (const Rect& piece : PiecesOutside(place, greyed))
+            PaintBackgroundInContainer(object, piece, kCanvasColor, true);
+        greyed.push_back(place);
     };
     if (object->IsKindOf(kDDOClass))
-        static_cast<const Grouper*>(object)->ForEachPart(greyOut);
+        static_cast<const Grouper*>(object)->ForEachPartFromBack(greyOut);
     else if (object->IsKindOf(kPartClass))
         greyOut(object);
 }

@@ -106,6 +106,7 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
         return;
     }
     KeepTextTip();
+    EndObjectTip();
     ToolbarHover(heap, *event);
     SetObjCursor(kArrow, event->window);
     const Region region = DRectRgn(&area);

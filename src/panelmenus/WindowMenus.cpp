@@ -261,6 +261,15 @@ static bool TranslateHelpKey(WEvent* key) {
     *key = command;
     return true;
 }
+// A program that gets a choice from an open menu has got the typed text before. Commands of the application may be for
+// that text, and shortcuts leave the user in it.
+static void FinishTextForProgram(const MenuEvent& chosen, ObjectHeap* heap) {
+    BaseMenu* const menu = chosen.menuID ? MenuMgrGetMenu(chosen.menuID) : nullptr;
+    BaseMenu* appMenu = nullptr;
+    int32_t position = 0;
+    if (menu && IsRunTimeMenu(menu) && !RTMMapToAppItem(menu, int32_t(chosen.item), &appMenu, &position))
+        FinishKeyFocusEdit(heap);
+}
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
@@ -272,11 +281,13 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     }
     const WEvent pressed = *key;
     const bool opens = shows && pressed.input.virtualKey == vkPopupMenuBar;
+    const ObjWatcher panel(HeapExtension(heap));
     if (!opens || !mayAsk || !AskForMenuActivation(heap, pressed)) {
         const HeapPortScope port(heap);
         if (!MenuTranslateShortcut(bar, key, shows ? &place : nullptr) &&
             !(IsRunTimeMenu(bar) && TranslateHelpKey(key)))
             return false;
+        if (opens && panel && key->what == weMenuSelect) FinishTextForProgram(MenuEventOf(*key), heap);
         if (opens || !mayAsk || key->what != weMenuSelect || !AskForMenuActivation(heap, pressed)) return true;
     }
     key->what = kNoEvent;
@@ -305,6 +316,7 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     }
     chosen.item = item;
     chosen.command = static_cast<uint32_t>(command);
+    if (panel) FinishTextForProgram(chosen, heap);
     return panel ? HandleMenuSelection(selection, heap) : 0;
 }
 

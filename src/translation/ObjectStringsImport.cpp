@@ -283,9 +283,11 @@ private:
         };
         const auto setState = [find, set](const State& state) {
             BasicObject* found = find();
+            if (found) oUpdate(found, 0);  // a shorter text leaves room
             if (found) set(found, state);
             if ((found = find())) oUpdate(found, 0);
         };
+        oUpdate(object, 0);
         return ChangeWithBackup(HeapGetVI(object->heap), getState, setState, change);
     }
     void BeforeDefaultChanges(const StringsElement& element) {

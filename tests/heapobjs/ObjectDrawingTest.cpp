@@ -70,6 +70,18 @@ TEST_F(PanelDrawingTest, AGreyedControlIsPaler) {
     oUpdate(control, 2);
     EXPECT_GE(50, blackPixels());
 }
+TEST_F(PanelDrawingTest, WhatLiesInSeveralPartsIsGreyedOnce) {
+    AddPart<BlackPart>(control, kBlackClass, kLabelPart, {14, 14, 22, 18});  // and reaches beyond the frame
+    control->bounds.bottom = 22;
+    control->objFlags |= kObjGreyed;
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    Pump();
+    const uint32_t inFrame = PixelAt(window, 10, 10);
+    EXPECT_NE(0u, inFrame + PixelAt(window, 11, 10));
+    EXPECT_EQ(inFrame, PixelAt(window, 16, 16)) << "in both";
+    EXPECT_EQ(inFrame, PixelAt(window, 16, 20)) << "in the label alone";
+}
 
 TEST_F(PanelDrawingTest, AControlWhoseTypeDefinitionIsBrokenLooksGreyedAndSoDoTheTextsOfADisabledOne) {
     constexpr Rect kPlace = {40, 10, 50, 20};

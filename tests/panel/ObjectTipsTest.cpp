@@ -3,6 +3,7 @@
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/EventPanel.h"
+#include "panel/WindowAreas.h"
 #include "windows/TipStrips.h"
 
 namespace {
@@ -52,6 +53,14 @@ TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
     tip.value.SetString("Stop");
     tip.Write(boolean, {0x6332014});
     MoveTo(beside);
+    MoveTo(on);
+    EXPECT_GT(leftOfTip(), 0);
+    HeapExtension(Panel())->winFlags = kFrameMenuBar;
+    Rect bar;
+    ASSERT_TRUE(GetMenuBarRect(Panel(), &bar));
+    MoveTo({int16_t(bar.top + 2), int16_t(bar.right - 2)});
+    EXPECT_EQ(nullptr, WTipStripOwner()) << "the mouse has left the panel, but not its window";
+    HeapExtension(Panel())->winFlags = 0;
     MoveTo(on);
     EXPECT_GT(leftOfTip(), 0);
     ClosePanel(Panel());  // with its tip

@@ -5,6 +5,7 @@
 
 #include "../Texts.h"
 #include "Fuzz.h"
+#include "controls/String.h"
 #include "debugger/ErrorTools.h"
 #include "editor/Above.h"
 #include "editor/MenuTexts.h"
@@ -15,7 +16,9 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelEvents.h"
+#include "panel/TextOnPanel.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/MenuPrimitives.h"
@@ -580,6 +583,45 @@ TEST_F(RunTimeMenusThreadTest, MenusOpenForTheMouseWhenTheProgramLetsThem) {
         WindowsFixture::Pump();
         EXPECT_EQ(refuses ? "none" : "START PLANT:START", Next());
     }
+    EndProgram();
+}
+
+// Else an order that is typed and entered by "New order" would have the number of the one before.
+TEST_F(RunTimeMenusThreadTest, TypedTextsComeBeforeWhatIsChosenInAMenu) {
+    EXPECT_EQ("none", Next());
+    ObjectHeap* const heap = Panel();
+    const Rect place = {40, 20, 60, 120};
+    auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(heap)->root), kStringClass,
+                                             GetStringTDR(), place);
+    AddText(text, kTextPart, place);
+    HeapExtension(heap)->winFlags = kFrameMenuBar;
+    Rect bar;
+    ASSERT_TRUE(GetMenuBarRect(heap, &bar));
+    const auto value = [&] { return LStrHandleToStdString(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))); };
+    const auto type = [&](KeySym letter) {
+        SetKeyFocus(heap, text, 0, 0);
+        SendKey(window, letter);
+        WindowsFixture::Pump();
+    };
+    type(XK_a);
+    EXPECT_EQ("", value());
+    Bar()->At(1)->SetName(AsPStr("_Plant"), -1);
+    SendKey(window, XK_p, Mod1Mask);
+    SendKey(window, XK_Return);
+    WindowsFixture::Pump();
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ("a", value());
+
+    type(XK_b);
+    const auto choose = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+        for (const KeySym key : {XK_Home, XK_Return}) SendKey(reinterpret_cast<WindHandle>(shown), key);
+    };
+    PostUserProcEvent(choose, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    Click(window, bar.left + 10, bar.top + 8);
+    WindowsFixture::Pump();
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ("b", value());
     EndProgram();
 }
 

@@ -17,6 +17,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "panelmenus/MenuFiles.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "tables/Listbox.h"
@@ -143,6 +144,19 @@ TEST_F(PanelStringsThreadTest, TextsOfDecorationsComeFromTheBackmost) {
     std::string texts;
     for (const Label* const label : {back, behind, inFront, front}) texts += LStrHandleToStdString(label->GetText());
     EXPECT_EQ("1234", texts);
+}
+TEST_F(PanelStringsThreadTest, ShorterTextsLeaveNothingOfLongerOnes) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {40, 10, 90, 90});
+    Label* const caption = AddText(control, kCaptionPart, {10, 10, 30, 90});
+    caption->objFlags |= kFitsWidth;
+    Open();
+    for (const char* const text : {"Customer's order", "Order"}) {
+        const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                                 " name=\"\"><PARTS><PART ID=" + std::to_string(kCaptionPart) + "><LABEL><STEXT>" +
+                                 text + "</STEXT></LABEL></PART></PARTS></CONTROL></CONTENT></VI>");
+        EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << text;
+    }
 }
 TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
     const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetStringTDR()).Canonical();
