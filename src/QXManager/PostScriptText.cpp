@@ -173,10 +173,14 @@ void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int
     const int32_t finer = std::clamp(kLongest / std::max({size.h, size.v, 1}), 1, kFinest);
     const bool isLevel = turn == TextTurn::kNone;
     const int32_t width = isLevel ? size.h : size.v, height = isLevel ? size.v : size.h;
-    const Rect fine = {0, 0, int16_t(height * finer), int16_t(width * finer)};
-    int32_t drawn = 0;
-    if (ICreatePixmap(gCurWind, &fine, 0, &drawn, 0)) return;
     const int32_t large = TModifyFont(font, nullptr, int16_t(points * finer), 0, 0, kChangeSize);
+    // The letters aren't exactly finer times as wide: all of them are drawn, and fill the width that the text has.
+    Point32 needed = {};
+    TMeasureText(bytes, length, large, &needed);
+    const auto along = int16_t(std::clamp(needed.h, 1, kLargest));
+    const Rect fine = isLevel ? Rect{0, 0, int16_t(height * finer), along} : Rect{0, 0, along, int16_t(width * finer)};
+    int32_t drawn = 0;
+    if (ICreatePixmap(gCurWind, &fine, 0, &drawn, 0)) return TDisposeFont(large);
     {
         const ImagePort port(drawn);
         DSelectNormPen(0xFFFFFF, 0xFFFFFF);

@@ -77,9 +77,12 @@ static std::string ConversionWithPrecision(DisplayFormat format, int32_t digits)
     switch (format.conversion) {
         case 't':
             return KCodeToFormatText(int16_t(kRelativeTimeKCode + digits));
-        case 'T':
-            return KCodeToFormatText(
+        case 'T': {
+            std::string text = KCodeToFormatText(
                 int16_t((DisplayFormatToKCode(format) & ~kFractionDigits) | std::min(digits, kFractionDigits)));
+            if (format.engineering) text.insert(1, "^");  // the codes don't tell universal time from local time
+            return text;
+        }
         case 'd':
         case 'u':
             format.conversion = 'f';

@@ -189,22 +189,21 @@ static double ValueOfPlace(const StdSlide* slide, double place) {
 
 // The places of thumbs.
 
+// Has a part drawn again, with the smooth edges of a line and the shadow of a thumb that lie beside it.
+static void UpdateWithEdges(Part* part) {
+    const Rect place = part->bounds;
+    DInsetRect(&part->bounds, -1, -1);
+    oUpdate(part, 0);
+    part->bounds = place;
+}
 static void MovePart(Part* part, const Rect& to, bool draw) {
-    if (draw) oUpdate(part, 0);
+    if (draw) UpdateWithEdges(part);
     const Point by = {int16_t(to.top - part->bounds.top), int16_t(to.left - part->bounds.left)};
     if (RectWidth(&to) == RectWidth(&part->bounds) && RectHeight(&to) == RectHeight(&part->bounds))
         part->OffsetBy(by);
     else
         part->Size(&to, 0);
-    if (draw) oUpdate(part, 0);
-}
-
-// Has a line drawn again, with the smooth edges that lie beside it.
-static void UpdateNeedle(Part* needle) {
-    const Rect place = needle->bounds;
-    DInsetRect(&needle->bounds, -1, -1);
-    oUpdate(needle, 0);
-    needle->bounds = place;
+    if (draw) UpdateWithEdges(part);
 }
 
 bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
@@ -234,9 +233,9 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
         Point ends[2] = {};
         IProcImagePoints(thumb->image, ends, nullptr);
         if (PackPoint(ends[0]) == PackPoint(base) && PackPoint(ends[1]) == PackPoint(tip)) return false;
-        if (draw) UpdateNeedle(thumb);
+        if (draw) UpdateWithEdges(thumb);
         IProcImageSetWords(thumb->image, PackPoint(base), PackPoint(tip), &thumb->bounds);
-        if (draw) UpdateNeedle(thumb);
+        if (draw) UpdateWithEdges(thumb);
         return true;
     }
     DOffsetRect(&place, tip.h - width / 2 - place.left, tip.v - height / 2 - place.top);

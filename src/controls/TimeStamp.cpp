@@ -1,7 +1,9 @@
 #include "controls/TimeStamp.h"
 
+#include <algorithm>
 #include <cstring>
 
+#include "QXManager/DisplayFormat.h"
 #include "QXManager/Images.h"
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
@@ -144,13 +146,19 @@ uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const uint32_t action = DDO::Mouse(tool, at, record);
     return action && tool.kind != kHitTestTool ? NumberMouse(this, at, record, action) : action;
 }
+static bool ShowsUniversalTime(const NumericLabel* text) {
+    const std::vector<FormatSegment> parts = ParseFormatText(text ? NumberFormatOf(text) : std::string_view());
+    return std::any_of(parts.begin(), parts.end(), [](const FormatSegment& part) {
+        return !part.isText && part.display.conversion == 'T' && part.display.engineering;
+    });
+}
 uint32_t StdAbsTime::Browse() {
     if (!TakeOverTypedNumber(this)) return kReplyFailed;
     auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
     ATime128 chosen = *value;
-    const MgErr err = PickTimeDialog(&chosen);
+    const MgErr err = PickTimeDialog(&chosen, ShowsUniversalTime(NumberTextOf(this)));
     if (!lives || err) return 0;
     auto* const now = static_cast<ATime128*>(owner->DataPtr(this, kDataWritten));
     if (!now || BkUpDSObject(heap, this, 0)) return kReplyFailed;

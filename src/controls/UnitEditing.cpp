@@ -30,12 +30,17 @@ static std::string TextOfUnit(const DDO* number) {
     std::erase(text, '?');
     return text;
 }
+static uint32_t ShowInNewUnit(DDO* number) {
+    const void* const value = ShownNumber(number);
+    const PanelStateScope again(gPanelState.displayUnchanged, true);
+    return value ? DisplayObjNow(number, nullptr, value, 0) : 0;
+}
 static uint32_t Refuse(DDO* number, const std::string& text, PropCall* program) {
     program ? void(program->Fail(kErrNoUnit)) : WBeep();
     Label* const unit = UnitOf(number);
     unit->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
     oUpdate(unit, 0);
-    return kReplyResized;
+    return kReplyResized | ShowInNewUnit(number);
 }
 
 NumberUnitEdit::NumberUnitEdit(DDO* number)
@@ -68,7 +73,5 @@ uint32_t NumberUnitEdit::TakeOver(PropCall* program) const {
         RelayoutScale(scale);
         reply |= DDOCheckReply(m_number, kScalePart, kReplyResized);
     }
-    const void* const value = ShownNumber(m_number);
-    const PanelStateScope again(gPanelState.displayUnchanged, true);
-    return reply | (value ? DisplayObjNow(m_number, nullptr, value, 0) : 0);
+    return reply | ShowInNewUnit(m_number);
 }

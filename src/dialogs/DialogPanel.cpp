@@ -14,6 +14,7 @@
 #include "dialogs/DialogText.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
@@ -182,12 +183,13 @@ BasicObject* PanelMaker::AddString(const DialogItemText& item) {
                             : NewControl<DDO>(kStringClass, GetStringTDR(), item.place);
     constexpr int32_t kSeveralLines = 40;
     const bool isHigh = RectHeight(&item.place) >= kSeveralLines;
-    uint32_t flags = isFixed || isHigh ? kWrapWords : uint32_t{kOneLine};
+    uint32_t flags = isFixed || isHigh ? kWrapWords : kUnwrapped;
     if (!isFixed) flags |= kEditable;
     if (item.kind == Kind::kPassword) flags |= kPasswordText;
     const Rect inner = isFixed ? item.place : Inset(item.place, 2);
     Label* const text = NewText(box, kLabelClass, kTextPart, inner, flags);
     text->bgColor = isFixed ? kNoColor : kFieldColor;
+    if (!isFixed && !isHigh) text->objFlags |= kReturnEnds;
     if (isFixed) {
         box->objFlags |= kObjIndicator;
     } else {

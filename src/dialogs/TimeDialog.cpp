@@ -19,13 +19,14 @@ enum Item : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond, kNow, kO
 // time is kept: when clocks are set back, the fields can't distinguish two hours of the same name.
 struct ShownTime {
     ATime128 time, asFields;
+    bool utc;
 };
 
-MgErr Take(ObjectHeap* dialog, ATime128* time);
+MgErr Take(ObjectHeap* dialog, bool utc, ATime128* time);
 void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
     QXDateRec date;
     shown->time = shown->asFields = time;
-    if (ATime128ToQXDateRec(&time, false, &date)) return;
+    if (ATime128ToQXDateRec(&time, shown->utc, &date)) return;
     const auto set = [dialog](int32_t item, double value) { DlgSetCtrlVal(dialog, item, kNumberValue, &value); };
     set(kDay, date.day);
     set(kMonth, date.month - 1);
@@ -33,9 +34,9 @@ void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
     set(kHour, date.hour);
     set(kMinute, date.minute);
     set(kSecond, date.second + date.fraction);
-    Take(dialog, &shown->asFields);
+    Take(dialog, shown->utc, &shown->asFields);
 }
-MgErr Take(ObjectHeap* dialog, ATime128* time) {
+MgErr Take(ObjectHeap* dialog, bool utc, ATime128* time) {
     const auto get = [dialog](int32_t item) {
         double value = 0;
         DlgGetCtrlVal(dialog, item, kNumberValue, &value);
@@ -51,7 +52,7 @@ MgErr Take(ObjectHeap* dialog, ATime128* time) {
     date.second = int32_t(second);
     date.fraction = second - date.second;
     date.isDST = -1;
-    return QXDateRecToATime128(&date, false, time);
+    return QXDateRecToATime128(&date, utc, time);
 }
 
 int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
@@ -72,18 +73,18 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
 
 }  // namespace
 
-MgErr PickTimeDialog(ATime128* time) {
+MgErr PickTimeDialog(ATime128* time, bool utc) {
     ObjectHeap* const dialog = LoadEngineDialog(1810, HandleEvent, nullptr);
     if (!dialog) return kErrNoMemory;
     for (const std::string& month : GetLocaleInfo().months)
         DlgInsertRingItem(dialog, kMonth, AsPStr(month), nullptr, INT_MAX, false);
     SetReturnButton(dialog, kOK);
-    ShownTime shown;
+    ShownTime shown = {{}, {}, utc};
     Show(dialog, *time, &shown);
     DlgSetData(dialog, &shown);
     DlgSetKbdFocus(dialog, kDay, 0, INT_MAX);
     ATime128 chosen;
-    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kErrCancelled : Take(dialog, &chosen);
+    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kErrCancelled : Take(dialog, utc, &chosen);
     if (!err) *time = Fixed128Compare(chosen, shown.asFields) ? chosen : shown.time;
     DlgUnload(dialog);
     return err;

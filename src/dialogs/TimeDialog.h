@@ -2,4 +2,5 @@
 #pragma once
 #include "qxrt/Time.h"
 
-MgErr PickTimeDialog(ATime128* time);  // shows the given time first
+// Shows the given time first. utc: the fields are in universal time, otherwise in local time.
+MgErr PickTimeDialog(ATime128* time, bool utc = false);

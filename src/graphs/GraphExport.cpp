@@ -197,9 +197,13 @@ private:
     void AppendName(int32_t scaleKind, int32_t number, const PlotData& plot) {
         ScaleLegendRow* row;
         FindPlotAttrEntry(m_graph, scaleKind, number, nullptr, &row);
+        const size_t start = m_text.size();
         if (row && row->name) m_text += TextOf(row->name);
         m_text += " - ";
         if (plot.plotName) m_text += TextOf(plot.plotName);
+        // A name of several lines stays in its cell.
+        std::replace_if(m_text.begin() + ptrdiff_t(start), m_text.end(),
+                        [](char c) { return c == '\t' || c == '\n' || c == '\r'; }, ' ');
         m_text += '\t';
     }
 

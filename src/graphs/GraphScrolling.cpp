@@ -83,7 +83,7 @@ MgErr MoveXScale(StdGraph* graph, const BarOfScale& bar, int32_t wanted) {
     }
     if (!std::isfinite(lower) || !std::isfinite(upper)) return kErrNone;
     ScaleRangeEvents events(graph);
-    if (MgErr err = SetScaleRange(scale, kExactRange, lower, upper)) return err;
+    if (MgErr err = SetScaleRange(scale, kExactRange | kAutoscale, lower, upper)) return err;
     GraphRedraw what;
     what.scaleKind = kXScalePart;
     what.finish = false;  // so that new values of a chart don't move the range back

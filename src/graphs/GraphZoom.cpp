@@ -27,7 +27,7 @@ MgErr UsePixels(Scale* scale, PixelRange pixels) {
     double ends[2];
     ScaleMapPixels32ToValues(scale->map, kTCFloat64, &pixels.start, sizeof(int32_t), 2, ends, sizeof(double));
     if (!std::isfinite(ends[0]) || !std::isfinite(ends[1]) || ends[0] == ends[1]) return kErrNone;
-    return SetScaleRange(scale, kExactRange, std::min(ends[0], ends[1]), std::max(ends[0], ends[1]));
+    return SetScaleRange(scale, kExactRange | kAutoscale, std::min(ends[0], ends[1]), std::max(ends[0], ends[1]));
 }
 
 // Calls function(scale) for the scales whose range the user changes on this plot area.

@@ -281,7 +281,7 @@ public:
             const double reach = isLog ? std::sqrt(high / low) : (high - low) / 2;
             const double lower = isLog ? value / reach : value - reach, upper = isLog ? value * reach : value + reach;
             if (!std::isfinite(lower) || !std::isfinite(upper) || (isLog && !(lower > 0))) return MgErr{kErrNone};
-            return SetScaleRange(scale, kExactRange, lower, upper);
+            return SetScaleRange(scale, kExactRange | kAutoscale, lower, upper);
         };
         ScaleRangeEvents events(m_graph);
         if (scales.x && show(scales.x, mark->x)) return;

@@ -394,15 +394,14 @@ void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
     const GraphList<CursorData> marks = MarksOf(graph, type);
     for (int32_t i = 0; plots && i < ItemCount(marks); i++) {
         CursorData* const mark = &(*marks)->items[i];
-        if (!FollowsData(*mark)) {
-            const double before = mark->z;
-            if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
-            if (type == kCursorMarks && !IsSame(before, mark->z)) UpdateCursorLegend(graph, i, plots);
-            continue;
+        if (FollowsData(*mark)) {
+            ResnapMark(graph, plots, mark);
+            UpdateMarkPixels(graph, mark);
+        } else if (IsIntensityGraph(graph)) {
+            RefreshZ(graph, plots, mark);
         }
-        ResnapMark(graph, plots, mark);
-        UpdateMarkPixels(graph, mark);
-        // The legend rows of buses and of cursors of several plots have new values, even when the cursor itself stays.
+        // Its legend rows may have new texts even when the cursor stays: buses and other plots have new values, and a
+        // scale may show them in another form.
         if (type == kCursorMarks) UpdateCursorLegend(graph, i, plots);
     }
 }

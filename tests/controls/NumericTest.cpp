@@ -7,6 +7,7 @@
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
+#include "controls/UnitEditing.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -433,6 +434,21 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
         EXPECT_DOUBLE_EQ(1.5, Value(number)) << c.typed;
     }
+}
+
+// Without a valid unit the number is one of the type's own unit.
+TEST_F(NumericThreadTest, ItsValueShowsWithoutTheUnitThatIsRefused) {
+    Label* const unit = AddLength();
+    auto* const number = static_cast<StdNumeric*>(unit->owner);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
+    Set(number, 1.5);
+    Open();
+    ASSERT_EQ("150.0", Shown(number));
+    const NumberUnitEdit edit(number);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("qq"), 2));
+    edit.TakeOver();
+    EXPECT_EQ("?qq", StrOf(unit->GetText()));
+    EXPECT_EQ("1.5", Shown(number));
 }
 
 TEST_F(NumericThreadTest, ProgramsNameTheUnitAndTheText) {

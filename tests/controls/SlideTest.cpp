@@ -464,6 +464,23 @@ TEST_F(SlideThreadTest, ItTakesNoMoreRoomThanItsThumbInItsNewPlace) {
     }
 }
 
+TEST_F(SlideThreadTest, AMovedThumbLeavesNothingBehind) {
+    constexpr int32_t kKnob = 42;
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    auto* const thumb = static_cast<Cosmetic*>(Thumb(slide));
+    thumb->image = GetPanelImage(kKnob);
+    for (const int16_t width : {int16_t{8}, int16_t{20}}) {
+        thumb->bounds.right = int16_t(thumb->bounds.left + width);
+        if (!window) Open();
+        for (const double value : {3.0, 8.0, 0.0}) {
+            *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
+            slide->DisplayVal(nullptr, &value, 0);
+            WindowsFixture::Pump();
+            EXPECT_EQ(0u, PixelsLeftBehind(window)) << width << " " << value;
+        }
+    }
+}
+
 // Its scale changes its width with its texts, and the slide its size with that.
 TEST_F(SlideThreadTest, ItsThumbIsDrawnWhereANewRangeHasIt) {
     StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);

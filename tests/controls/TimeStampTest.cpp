@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeManager.h"
+#include "QXManager/Zone.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
@@ -143,23 +144,24 @@ struct DialogUser : DialogUserTest {
 };
 TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     const AppTexts texts;
+    const Zone behind("<-04>4");  // the control shows universal time, and so does its calendar
     constexpr Rect kPlace = {10, 195, 30, 199};
     auto* const button = AddPart<StdBool>(stamp, kBooleanClass, kBrowsePart, kPlace);
     button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
     button->objFlags |= StdBool::kOnRelease;
     AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kPlace);
     stamp->bounds.right = kPlace.right;
-    Set(2021, 1, 15, 12);
+    Set(2021, 1, 15, 2);
     DialogUser::Answer([](WindHandle dialog) {
         for (const KeySym key : {XK_2, XK_0, XK_Return}) ::SendKey(dialog, key), WindowsFixture::Pump();
     });
     ClickAt(197, 20);
-    EXPECT_EQ("2021-01-20 12:00:00", Shown());
+    EXPECT_EQ("2021-01-20 02:00:00", Shown());
     ClickAt(20, 20);
     for (const KeySym key : {XK_End, XK_BackSpace, XK_7}) Key(key);
     DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Return); });
     ClickAt(197, 20);
-    EXPECT_EQ("2021-01-20 12:00:07", Shown()) << "typed before";
+    EXPECT_EQ("2021-01-20 02:00:07", Shown()) << "typed before";
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {

@@ -4,6 +4,7 @@
 #include "BIMG/SavedImage.h"
 #include "ConfigFixture.h"
 #include "Fuzz.h"
+#include "QXManager/TextRecord.h"
 #include "TempFolder.h"
 #include "archives/Above.h"
 #include "dialogs/DialogService.h"
@@ -11,6 +12,8 @@
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
 #include "execsys/Programs.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "menus/Menus.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
@@ -175,6 +178,23 @@ TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
     PathRef chosen;
     EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
     EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
+}
+
+TEST_F(FileDialogThreadTest, TheEndOfALongPathShowsWhileItIsTyped) {
+    request.options = kChoosesFiles | kChangesFolder | kForSaving;
+    const std::string name(100, 'm');
+    Answer([&](WindHandle window) {
+        for (const auto& [symbol, state] : Typed(name)) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        const Label* const label = EditedLabel(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)));
+        const Rect& r = label->bounds;
+        EXPECT_LT(0, TPointToOffset(label->textRec, {int16_t(r.top + 5), int16_t(r.left + 2)})) << "it has scrolled";
+        EXPECT_EQ(100, TPointToOffset(label->textRec, {int16_t(r.top + 5), int16_t(r.right - 2)}));
+        Press(window, vkReturn, '\r');
+    });
+    PathRef chosen;
+    EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(folder / name, chosen.ToString());
 }
 
 TEST_F(FileDialogThreadTest, AfterARefusalTheUserTypesAnotherName) {

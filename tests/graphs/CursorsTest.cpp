@@ -520,13 +520,18 @@ TEST_F(CursorsThreadTest, TheLegendListsThem) {
     Cursor(1).index = 3;
     Display();
     EXPECT_EQ("CURSOR_0:Cursor 0,0,0, CURSOR_1:Cursor 1,,, CRSR_1_VAL:Plot 0,3,10, ", rows());
+    PropRequest format(GetStringTDR());
+    format.value.SetString("%.1f");
+    format.Write(x, {0x632F016});
+    WindowsFixture::Pump();
+    EXPECT_EQ("CURSOR_0:Cursor 0,0.0,0, CURSOR_1:Cursor 1,,, CRSR_1_VAL:Plot 0,3.0,10, ", rows());
     CellLook look;
     look.cells = {1, 0};
     look.attributes = kCellTextColor;
     look.textColor = 0x123456;
     legend->Cells().looks.Set(look);
     DeleteGraphCursor(graph, 0);
-    EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3,10, ", rows());
+    EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3.0,10, ", rows());
     EXPECT_EQ(0x123456u, legend->Cells().looks.At({0, 0}).textColor);
 }
 

@@ -4,6 +4,7 @@
 
 #include "TempFolder.h"
 #include "controls/ObjectImages.h"
+#include "execsupp/TextResults.h"
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphInMemory.h"
 #include "heapobjs/PanelImages.h"
@@ -54,6 +55,14 @@ TEST_F(GraphExportThreadTest, GraphsGiveThePointsThatTheirScalesShow) {
     Fill(Value().Element(0).Element(0), {1, 2});
     Fill(Value().Element(1).Element(0), {4, 5, 6});
     EXPECT_EQ(" - Plot 0\t - Plot 0\t - Plot 1\t - Plot 1\t\n1\t2\t1\t5\t\n\t\t2\t6\t\n", TextBetween(1, 8));
+}
+
+TEST_F(GraphExportThreadTest, ANameOfSeveralLinesStaysInItsCell) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Fill(Value(), {5, 6});
+    ASSERT_EQ(kOnePlot + "0\t5\t\n1\t6\t\n", TextBetween(0, 8));
+    ASSERT_EQ(0, SetText(&ItemAt(graph->graphData->plots, 0)->plotName, "Tank\t1\nupper"));
+    EXPECT_EQ(" - Tank 1 upper\t - Tank 1 upper\t\n0\t5\t\n1\t6\t\n", TextBetween(0, 8));
 }
 
 TEST_F(GraphExportThreadTest, ASimplifiedImageHasNoButtons) {

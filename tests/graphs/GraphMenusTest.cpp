@@ -16,6 +16,7 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/PlotLegend.h"
@@ -206,6 +207,11 @@ TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
     ShowScaleFormatMenu(graph, kYRow, {});
     EXPECT_EQ("%.3g", y->Format());
     EXPECT_TRUE(Labels(y).starts_with("100.000 1.000 ")) << Labels(y);
+
+    SetScaleFormatString(y, "%^<%H:%M:%S>T");
+    KeysInMenu(threeDigits);
+    ShowScaleFormatMenu(graph, kYRow, {});
+    EXPECT_EQ("%^<%H:%M:%S%3u>T", y->Format()) << "still in universal time";
 }
 
 // Its buttons and names are values of an array.

@@ -3,6 +3,7 @@
 
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphZoom.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "tdcore/TDArray.h"
 
@@ -44,6 +45,16 @@ TEST_F(GraphToolsThreadTest, ADragZoomsPansOrDoesNothing) {
         }
         EXPECT_EQ(one.after, Shown()) << one.tool;
     }
+}
+
+TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
+    graph->objFlags |= kGraphFitScaleLabels;
+    const Part* const frame = FindPart(graph, kFramePart);
+    graph->graphCursor = kZoomYTool;
+    Drag({{60, 150}, {61, 150}, {62, 150}});
+    ASSERT_GT(0, y->bounds.left) << "the labels have more digits";
+    EXPECT_GT(y->bounds.left, frame->bounds.left);
+    EXPECT_GE(frame->bounds.left, graph->bounds.left);
 }
 
 // The rectangle shows while it is drawn out, and new data don't wipe it away.
