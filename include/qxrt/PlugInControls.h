@@ -15,7 +15,8 @@
  * lies beside it, as does a picture of the control, Dial.png.
  *
  * The first function is called once. When it fails, throws or crashes, or there is no library, the control shows the
- * parts that were saved with it, and the log says why. Everything here belongs to the user-interface thread. */
+ * parts that were saved with it, and the log says why. Another function that throws has failed, and the log says so.
+ * Everything here belongs to the user-interface thread. */
 #ifndef QXRT_PLUGINCONTROLS_H
 #define QXRT_PLUGINCONTROLS_H
 
@@ -73,6 +74,7 @@ typedef struct {
     Point where;
     uint32_t modifiers; /* 0x2 Shift, 0x10 Control, 0x40 Alt */
     uint32_t character; /* the character of the key */
+    /* 4 Up, 5 Down, 6 Left, 7 Right, 8 Insert, 9 Delete, 10 Home, 11 End, 12 Page Up, 13 Page Down, 27 a character. */
     uint16_t virtualKey, reserved;
     int32_t partID, partOrder; /* the part of the control that it is for, or 0 */
     int32_t cursor;            /* the cursor to show while the pointer rests */

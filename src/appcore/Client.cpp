@@ -58,6 +58,7 @@ struct CQXClient {
     std::unique_ptr<LibraryClient> library;  // for the kinds with programs of their own
     std::shared_ptr<ClassJar> values;        // for assemblies
     bool isReady = false;                    // guarded by gMutex, like the next members
+    bool isLoading = false;                  // on the UI thread
     bool isReleased = false;
     bool hasEnded = false;  // ended by the engine; the host may still hold it, and no other client gets its address
     MgErr status = kErrNone;
@@ -312,7 +313,8 @@ static void InitializeClient(uint64_t ref, uint64_t, uint64_t, uint64_t) {
         const std::lock_guard hold(gMutex);
         const auto found = Clients().find(reinterpret_cast<QXClientRef>(ref));
         if (found != Clients().end()) client = found->second;
-        if (!client || client->hasEnded || client->isReady) return;
+        if (!client || client->hasEnded || client->isReady || client->isLoading) return;
+        client->isLoading = true;
     }
     if (!client->library) LoadProviders(true);
     SetReady(client, client->library ? client->library->Initialize() : MgErr{kErrNone});
@@ -385,12 +387,13 @@ static ClientPtr FindReadyClient(QXClientRef ref, MgErr* err) {
             gChanged.wait(hold);
             continue;
         }
+        const bool isLoading = client->isLoading;
         hold.unlock();
-        if (!WIsAtRootLevel()) {
+        if (isLoading || !WIsAtRootLevel()) {
             DbgMsg(kDWarn) << "Waiting for a library inside of a dialog or program would last for ever.";
             return client;
         }
-        WMainLoop(0, 1);
+        InitializeClient(reinterpret_cast<uint64_t>(ref), 0, 0, 0);  // a loop in here wouldn't be at the root level
         hold.lock();
     }
     if (client->isReady) *err = client->status;

@@ -74,6 +74,10 @@ PlugInCallContext::~PlugInCallContext() {
 PlugInCallContext* PlugInCallContext::Innermost() {
     return gInnermost;
 }
+void PlugInCallContext::ReportException(const char* what) const {
+    DbgMsg(kDWarn) << "The plug-in of a control, \"" << (Control() ? Control()->className : nullptr)
+                   << "\", has thrown an exception: " << what;
+}
 MgErr PlugInCallContext::AllowRequests(bool on) {
     VirtualInstrument* const vi = Control() ? HeapGetVI(m_control->heap) : nullptr;
     if (!vi) return kErrBadArg;
@@ -89,7 +93,7 @@ Answer PlugInDDO::Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Par
     const auto function = callbacks ? callbacks->*callback : nullptr;
     if (!function) return Answer();
     const PlugInCallContext context(this);
-    return function(instance, args...);
+    return context.Run([&] { return function(instance, args...); });
 }
 
 // The life of the control: its file, its library, copies and its end.
@@ -155,7 +159,7 @@ void PlugInDDO::MakeInstance() {
     const std::string given = bytes();
     {
         const PlugInCallContext context(this);
-        instance = callbacks->create(record.Get());
+        instance = context.Run([&] { return callbacks->create(record.Get()); });
     }
     const std::string wanted = bytes();
     if (wanted == given) return;
@@ -393,7 +397,7 @@ uint32_t PlugInDDO::Act(bool after, uint32_t action, ActionRecord& record) {
     uint32_t reply = 0;
     PlugInCallContext context(this);
     context.mayChangeValue = true;
-    if (callbacks->act(instance, after, action, &event, &reply)) return kReplyFailed;
+    if (context.Run([&] { return callbacks->act(instance, after, action, &event, &reply); })) return kReplyFailed;
     if (!context.Control()) return reply;
     record.cursor = event.cursor;
     if (reply & kReplyRedrawn) {
@@ -433,7 +437,7 @@ MgErr PlugInDDO::CallOfCode(const uint64_t* values) {
                                                   : callbacks->callOfOlderCode;
     if (!function) return kErrNotSupported;
     const PlugInCallContext context(this);
-    return function(instance, values);
+    return context.Run([&] { return function(instance, values); });
 }
 
 uint32_t PlugInDDO::ChooseLibrary() {
@@ -485,7 +489,7 @@ uint32_t PlugInDDO::InternalPopUp(ActionRecord& record) {
     PlugInCallContext context(this);
     context.mayChangeValue = !builds;
     context.menuSection = record.popUp.section;
-    const uint32_t answer = callbacks->menu(instance, &menu);
+    const uint32_t answer = context.Run([&] { return callbacks->menu(instance, &menu); });
     if (context.Control() && menu.changed) SetHeapDocMod(heap, kPartRestyled);
     return answer;
 }

@@ -1,8 +1,12 @@
 // A control that a library draws and operates. Its maker's view of it is qxrt/PlugInControls.h; here the control asks
 // the library, and does as other controls what that has no function for. Without a library it shows its parts.
 #pragma once
+#include <exception>
+#include <type_traits>
+
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjWatcher.h"
+#include "qxrt/Errors.h"
 #include "qxrt/PlugInControls.h"
 
 class PathRef;
@@ -67,10 +71,27 @@ public:
     PlugInDDO* Control() const { return m_lives ? m_control : nullptr; }
     MgErr AllowRequests(bool on);  // lets the library change the panel during an action on it
 
+    // Calls a function of the library. One that throws has failed; otherwise the application would end.
+    template <class Function>
+    std::invoke_result_t<Function> Run(Function function) const {
+        using Answer = std::invoke_result_t<Function>;
+        try {
+            return function();
+        } catch (const std::exception& thrown) {
+            ReportException(thrown.what());
+        } catch (...) {
+            ReportException("of an unknown type");
+        }
+        if constexpr (std::is_same_v<Answer, MgErr>) return kErrExternalException;
+        return Answer();
+    }
+
     bool mayChangeValue = false;  // the user can undo what it does to the value
     int32_t menuSection = 0;      // the menu's section for the library's items
 
 private:
+    void ReportException(const char* what) const;
+
     PlugInDDO* const m_control;
     const ObjWatcher m_lives;
     PlugInCallContext* const m_outer;

@@ -196,7 +196,7 @@ static int32_t TellLibrary(uint32_t fore, uint32_t back, uint32_t flags, void* d
     if (!control) return 0;
     PlugInCallContext context(static_cast<PlugInDDO*>(control));
     context.mayChangeValue = true;
-    return gColors.function(fore, back, flags, data);
+    return context.Run([&] { return gColors.function(fore, back, flags, data); });
 }
 MgErr InsertPIGlobalColorMenu(BaseMenu* above, int32_t position, uint32_t fore, uint32_t back, uint32_t flags,
                               PlugInColorProc function, void* data) {

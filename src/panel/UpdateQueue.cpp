@@ -341,6 +341,7 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
         if (ShowPanelToViewer(*program->vi)) {
             program->panelWasShown = kShownElsewhere;
+            program->callOptions |= options & kCloses;  // the viewer knows whether it was open there before
             return;
         }
         const bool isShown = OpenFrontPanel(program->vi, true);

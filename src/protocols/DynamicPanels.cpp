@@ -54,8 +54,21 @@ static MgErr Send(FPServerConnection& connection, VirtualInstrument& vi, uint32_
     return err;
 }
 
+// Shows a panel that the viewer follows already. Only hosts need that: they also follow their VIs while the panels are
+// closed. flag: tells who closes the panel again, as in ServedVIFlags.
+static void OpenFollowedPanel(FPServerConnection& connection, uint32_t viKey, uint32_t flag) {
+    FPServerVIRecord* const record = connection.isOfHost ? FPFindServerVIRecord(connection, viKey) : nullptr;
+    if (!record) return;
+    record->flags |= flag;
+    connection.PostMessage(kFPServerBringToFront, viKey);
+}
+
 MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi) {
-    if (FPServerVIRefOfVI(connection, &vi) || !vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
+    if (const uint32_t viKey = FPServerVIRefOfVI(connection, &vi)) {
+        OpenFollowedPanel(connection, viKey, kShownByProgram);
+        return kErrNone;
+    }
+    if (!vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
     return Send(connection, vi, kFPServerSendDynamicVI, kShownByProgram,
                 std::make_shared<FPName>(GetVIDisplayName(&vi)));
 }
@@ -63,7 +76,8 @@ MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& v
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront) {
     if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) {
         FPObserver* const controller = FindController(vi);
-        if (viewer == controller || (controller && !controller->IsOwnPanel())) return true;
+        if (viewer == controller) return OpenFollowedPanel(connection, viewer->viKey, kShownForCall), true;
+        if (controller && !controller->IsOwnPanel()) return true;
         if (connection.PostMessage(kFPServerChangeClientStatus, viewer->viKey, std::make_shared<FPPair>(2, 0)))
             return true;
         EndUsersWork(vi);
@@ -129,8 +143,8 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
         if (connection.isDebugging || connection.isOfHost) return;
         const auto isHis = [&](VirtualInstrument& one) { return FindRemoteObserverOfCallers(one, nullptr) == viewer; };
         for (const OpenedPanel& one : OpenedPanels())
-            if (one.program->Execution().IsRunning() && IsPanelOpen(*one.vi) && !GetFirstRemoteFPObserver(one.vi) &&
-                isHis(*one.program))
+            if (one.program->Execution().IsRunning() && (IsPanelOpen(*one.vi) || !IsDisplayNamed()) &&
+                !GetFirstRemoteFPObserver(one.vi) && isHis(*one.program))
                 FPServerSendDynamicVI(connection, *one.vi);
         for (TestSetIterator all(ContextOfVI(viewed)); VirtualInstrument* const one = all.Next();) {
             const DSHeader* const program = ProgramOf(one);
@@ -172,6 +186,8 @@ void PanelHasLostItsViewer(VirtualInstrument& vi) {
         if (!IsValidVI(its)) return;
         for (const Held<FPServerConnection>& connection : AllFPServerConnections())
             if (FPServerVIRefOfVI(*connection, its)) return;
+        // He may have closed it without an answer. Without a screen here nobody else can give one.
+        if (!IsDisplayNamed() && IsPanelAwaited(*its) && ShowPanelToViewer(*its)) return;
         ShowCallHere(*its);
     };
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "heapobjs/Above.h"
@@ -16,6 +17,7 @@
 #include "server/Above.h"
 #include "server/Application.h"
 #include "server/MethodParameters.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/Above.h"
 
 namespace {
@@ -108,11 +110,16 @@ struct WrittenProperty {
     PropEntry entry;
     std::vector<uint32_t> path;  // as a PropPath; empty for none
 };
-using WrittenOfVI = std::map<ObjectWords, std::vector<WrittenProperty>>;
+struct WrittenOfVI {
+    std::map<ObjectWords, std::vector<WrittenProperty>> ofObjects;
+    std::optional<ObjectWords> focus;  // who shall get the keys: panels without a window give them to nobody
+};
 std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
     static auto& all = *new std::map<const VirtualInstrument*, WrittenOfVI>;
     return all;
 }
+
+constexpr uint32_t kKeyFocus = 0x6332002;
 
 void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
     constexpr uint32_t kHistory = 0x6342808, kIntensityHistory = 0x6344006;
@@ -123,7 +130,15 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
     }
     const uint32_t id = path.empty() ? entry.id : path.back();
     if (id == kHistory || id == kIntensityHistory) return;  // charts send their points with their values
-    std::vector<WrittenProperty>& its = AllWritten()[ref.GetVI()][WordsOf(ref)];
+    WrittenOfVI& all = AllWritten()[ref.GetVI()];
+    if (id == kKeyFocus && path.empty()) {
+        if (*static_cast<const uint8_t*>(entry.data))
+            all.focus = WordsOf(ref);
+        else if (all.focus == WordsOf(ref))
+            all.focus.reset();
+        return;
+    }
+    std::vector<WrittenProperty>& its = all.ofObjects[WordsOf(ref)];
     for (const WrittenProperty& one : its)
         if (one.entry.id == entry.id && one.path == path) return;
     its.push_back({entry, std::move(path)});
@@ -150,6 +165,24 @@ std::vector<PropEntry> ReadWritten(QXObjRef& ref, std::vector<WrittenProperty>& 
     return out;
 }
 
+void PostProperties(FPServerConnection& connection, uint32_t viKey, const QXObjRef& ref,
+                    const std::vector<PropEntry>& entries) {
+    const auto call = entries.empty() ? nullptr : CallFor(ref, 0, entries.data(), static_cast<int32_t>(entries.size()));
+    if (call) connection.PostMessage(kFPServerDoDDOAttrCall, viKey, call);
+}
+
+// Calls a function with a reference to the object, unless it has gone.
+template <class Work>
+void WithObject(const VirtualInstrument& vi, const ObjectWords& words, Work work) {
+    BasicObject* const object = HeapUIDToObj(vi.GetFPHeap(), words[kUid]);
+    uint32_t refnum = 0;
+    if (!object ||
+        GetObjRefnum(object, int32_t(words[kSubKind]), int32_t(words[kIndex]), words[kClass], nullptr, &refnum))
+        return;
+    if (const Held<QXObjRef> ref = ResolveQXObjRef(refnum)) work(*ref);
+    ReleaseServerRef(refnum);
+}
+
 }  // namespace
 
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
@@ -164,21 +197,23 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
 void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
     const auto found = AllWritten().find(&vi);
     if (found == AllWritten().end()) return;
-    connection.ExpectMessages(found->second.size());
-    for (auto& [words, written] : found->second) {
-        BasicObject* const object = HeapUIDToObj(vi.GetFPHeap(), words[kUid]);
-        uint32_t refnum = 0;
-        if (!object ||
-            GetObjRefnum(object, int32_t(words[kSubKind]), int32_t(words[kIndex]), words[kClass], nullptr, &refnum))
-            continue;
-        if (const Held<QXObjRef> ref = ResolveQXObjRef(refnum)) {
+    connection.ExpectMessages(found->second.ofObjects.size());
+    for (auto& [words, written] : found->second.ofObjects)
+        WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
             std::vector<std::unique_ptr<QXLocalValue>> values;
-            const std::vector<PropEntry> now = ReadWritten(*ref, written, &values);
-            const auto call = now.empty() ? nullptr : CallFor(*ref, 0, now.data(), static_cast<int32_t>(now.size()));
-            if (call) connection.PostMessage(kFPServerDoDDOAttrCall, viKey, call);
-        }
-        ReleaseServerRef(refnum);
-    }
+            PostProperties(connection, viKey, ref, ReadWritten(ref, its, &values));
+        });
+}
+void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
+    const auto found = AllWritten().find(&vi);
+    if (found == AllWritten().end() || !found->second.focus) return;
+    uint8_t hasFocus = 1;
+    PropEntry entry;
+    entry.flags = 0;
+    entry.id = kKeyFocus;
+    entry.type = GetBooleanTDR();
+    entry.data = &hasFocus;
+    WithObject(vi, *found->second.focus, [&](const QXObjRef& ref) { PostProperties(connection, viKey, ref, {entry}); });
 }
 void ForgetWrittenProperties(const VirtualInstrument& vi) {
     AllWritten().erase(&vi);

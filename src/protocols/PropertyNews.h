@@ -12,6 +12,9 @@ class VirtualInstrument;
 
 // Tells a viewer what programs have changed before he came: his panel looks as it was saved.
 void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
+// Gives the keys to the object that a program wanted to have them. Comes after the values, since typed text replaces
+// them.
+void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
 void ForgetWrittenProperties(const VirtualInstrument& vi);  // the VI leaves memory
 // Repeats a call on a viewer's panel. kErrNoObject: the panel has no such object.
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call);

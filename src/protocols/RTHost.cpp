@@ -208,7 +208,16 @@ std::string DescribeRTTarget(uint64_t context, const std::string& name) {
     return text;
 }
 void ShowWhatRunsOnTarget(VirtualInstrument& vi) {
-    if (const Held<RTHostConnection> link(GetRTLink(ContextOfVI(&vi))); link && link->Holds(vi)) link->ShowPanel(vi);
+    const Held<RTHostConnection> link(GetRTLink(ContextOfVI(&vi)));
+    if (link && link->Holds(vi)) link->ShowPanel(vi);
+    if (!link || link->Holds(vi)) return;
+    // Its program may run there since its panel was open before.
+    const auto find = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+        const Held<RTHostConnection> now(IsValidVI(its) ? GetRTLink(ContextOfVI(its)) : nullptr);
+        if (now && !now->Holds(*its)) now->FindAgain(*its);
+    };
+    PostUserProcEvent(find, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
 MgErr ResetRTTarget(uint64_t context) {
     const Held<RTHostConnection> link(GetRTLink(context));
@@ -327,7 +336,6 @@ void RTHostConnection::CommandAction(const RTMessage& message) {
 
 MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     const Held<RTHostConnection> held(this);
-    const std::string path = DownloadPathOf(vi);
     std::vector<DownloadItem> items;
     if (const MgErr err = CollectDownload(vi, &items)) return err;
     RTMessage offer(kOpOfferItems), wanted;
@@ -335,12 +343,27 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     if (const MgErr err = Ask(std::move(offer), &wanted)) return err;
     if (wanted.data.size() != items.size()) return kErrBadArg;
     for (size_t i = 0; i < items.size(); i++) {
+        m_sent[items[i].path] = items[i].digest;
         if (!wanted.data[i]) continue;
         RTMessage item(kOpItem, static_cast<uint32_t>(i));
         item.data.assign(*items[i].bytes, *items[i].bytes + DSGetHandleSize(items[i].bytes.Get()));
         items[i].bytes.Reset();
         if (const MgErr err = Post(std::move(item))) return err;
     }
+    return OpenThere(vi);
+}
+void RTHostConnection::FindAgain(VirtualInstrument& vi) {
+    const Held<RTHostConnection> held(this);
+    std::vector<DownloadItem> items;
+    if (!m_sent.count(DownloadPathOf(vi)) || CollectDownload(vi, &items)) return;
+    const auto isThere = [this](const DownloadItem& item) {
+        const auto found = m_sent.find(item.path);
+        return found != m_sent.end() && found->second == item.digest;
+    };
+    if (std::ranges::all_of(items, isThere)) OpenThere(vi);
+}
+MgErr RTHostConnection::OpenThere(VirtualInstrument& vi) {
+    const std::string path = DownloadPathOf(vi);
     constexpr uint32_t kMostLoadMs = 600000;
     RTMessage open(kOpOpenVI), answer;
     open.data.assign(path.begin(), path.end());

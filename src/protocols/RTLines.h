@@ -59,6 +59,7 @@ public:
     bool isInUse = false;  // its context uses the line: when the line closes, the context goes off line
 
     MgErr Download(VirtualInstrument& vi);   // sends the VI, and shows its panel as it is on the target
+    void FindAgain(VirtualInstrument& vi);   // does so if the target has got the same VI before, and sends nothing
     MgErr ShowPanel(VirtualInstrument& vi);  // shows a VI that the target has; the panel here gets the target's values
     bool Holds(const VirtualInstrument& vi) const;
     MgErr Command(VirtualInstrument& vi, RTCommand command);
@@ -69,8 +70,10 @@ private:
     void CommandAction(const RTMessage& message) override;
     uint32_t MostData(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
+    MgErr OpenThere(VirtualInstrument& vi);
     MgErr Mirror(const RTMessage& answer);
 
+    std::map<std::string, MD5Bytes> m_sent;  // what the target has of the files here, by their paths
     uint32_t m_platform = 0;
     Held<FPClientConnection> m_panels;
 };

@@ -386,6 +386,14 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
     if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
 }
 
+// The program closes its panel. That of a VI of this machine stays when the user had opened it before, and goes on
+// following the program.
+void RemoveForProgram(FPClientConnection& connection, FPClientVIRec& record) {
+    VirtualInstrument* const own = record.isOwn ? record.vi : nullptr;
+    Remove(connection, record, kErrNone);
+    if (IsValidVI(own) && IsPanelOpen(*own)) ShowWhatRunsOnTarget(*own);
+}
+
 void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
     const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
     // The user who operates the program expects it to close its panels, and needs no message. Nor does a host, whose
@@ -393,7 +401,7 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     const bool isExpected = isOfProgram && own && own->HasControl();
     if (!isExpected && !connection.showsOwnVIs)
         FPPutUpClientAlert(connection, kPeerClosedPanel, NameForUsers(*record.vi));
-    Remove(connection, record, isOfProgram ? MgErr{kErrNone} : MgErr{kErrConnectionClosed});
+    isOfProgram ? RemoveForProgram(connection, record) : Remove(connection, record, kErrConnectionClosed);
 }
 
 void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message, MgErr err) {
@@ -454,6 +462,10 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             break;
         }
         case kFPServerBringToFront:
+            if (!IsPanelOpen(vi)) {
+                record.wasClosed = true;
+                SetAlertString(vi, {});  // it would cover small dialogs
+            }
             OpenFrontPanel(&vi, true);
             break;
         case kFPServerDoDDOAttrCall:
@@ -490,7 +502,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             const auto& cookie = message.As<FPCookie>();
             connection.PostMessage(kFPOpCloseSubVIAck, record.viKey, std::make_shared<FPCookie>(cookie),
                                    message.requestNumber);
-            Remove(connection, record, kErrNone);
+            RemoveForProgram(connection, record);
             break;
         }
         default:

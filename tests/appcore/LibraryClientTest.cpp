@@ -12,6 +12,7 @@
 #include "archives/ArchiveEditing.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
+#include "execsys/UIThreadCall.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Hosts.h"
@@ -182,6 +183,26 @@ TEST_F(LibraryClientThreadTest, AnApplicationOfItsOwnMayUseOne) {
     EXPECT_EQ(0, QXRTMain(pointers[0], 2, pointers));
     host.join();
     EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(LibraryClientThreadTest, ItsFirstCallMayComeWhileTheUIThreadHandlesAnEvent) {
+    QXClientRef host = nullptr;
+    ASSERT_EQ(0, InitQXClient(&host, kGenericClient, nullptr));
+    EXPECT_EQ(0, CallOnUIThread([this]() -> MgErr {
+                  const char* const strings[] = {"a.vi", library.c_str()};
+                  QXLibraryArguments arguments = {2, strings, 0};
+                  QXClientRef client = nullptr;
+                  QXCallRecord record;
+                  EXPECT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+                  EXPECT_EQ(0, WaitQXDLLReady(client, nullptr, 0));
+                  EXPECT_EQ(0, ReserveEPDS(0, client, &record));
+                  EXPECT_EQ(0, CallVIFromDll(0, client, &record));
+                  EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
+                  return UninitQXClient(client);
+              }));
+    EXPECT_EQ(1, gRuns);
+    EXPECT_EQ(0, UninitQXClient(host));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
 }
 
 TEST_F(LibraryClientThreadTest, ItsProgramsMayLieInAnImage) {

@@ -1,5 +1,7 @@
 #include "controls/PlugInDDO.h"
 
+#include <stdexcept>
+
 #include "AppTexts.h"
 #include "CompiledLibrary.h"
 #include "DebugCapture.h"
@@ -425,6 +427,21 @@ TEST_F(PlugInExportsThreadTest, TheLibraryHearsMessagesAndCallsOfCompiledCode) {
     can.callOfCode = [](PlugInInstance*, const uint64_t* values) { return MgErr(values[11]); };
     EXPECT_EQ(12, call(refnum));
     EXPECT_EQ(53, call(0));
+}
+
+TEST_F(PlugInExportsThreadTest, AFunctionThatThrowsHasFailed) {
+    can.property = [](PlugInInstance*, PlugInValue*, MgErr*, uint32_t*) -> uint32_t { throw 42; };
+    can.act = [](PlugInInstance*, uint32_t, uint32_t, PlugInEvent*, uint32_t*) -> MgErr {
+        throw std::out_of_range("point 7 of 5");
+    };
+    PropRequest isVisible(GetBooleanTDR());
+    isVisible.Read(control, {0x6332000});
+    EXPECT_EQ(0, isVisible.error) << "the control has it, too";
+    DebugCapture log;
+    ActionRecord record;
+    EXPECT_EQ(kReplyFailed, control->Doit({}, kTrackAction, record));
+    EXPECT_TRUE(log.Has(3, "The plug-in of a control, \"\", has thrown an exception: point 7 of 5"));
+    EXPECT_EQ(nullptr, PlugInCallContext::Innermost());
 }
 
 TEST_F(PlugInExportsThreadTest, PartsThatAreClustersHaveElements) {

@@ -103,6 +103,52 @@ TEST_F(DynamicPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
 }
 
 // His dialogs go to who operates their program now.
+TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHasOpened) {
+    ASSERT_TRUE(StartXServer());
+    const std::string display = getenv("DISPLAY");
+    unsetenv("DISPLAY");
+    const uint32_t other = Open("dialog.vi");
+    VirtualInstrument& dialog = *ResolveVIRef(other)->VI();
+    ASSERT_EQ(0, vi->Execution().Go());
+    for (const bool isFirst : {true, false}) {
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        TakeControl(viewer, viKey);
+        if (isFirst) ShowDynamicPanelToViewer(dialog, true, vi);
+        EXPECT_EQ(kFPServerSendDynamicVI, viewer.ReadUntil(kFPServerSendDynamicVI).opCode) << isFirst;
+    }
+    EXPECT_EQ(0, vi->Execution().Abort());
+    EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(other));
+    setenv("DISPLAY", display.c_str(), 1);
+}
+
+TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackUntilItIsAnswered) {
+    ASSERT_TRUE(StartXServer());
+    const std::string display = getenv("DISPLAY");
+    unsetenv("DISPLAY");
+    const uint32_t other = Open("prompt.vi");
+    VirtualInstrument& prompt = *ResolveVIRef(other)->VI();
+    DSHeader* const program = prompt.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    ServePanelsOfPrograms();
+    PanelViewer viewer(PumpFor);
+    TakeControl(viewer, Attach(viewer));
+    constexpr uint8_t kShowsAndCloses = 3;
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    const uint32_t viKey = viewer.ReadUntil(kFPServerExecOpenFP).viKey;
+    viewer.Send(kFPClientCloseInstrument, viKey);
+    const FPMsgInfo again = viewer.ReadUntil(kFPServerExecOpenFP);
+    EXPECT_EQ(kFPServerExecOpenFP, again.opCode);
+    GetFrontPanelExec()->CallEnded(program, program->callOptions);
+    EXPECT_EQ(again.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
+    program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+    setenv("DISPLAY", display.c_str(), 1);
+}
+
 TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     constexpr uint8_t kShowsAndCloses = 3;
     ASSERT_TRUE(StartXServer());

@@ -46,6 +46,7 @@
 #include "qxrt/References.h"
 #include "qxrt/Statecharts.h"
 #include "saveload/SavedVI.h"
+#include "server/Above.h"
 #include "server/StatechartSessions.h"
 #include "server/WebServer.h"
 #include "typedesc/Table.h"
@@ -116,14 +117,28 @@ int64_t Prompts(DSHeader* program, QE* element, int64_t state) {
     prompt->caller = &call;
     if (state == kDiagram) {
         ServePanelsOfPrograms();
+        prompt->callOptions = 0;  // as for a panel that somebody sees already
         GetFrontPanelExec()->ShowForCall(prompt, kShowsAndCloses);
     }
     int32_t wanted = 0;
     ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
     const bool isOver = wanted == kStop || element->rAction;
-    if (isOver) GetFrontPanelExec()->CallEnded(prompt, kShowsAndCloses);
+    if (isOver) GetFrontPanelExec()->CallEnded(prompt, prompt->callOptions);
     prompt->caller = nullptr;
     return isOver ? kEndOfDiagram : -kPrompts;
+}
+
+// Opens the panel of another VI by a reference, and closes it when its user says stop.
+int64_t OpensAPanel(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kWaits = kDiagram + 1;
+    if (state != kDiagram && state != kWaits) return LoadedVI::Run(program, element, state);
+    VirtualInstrument& opened = *FPFindVIByRemoteName(ContextOfVI(program->vi), "prompt.vi");
+    if (state == kDiagram) ShowDynamicPanelToViewer(opened, true, program->vi);
+    int32_t wanted = 0;
+    ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
+    const bool isOver = wanted == kStop || element->rAction;
+    if (isOver) ShowDynamicPanelToViewer(opened, false, program->vi);
+    return isOver ? kEndOfDiagram : -kWaits;
 }
 
 constexpr uint32_t kNumber = 11;  // the UID of the control
@@ -570,6 +585,50 @@ TEST_F(RTTargetsTest, APromptClosesWithItsCall) {
         SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, none, sizeof none, kRunningVersion);
     }
     EXPECT_EQ(0, VIRefRelease(opened->refnum));
+}
+
+TEST_F(RTTargetsTest, WhatAProgramOpensShowsAlsoWhenItsUserHasClosedItBefore) {
+    SaveVI<LoadedVI::Run>(folder, "prompt.vi", 1, nullptr, 0, true);
+    SaveVI<Prompts<false>>(folder, "asks.vi", 1, "prompt.vi", 0, true);
+    SaveVI<OpensAPanel>(folder, "opens.vi", 1, "prompt.vi", 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    for (const char* const name : {"asks.vi", "opens.vi"}) {
+        const Held<VIRef> opened = OpenThere(name);
+        ASSERT_TRUE(opened);
+        VirtualInstrument &vi = *opened->VI(), &prompt = *FPFindVIByRemoteName(target->GetNumber(), "prompt.vi");
+        ASSERT_EQ(0, ExecBehaviorOf(vi).DownloadApp(vi));
+        ASSERT_TRUE(OpenFrontPanel(&prompt, true));
+        ASSERT_TRUE(PumpFor([&] { return VIHasRemoteFPObserver(&prompt); })) << name;
+        HearingPanel{prompt}.Close([&] { return !IsPanelOpen(prompt); });
+        ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+        EXPECT_TRUE(PumpFor([&] { return IsPanelOpen(prompt); })) << name;
+        const uint8_t stop[] = {0, 0, 0, kStop};
+        SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, stop, sizeof stop, kRunningVersion);
+        EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle && !IsPanelOpen(prompt); })) << name;
+        EXPECT_EQ(0, VIRefRelease(opened->refnum));
+    }
+}
+
+TEST_F(RTTargetsTest, WhoOpensAProgramAgainSeesThatItRuns) {
+    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> first = OpenThere("count.vi");
+    ASSERT_TRUE(first);
+    ASSERT_EQ(0, ExecBehaviorOf(*first->VI()).RunVI(*first->VI(), true));
+    const HearingPanel before{*first->VI()};
+    EXPECT_TRUE(PumpFor([&] { return std::atoi(before.Answer().c_str()) > 0; }));
+    EXPECT_EQ(0, VIRefRelease(first->refnum));
+    const auto hasLeft = [&] { return !FPFindVIByRemoteName(target->GetNumber(), "count.vi"); };
+    before.Close(hasLeft);
+    ASSERT_TRUE(hasLeft());
+
+    const Held<VIRef> again = OpenThere("count.vi");
+    ASSERT_TRUE(again);
+    VirtualInstrument& vi = *again->VI();
+    ASSERT_TRUE(OpenFrontPanel(&vi, true));
+    EXPECT_TRUE(
+        PumpFor([&] { return vi.GetExecState() & kVIRuns && std::atoi(HearingPanel{vi}.Answer().c_str()) > 0; }));
+    EXPECT_EQ(0, VIRefRelease(again->refnum));
 }
 
 TEST_F(RTTargetsTest, APromptAlsoReachesWhoHasClosedThePanelOfItsProgram) {

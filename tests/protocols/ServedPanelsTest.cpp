@@ -168,15 +168,15 @@ TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
 
 // The panel here stands for that of the viewer, too.
 TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
-    constexpr uint32_t kVisible = 0x6332000;
+    constexpr uint32_t kVisible = 0x6332000, kKeyFocus = 0x6332002;
     OpenTable table;
     ASSERT_EQ(0, LoadPanelHeap(*vi));
     BasicObject* const control = HeapUIDToObj(vi->GetFPHeap(), kNumber);
     uint32_t controlRef = 0;
     ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &controlRef));
-    const auto ask = [&](uint32_t flags, uint8_t value) {
+    const auto ask = [&](uint32_t flags, uint8_t value, uint32_t property) {
         PropEntry entry;
-        entry.id = kVisible;
+        entry.id = property;
         entry.flags = flags;
         entry.type = GetBooleanTDR();
         entry.data = &value;
@@ -188,19 +188,24 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
         EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
         return value;
     };
-    ask(0, 1);
-    ask(0, 0);
+    ask(0, 1, kVisible);
+    ask(0, 0, kVisible);
+    ask(0, 1, kKeyFocus);
     PanelViewer viewer(PumpFor);
     viewer.Greet();
     viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("loop.vi"));
     viewer.Send(kFPClientDownloadVIAck, viewer.ReadUntil(kFPDownloadVI).viKey);
     const auto before = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);  // from before he came
-    ask(0, 1);
+    viewer.ReadUntil(kFPServerScheduleUpdateDCODisplay);
+    const auto focus = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
+    EXPECT_NE(std::string::npos, std::string(focus.call.begin(), focus.call.end()).find("\6\x33\x20\2"))
+        << "what he types replaces the value";
+    ask(0, 1, kVisible);
     const auto told = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
     EXPECT_EQ(0, RunPropertyCall(*vi, before));
-    EXPECT_EQ(0, ask(PropEntry::kRead, 1));
+    EXPECT_EQ(0, ask(PropEntry::kRead, 1, kVisible));
     EXPECT_EQ(0, RunPropertyCall(*vi, told));
-    EXPECT_EQ(1, ask(PropEntry::kRead, 0));
+    EXPECT_EQ(1, ask(PropEntry::kRead, 0, kVisible));
     // Pictures, tables and graphs are exported into files, digital tables and arrays to the clipboard, too; tags are
     // saved; and nobody knows the last one.
     for (const uint32_t method : {0x6339400u, 0x6337C03u, 0x6342800u, 0x7494BC01u, 0x7494BC02u, 0x7494BC03u, 0x6338800u,
