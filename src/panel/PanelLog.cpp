@@ -184,7 +184,7 @@ MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     if (const MgErr err = isOpen ? kErrNone : log.Open(use, created)) return err;
     if (isOpen ? log.controls != values.Count() : !Fits(log.type, values)) {
         log.Close();
-        return kErrGeneric;
+        return kErrNotADatalog;
     }
     log.controls = values.Count();
     return kErrNone;

@@ -15,8 +15,8 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path);
 MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user for a file; he may cancel
 
 // Adds a record. Runs on the UI thread, and asks the user for a file when there is none: kErrCancelled when he cancels.
-// kErrNotADatalog: the file is no data log; kErrGeneric: it is the log of another panel; kErrBadArg: the panel has no
-// controls. keepOpen: more records will follow.
+// kErrNotADatalog: the file is no data log, or that of another panel; kErrBadArg: the panel has no controls. keepOpen:
+// more records will follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
 // The user has asked for a record, and is told about errors. After an error the VI keeps its file: the next run tries
 // again.

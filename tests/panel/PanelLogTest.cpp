@@ -259,14 +259,14 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     const std::string empty = folder.Read("other.log");
     Bind(folder / "other.log");
     EXPECT_EQ("-", Read(0));
-    EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
+    EXPECT_EQ(71, LogFrontPanelData(program->vi, false));
     EXPECT_EQ(empty, folder.Read("other.log"));
 
     const DebugCapture log;
     Run();
     EXPECT_EQ(empty, folder.Read("other.log"));
     EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const auto& one) {
-        return one.text.find("could not be logged") != one.text.npos;
+        return one.text.find("that of another panel") != one.text.npos;
     }));
 }
 
