@@ -2,6 +2,7 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -23,6 +24,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/WholeFile.h"
@@ -202,6 +204,7 @@ public:
     WithoutTools(BasicObject* control, bool hidesGrid) : m_control(control) {
         if (ObjIsKindOf(control, kBaseTableClass)) HideBars(static_cast<BaseTable*>(control));
         for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) Hide(id);
+        if (ObjIsKindOf(control, kPictureClass) && !m_hidden.empty()) FrameContent(static_cast<Grouper*>(control));
         if (!ObjIsKindOf(control, kGraphClass)) return;
         auto* const graph = static_cast<StdGraph*>(control);
         for (const int32_t id : {kPalettePart, kPanToolPart, kZoomToolPart, kOperateToolPart, kScaleLegendPart,
@@ -220,6 +223,7 @@ public:
     ~WithoutTools() {
         for (const bool vertical : m_bars) static_cast<BaseTable*>(m_control)->ShowScrollBar(vertical, true);
         for (Part* const part : m_hidden) part->objFlags &= ~uint32_t{kObjHidden};
+        for (const auto& [part, bounds] : m_resized) part->bounds = bounds;
         for (size_t i = 0; i < m_gridColors.size(); i++) {
             ScaleAttrEntry& scale = (*static_cast<StdGraph*>(m_control)->graphData->scales)->items[i];
             scale.gridMaxColor = m_gridColors[i].first;
@@ -244,6 +248,18 @@ private:
             m_bars.push_back(vertical);
         }
     }
+    // The room of the bars is cut off: a larger content area would show what the user hasn't seen, or nothing.
+    void FrameContent(Grouper* picture) {
+        Part *const frame = FindPart(picture, kFramePart), *const content = FindPart(picture, kContentPart);
+        if (!frame || !content) return;
+        Hide(kInnerFramePart);
+        m_resized = {{frame, frame->bounds}, {picture, picture->bounds}};
+        const Rect& in = content->bounds;
+        Rect& r = frame->bounds;
+        r.right = std::min(r.right, PinnedAdd16(in.right, in.left - r.left));
+        r.bottom = std::min(r.bottom, PinnedAdd16(in.bottom, in.top - r.top));
+        picture->bounds = UnionOfPartRects(picture);
+    }
     void LayOut() {
         if (!ObjIsKindOf(m_control, kGraphClass)) return;
         m_control->MarkForRedraw();  // the graph may keep an image of itself
@@ -253,6 +269,7 @@ private:
     BasicObject* const m_control;
     std::vector<bool> m_bars;  // the bars that were hidden; true: the upright one
     std::vector<Part*> m_hidden;
+    std::vector<std::pair<Part*, Rect>> m_resized;  // and their own bounds
     std::vector<std::pair<uint32_t, uint32_t>> m_gridColors;
 };
 

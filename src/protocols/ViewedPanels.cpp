@@ -801,6 +801,13 @@ static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
     if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // no panel needs the connection any more
     return kErrNone;
 }
+void LetGoOfOwnPanel(VirtualInstrument& vi) {
+    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
+        const auto isIts = [&vi](const auto& one) { return one->vi == &vi && one->isOwn; };
+        const auto found = std::ranges::find_if(connection->shown, isIts);
+        if (found != connection->shown.end()) CloseShown(*connection, **found);
+    }
+}
 void ClosePanelElsewhere(const PluginInstance& plugin) {
     for (NamedPanel* const one : gNamedPanels)
         if (one->plugin == &plugin) one->requester = {};

@@ -529,10 +529,8 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
             if (active && active != window && IsDocument(**window)) WActivateForFocus(active, false);
             if (!held.IsGone() && WActivateForFocus(window, true)) FocusXWindow(**window, xEvent->xbutton.time);
             if (held.IsGone()) return false;
-        } else if (!out && (*window)->assimilated && XFocus() != (*window)->xWindow) {
-            // The server refuses them when the focus has moved since the click, and no window manager offers them here.
-            FocusXWindow(**window, xEvent->xbutton.time);
         }
+        if (!out && (*window)->assimilated && (*window)->active) FocusClicked(**window, xEvent->xbutton.time);
         StopCycler();
     } else if (!isMotion && !isWheel && !gKeepsPointer) {
         XUngrabPointer(gDisplay, xEvent->xbutton.time);

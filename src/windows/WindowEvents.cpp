@@ -229,6 +229,14 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
     XSync(gDisplay, 0);  // the window may be destroyed meanwhile
     if (w.assimilated && XFocus() != w.xWindow) ListenToKeys(w.xWindow, false);  // the server has refused it
 }
+// For clicks in a host's window. The window manager offers their keys to the host, which may take them later than the
+// engine, but with the time of the click: the server refuses that when the focus has a newer one. It refuses the
+// engine's requests, too, when the user has gone on since.
+void FocusClicked(const Wind_t& w, unsigned long time) {
+    if (XFocus() != w.xWindow) FocusXWindow(w, time);
+    const IgnoreXErrors ignore;
+    XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time + 1);
+}
 
 // Whether the window with the focus is visible to the user. The engine's own windows count as visible.
 static bool IsInUse(::Window focus) {

@@ -135,6 +135,7 @@ unsigned long XFocus();    // the X window with the focus
 bool IsNobodys(unsigned long focus);
 bool IsElsewhere();                                          // whether the user works with another application
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // does it when the window becomes visible
+void FocusClicked(const Wind_t& w, unsigned long time);      // a panel in a host's window, or a dialog above it
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);  // call it when the window has become visible
 void NoteActiveWindow();                     // the window manager has made another window the active one

@@ -144,7 +144,7 @@ void HandleXEvent(XEvent* event) {
                 WBringToFront(gWM.frontModal);
                 // When a panel in a host's window is clicked, the window manager gives the keys to that.
                 const WindHandle clicked = WFindWindowForXWindow(event->xbutton.window), modal = gWM.frontModal;
-                if (modal && clicked && (*clicked)->assimilated) FocusXWindow(**modal, event->xbutton.time);
+                if (modal && clicked && (*clicked)->assimilated) FocusClicked(**modal, event->xbutton.time);
             } else {
                 WHandleButton(event, nullptr);
             }

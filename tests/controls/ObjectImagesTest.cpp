@@ -81,6 +81,24 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     setenv("HOME", home.c_str(), 1);
 }
 
+TEST_F(ObjectImagesThreadTest, ImagesOfPicturesEndWhereTheirBarsBegin) {
+    const Rect whole = {0, 0, 80, 120};
+    auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetStringTDR(), whole);
+    AddPart<Cosmetic>(picture, kCosmeticClass, kFramePart, whole);
+    AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, {2, 2, 62, 102});
+    auto* const bar = AddPart<Cosmetic>(picture, kCosmeticClass, kVerticalBarPart, {2, 102, 62, 118});
+    AddPart<Cosmetic>(picture, kCosmeticClass, kHorizontalBarPart, {62, 2, 78, 102});
+    AddPart<Cosmetic>(picture, kCosmeticClass, kInnerFramePart, {62, 102, 78, 118});
+    Open();
+    const TempFolder folder;
+    ObjectExport request;
+    request.path = PathRef(folder / "picture.bmp", PathRefFormatUnix());
+    EXPECT_EQ(0, ExportObject(picture, request));
+    EXPECT_EQ(54u + 104 * 64 * 3, folder.Read("picture.bmp").size()) << "the content and its frame";
+    EXPECT_FALSE(bar->IsHidden());
+    EXPECT_TRUE(DEqualRect(&whole, &picture->bounds));
+}
+
 // 33 pixels of one bit: their rows end with a word there, and with two in the file.
 TEST_F(ObjectImagesThreadTest, FilesOfFewColorsHaveThemBeforeTheirPixels) {
     struct {

@@ -1,5 +1,6 @@
 /* What a user does with examples/counter. In an application of its own he types where it goes on counting, presses its
- * button, and it ends. Where a host has called it, he closes its window, and the call ends. */
+ * button, and it ends. Where a host has called it, he closes its window, and the call ends. Where another VI calls it,
+ * its panel shows the count, too. */
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/keysym.h>
@@ -126,6 +127,25 @@ static MgErr CallWithPanel(void) {
     return err;
 }
 
+static int32_t CountForReport(void) { /* which lets it count to ten */
+    char file[PATH_MAX + 12], text[256] = "";
+    QXClientRef client = NULL;
+    QXHostParameter* values;
+    QXHostType pane;
+    uint32_t counter = 0, report = 0;
+    snprintf(file, sizeof file, "%s/report.vi", dirname(gVI));
+    MgErr err = qx->InitQXClient(&client, kGenericClient, NULL);
+    if (!err) err = qx->OpenVIRef(0, file, 0, 0, &report, &values, &pane, text);
+    if (!err) err = qx->OpenVIRefByName(0, "counter.vi", 0, 0, &counter, NULL, NULL, text);
+    if (!err) err = qx->CallVI(report, 0, NULL, text);
+    if (err) printf("report.vi: %d %s\n", err, text);
+    const int32_t count = Count(counter);
+    qx->CloseVIRef(&counter);
+    qx->CloseVIRef(&report);
+    qx->UninitQXClient(client);
+    return count;
+}
+
 int main(int count, char** words) {
     pthread_t user;
     char *own[] = {words[0], gVI}, file[PATH_MAX], folder[PATH_MAX];
@@ -149,5 +169,8 @@ int main(int count, char** words) {
     const MgErr err = CallWithPanel();
     pthread_join(user, NULL);
     if (err != kAborted) return printf("the call without a window ends with %d\n", err), 1;
+
+    const int32_t shown = CountForReport();
+    if (shown != 10) return printf("the called panel shows %d\n", shown), 1;
     return 0;
 }

@@ -602,6 +602,9 @@ TEST_F(RTTargetsTest, WhatAProgramOpensShowsAlsoWhenItsUserHasClosedItBefore) {
         HearingPanel{prompt}.Close([&] { return !IsPanelOpen(prompt); });
         ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
         EXPECT_TRUE(PumpFor([&] { return IsPanelOpen(prompt); })) << name;
+        const bool isAwaited = name == std::string("asks.vi");
+        if (isAwaited) HearingPanel{prompt}.Close([&] { return IsPanelOpen(prompt); });
+        EXPECT_TRUE(IsPanelOpen(prompt)) << "it comes back until it is answered";
         const uint8_t stop[] = {0, 0, 0, kStop};
         SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, stop, sizeof stop, kRunningVersion);
         EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle && !IsPanelOpen(prompt); })) << name;

@@ -125,7 +125,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
         {"reader.vi", "The VI notes.vi, which reader.vi calls, is missing." + unusable("notes.vi"), 1003},
         {"lone.vi", "The library New.qxlib, to which lone.vi belongs, is missing." + unusable("New.qxlib"), 1003},
-        {"late.vi", "The library Tools.qxlib does not list late.vi, which belongs to it.", 1003},
+        {"late.vi", "The library Tools.qxlib did not list late.vi, which belongs to it, when it was loaded.", 1003},
         {"guest.vi", "Tools.qxlib:own.vi is private to its library, and guest.vi uses it.", 1003},
         {"merged.vi",
          "The library Merged.qxlib, to which merged.vi belongs, is missing.\nThe file " + (folder / "Merged.qxlib") +

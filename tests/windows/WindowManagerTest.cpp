@@ -1,4 +1,5 @@
 // The same windows under a window manager, which frames them and has the last word on where they are.
+#include <X11/Xatom.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -313,6 +314,7 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     const Window top = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 200, 150, 0, 0, 0),
                  place = XCreateSimpleWindow(host, top, 0, 50, 200, 100, 0, 0, 0);
     XSelectInput(host, place, ButtonPressMask);  // the server lets nobody else have them then
+    XSelectInput(host, top, PropertyChangeMask);
     XMapWindow(host, place);
     XMapWindow(host, top);
     XSync(host, 0);
@@ -338,14 +340,26 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
         return hasKeys(top);
     };
     const auto clickPanel = [&] {
+        XEvent now;
+        XChangeProperty(host, top, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);  // tells the server's time
+        do XWindowEvent(host, top, PropertyChangeMask, &now);
+        while (now.xproperty.atom != XA_WM_NAME);
+        ThSleep(2);  // the engine hears of clicks by way of the window manager
         for (const int type : {ButtonRelease, ButtonPress}) {  // put back in reverse
             XEvent event = {};
             event.type = type;
             event.xbutton.display = gDisplay;
             event.xbutton.window = place;
             event.xbutton.button = Button1;
+            event.xbutton.time = now.xproperty.time;
             XPutBackEvent(gDisplay, &event);
         }
+        return now.xproperty.time;
+    };
+    // The window manager has offered the keys to the host, which takes them when it gets round to it.
+    const auto hostIsLate = [&](Time clicked) {
+        XSetInputFocus(host, top, RevertToParent, clicked);
+        XSync(host, 0);
     };
     const WindHandle progress = Make('f', kFloaterStyle | kDecoratedStyle);
     ASSERT_TRUE(PumpUntil([&] { return WIsVisible(progress); }));
@@ -353,8 +367,13 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     EXPECT_TRUE(PumpUntil([&] { return !listens(); }));
     for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
     EXPECT_TRUE(WIsVisible(progress)) << "the user is still here";
-    clickPanel();
-    EXPECT_TRUE(hasKeys(place));
+    for (int i = 0; i < 2; i++) {  // the second time it has the keys already
+        const Time clicked = clickPanel();
+        Pump();
+        EXPECT_TRUE(hasKeys(place));
+        hostIsLate(clicked);
+        EXPECT_TRUE(hasKeys(place)) << i;
+    }
     EXPECT_TRUE(listens());
 
     const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
@@ -364,7 +383,9 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     XGetTransientForHint(gDisplay, WGetXWindow(dialog), &owner);
     EXPECT_EQ(top, owner) << "it stays in front of that";
     EXPECT_TRUE(clickField());
-    clickPanel();
+    const Time clicked = clickPanel();
+    Pump();
+    hostIsLate(clicked);
     EXPECT_TRUE(hasKeys(WGetXWindow(dialog)));
     WDestroy(dialog);
     EXPECT_TRUE(hasKeys(place));

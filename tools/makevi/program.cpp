@@ -71,8 +71,9 @@ void* Value(DSHeader* program, int32_t terminal) {
     return Slot(program, terminal);
 }
 void ShowValue(DSHeader* program, int32_t terminal) {
-    ENGINE(WriteDCOTransferData)
-    (program, terminal, Value(program, terminal), kWriteFromDiagram, nullptr, nullptr, 0);
+    // Also in a call: the panel may be open beside that of the caller.
+    const int32_t mode = program->showsWrites ? kWriteFromDiagram : kWriteFromDiagramAlways;
+    ENGINE(WriteDCOTransferData)(program, terminal, Value(program, terminal), mode, nullptr, nullptr, 0);
 }
 // Whether a terminal has a value of the program's own. A call may use values of the caller instead of those of the
 // controls; without a caller the program keeps its values in cells of its own.
