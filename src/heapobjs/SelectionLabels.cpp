@@ -220,3 +220,9 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         FinishKeyFocusEdit(heap);
     return chosen - 1;
 }
+void SelectChosenText(Label* label, int32_t start, int32_t end) {
+    if (!label->textRec || !LabelIsEdited(label)) return;
+    const ObjCoordSystemScope port(label);
+    TSetSelection(label->textRec, start, end);
+    oUpdate(label, 0);
+}
