@@ -181,6 +181,13 @@ TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
         EXPECT_EQ(c.name, items[3].name);
         EXPECT_EQ(items[3].name.empty(), items[3].isDisabled);
     }
+    provider.command = 3;
+    control->selLabFlags = StdTag::kAllowsOtherNames | StdTag::kSearchesAgain;
+    ClickAt(50, 15);
+    Type("dev7");
+    Choose({XK_End, XK_Return});
+    EXPECT_EQ("dev7", TextIn(control)) << "the typed name stays";
+    provider.command = 99;
     const LongText own("Make one...");
     provider.commandName = &own;
     EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x634640D));
