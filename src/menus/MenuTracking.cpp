@@ -163,6 +163,7 @@ private:
     const Rect m_launch;
     const Mode m_mode;
     const uint32_t m_startMs = MilliSecs();
+    const WEvent m_opening = gXLastMouseEvent;
     State m_state = State::kOpened;
     int32_t m_initialItem = 0;
     Corridor m_corridor;
@@ -263,7 +264,8 @@ void Tracker::Press(const WEvent& event) {
 
 void Tracker::Release(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    const bool wasShort = MilliSecs() - m_startMs < kClickMs;
+    // On a slow display the menu opens long after the click.
+    const bool wasShort = (WIsReleaseOf(event, m_opening) ? WHeldMs() : MilliSecs() - m_startMs) < kClickMs;
     if (StaysOpen() && wasShort) return;
     BaseMenu* const menu = MenuAt(where);
     if (menu && IsOnScrollBar(*menu, where)) return;

@@ -11,6 +11,7 @@
 #include "debugger/ErrorTools.h"
 #include "dialogs/Alerts.h"
 #include "execsupp/Above.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
@@ -399,7 +400,9 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     // The user who operates the program expects it to close its panels, and needs no message. Nor does a host, whose
     // programs on the target end when he sends new ones.
     const bool isExpected = isOfProgram && own && own->HasControl();
-    if (!isExpected && !connection.showsOwnVIs)
+    if (record.plugin)
+        FPSetPluginError(*record.plugin, kErrConnectionClosed);  // the page itself says so
+    else if (!isExpected && !connection.showsOwnVIs)
         FPPutUpClientAlert(connection, kPeerClosedPanel, NameForUsers(*record.vi));
     isOfProgram ? RemoveForProgram(connection, record) : Remove(connection, record, kErrConnectionClosed);
 }
@@ -789,6 +792,10 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 
 static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
     const uint32_t viKey = record.viKey;
+    if (record.vi) {
+        FinishKeyFocusEdit(record.vi->GetFPHeap());  // while what the user has typed can still be sent
+        if (!FindByKey(connection, viKey)) return kErrNone;
+    }
     Remove(connection, record, kErrConnectionClosed);
     if (viKey) return connection.PostMessage(kFPClientCloseInstrument, viKey);
     if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // no panel needs the connection any more

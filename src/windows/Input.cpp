@@ -489,6 +489,9 @@ bool WIsHeldDown(const WEvent& press) {
 bool WIsReleaseOf(const WEvent& release, const WEvent& press) {
     return release.what == weMouseUp && release.reserved == press.reserved;
 }
+uint32_t WHeldMs() {
+    return static_cast<uint32_t>(gUserTime) - gClicks.time;
+}
 
 bool WIsOfOtherButton(const XEvent& event) {
     const unsigned its = event.xbutton.button, first = gClicks.button;

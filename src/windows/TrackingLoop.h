@@ -12,6 +12,7 @@ bool WIsTracking();
 // Whether the button of this press is still down, according to the events that were handled so far.
 bool WIsHeldDown(const WEvent& press);
 bool WIsReleaseOf(const WEvent& release, const WEvent& press);
+uint32_t WHeldMs();  // how long the button was held that has just been released; its events may have come later
 uint64_t WTrackingNumber();  // a different number for each tracking; 0: nothing is being tracked
 
 // Interrupts tracking while the user is asked a question: its window gets the mouse, and its controls may track it. The

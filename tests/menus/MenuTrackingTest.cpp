@@ -46,6 +46,19 @@ TEST_F(MenuTrackingTest, TheMouseChooses) {
     EXPECT_EQ("none", Choice(menu));
 }
 
+TEST_F(MenuTrackingTest, AClickOpensAMenuOnASlowDisplay) {
+    BaseMenu* const menu = List(5, "A,B,C");
+    const uint32_t pressedMs = MilliSecs();
+    for (const uint32_t heldMs : {80, 400}) {
+        Button(ButtonPress, {200, 250}, Button1, pressedMs);
+        Pump();
+        WaitForClick();
+        Do([&, heldMs] { Button(ButtonRelease, Over(menu, 2), Button1, pressedMs + heldMs); });
+        if (heldMs < 250) Do([&] { Click(Over(menu, 3)); });
+        EXPECT_EQ(heldMs < 250 ? "5:3" : "5:2", Choice(menu)) << heldMs;
+    }
+}
+
 TEST_F(MenuTrackingTest, MenusOpenWhereTheirControlIsOnTheScreen) {
     BaseMenu* const menu = List(5, "A,B");
     const auto open = [&](Rect control) {

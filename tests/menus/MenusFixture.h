@@ -91,7 +91,7 @@ struct MenusFixture : WindowsFixture {
         XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, to.h, to.v);
         XSync(gDisplay, 0);
     }
-    static void Button(int type, Point where, unsigned button = Button1) {
+    static void Button(int type, Point where, unsigned button = Button1, uint32_t time = MilliSecs()) {
         Move(where);
         WindHandle at = WFirstWindow();
         for (Rect r; at; at = WNextWindow(at)) {
@@ -108,7 +108,7 @@ struct MenusFixture : WindowsFixture {
         event.xbutton.y = where.v - r.top;
         event.xbutton.button = button;
         event.xbutton.state = type == ButtonRelease ? 0x80u << button : 0;
-        event.xbutton.time = MilliSecs();
+        event.xbutton.time = time;
         XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
         XSync(gDisplay, 0);
     }

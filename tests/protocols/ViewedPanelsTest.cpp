@@ -12,6 +12,7 @@
 #include "actions/PanelClick.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
+#include "context/ExecBehaviors.h"
 #include "controls/Boolean.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
@@ -36,11 +37,13 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panel/VIDescription.h"
+#include "panel/VIWindows.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
+#include "protocols/PanelClosing.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
@@ -269,6 +272,11 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     EXPECT_FALSE(other.isPanelShown || other.childWindow);
     EXPECT_TRUE(panel.isPanelShown);
     open();
+    AllFPServerConnections().back()->PostMessage(kFPServerCloseInstrument, viewer->shown[0]->viKey);
+    EXPECT_TRUE(PumpFor([&] { return other.status == kPluginClosed; }));
+    EXPECT_EQ(66u, other.error) << "the page says so, and no window over it";
+    other.error = 0;
+    open();
     AllFPServerConnections().back()->Close();
     EXPECT_TRUE(PumpFor([&] { return other.status == kPluginClosed; }));
     EXPECT_EQ(1u, other.error);
@@ -354,39 +362,73 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program) && viewer->shown.empty(); }));
 }
 
-// What he was typing is gone, for him and for the program.
-TEST_F(ViewedPanelsThreadTest, WhoLosesControlSeesTheTrueValue) {
+Label* NumberOf(const VirtualInstrument& vi) {
     constexpr uint32_t kNumber = 11;
+    auto* const control = static_cast<Grouper*>(HeapUIDToObj(vi.GetFPHeap(), kNumber));
+    return static_cast<Label*>(FindPart(control, kNumberTextPart));
+}
+int32_t ValueOf(const VirtualInstrument& vi) {
+    return vi.FPData().GetDCORecord(0)->operate.GetInt32();
+}
+void Type(const VirtualInstrument& vi, char digit) {
+    SelectTextRange(NumberOf(vi), 0, INT_MAX);
+    WEvent key = {};
+    key.what = weKey;
+    key.input.virtualKey = vkAscii;
+    key.input.character = static_cast<uint32_t>(digit);
+    HandlePanelKey(key, vi.GetFPHeap());
+    EXPECT_TRUE(HasNewText(vi.GetFPHeap()));
+}
+
+// A page in a browser may go while he types.
+TEST_F(ViewedPanelsThreadTest, WhatTheUserHasTypedCountsWhenHisPanelIsClosed) {
     Show();
     ASSERT_TRUE(own);
-    const auto labelOf = [](const VirtualInstrument& vi) {
-        auto* const control = static_cast<Grouper*>(HeapUIDToObj(vi.GetFPHeap(), kNumber));
-        return static_cast<Label*>(FindPart(control, kNumberTextPart));
-    };
-    const auto valueOf = [](const VirtualInstrument& vi) { return vi.FPData().GetDCORecord(0)->operate.GetInt32(); };
-    const auto type = [&](VirtualInstrument& vi, char digit) {
-        SelectTextRange(labelOf(vi), 0, INT_MAX);
-        WEvent key = {};
-        key.what = weKey;
-        key.input.virtualKey = vkAscii;
-        key.input.character = static_cast<uint32_t>(digit);
-        HandlePanelKey(key, vi.GetFPHeap());
-        EXPECT_TRUE(HasNewText(vi.GetFPHeap()));
-    };
+    Type(*shown, '7');
+    EXPECT_EQ(0, FPCloseRemotePanel("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort));
+    EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
+    EXPECT_EQ(7, ValueOf(*program));
+}
+
+// Nobody sees the program any more. Its viewers refer to it until they have been told.
+TEST_F(ViewedPanelsThreadTest, APanelThatClosesForItsViewersEndsItsProgram) {
+    Show();
+    SaveVI<WaitsForItsControl>(folder, "pump.vi", 1, nullptr, 0, true);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "pump.vi")), request));
+    VirtualInstrument* const pump = request.ref->VI();
+    pump->windowKind = 0xC;
+    const auto requester = Held<Requester>::Adopt(new Requester);
+    EXPECT_EQ(55, FPOpenRemotePanel("pump.vi", "127.0.0.1", PanelElsewhere::kUsualPort, false, requester.get()));
+    ASSERT_TRUE(PumpFor([&] { return requester->result == 0 && VIHasRemoteClients(pump); }));
+    ASSERT_TRUE(OpenFrontPanel(pump, true));
+    EXPECT_EQ(0, ExecBehaviorOf(*pump).RunVI(*pump, false));
+    ASSERT_TRUE(pump->Execution().IsRunning());
+    EXPECT_EQ(0, VIRefRelease(std::exchange(request.ref, {})->refnum));
+    EXPECT_EQ(0, FPCloseRemoteInstrumentsOfVI(*pump));
+    ClosePanelFromCloseBox(pump->GetFPHeap(), false);
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(pump); }));
+}
+
+// What he was typing is gone, for him and for the program.
+TEST_F(ViewedPanelsThreadTest, WhoLosesControlSeesTheTrueValue) {
+    Show();
+    ASSERT_TRUE(own);
     const auto showsTruth = [&](const VirtualInstrument& vi) {
-        return !FocusOf(vi.GetFPHeap()) && StrOf(labelOf(vi)->GetText()) == "0" && !valueOf(vi);
+        return !FocusOf(vi.GetFPHeap()) && StrOf(NumberOf(vi)->GetText()) == "0" && !ValueOf(vi);
     };
-    type(*shown, '7');
+    Type(*shown, '7');
     TogglePanelControl(*program, true);
     // He has let go of a slide before he hears of it.
     const uint8_t late[] = {0, 0, 0, 9};
     EXPECT_EQ(0, SetControlFromBytes(shown->Execution().DataBlock()->Header(), 0, late, sizeof late, kRunningVersion));
-    EXPECT_EQ(9, valueOf(*shown));
+    EXPECT_EQ(9, ValueOf(*shown));
     EXPECT_TRUE(PumpFor([&] { return !own->HasControl() && showsTruth(*shown); }));
-    EXPECT_EQ(0, valueOf(*program));
+    EXPECT_EQ(0, ValueOf(*program));
 
     TogglePanelControl(*program, false);
-    type(*program, '3');  // the user there
+    Type(*program, '3');  // the user there
     EXPECT_EQ(0, VSFPClientControlRightAction("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort, true));
     EXPECT_TRUE(PumpFor([&] { return own->HasControl(); }));
     EXPECT_TRUE(showsTruth(*program));
