@@ -56,7 +56,9 @@ struct FontEntry {
     int16_t ascent = 0, descent = 0;
     uint16_t fixedWidth = 0;  // the width of every byte; 0: they differ
     uint16_t flags = 0;
-    std::unique_ptr<uint8_t[]> widths;  // 256 widths, or 128 when longer characters begin with the other bytes
+    // 256 widths, or 128 when longer characters begin with the other bytes; then as many for the end of a text, where
+    // letters may lean out of their places.
+    std::unique_ptr<uint8_t[]> widths;
 };
 // The entry of a font; for a bad number the application font's, and gTextErr tells. Null before there are any fonts.
 // Valid until a font is made.

@@ -425,20 +425,19 @@ int32_t PlaceInLine(const TextRecord& r, size_t index, int32_t offset) {
 }
 int32_t OffsetInLine(const TextRecord& r, size_t index, int32_t h, int32_t* character) {
     const int32_t start = r.lines[index].start, end = ShownEnd(r, index), distance = h - LineLeft(r, r.lines[index]);
-    int32_t at = start, width = 0;
+    int32_t width = 0;
     if (character) *character = std::max(PrevChar(r, end), start);
-    while (at < end) {
-        const int32_t next = NextChar(r, at);
+    Walker at(r, start);
+    for (; at.At() < end; at.Step()) {
         const bool hex = r.flags & kHexText;  // the width of a byte depends on its place in a pair
-        const int32_t nextWidth = hex ? TRangeWidth(r, start, next) : width + TRangeWidth(r, at, next);
+        const int32_t nextWidth = hex ? TRangeWidth(r, start, at.Next()) : width + at.Width();
         if (nextWidth > distance) {
-            if (character) *character = at;
-            return distance - width >= nextWidth - distance ? next : at;
+            if (character) *character = at.At();
+            return distance - width >= nextWidth - distance ? at.Next() : at.At();
         }
-        at = next;
         width = nextWidth;
     }
-    return at;
+    return at.At();
 }
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart) {
     if (r.lines.empty()) {

@@ -14,6 +14,9 @@ int32_t Height(const FontEntry& entry) {
     return std::max(entry.ascent + entry.descent, 3);
 }
 
+size_t CountOfWidths(const FontEntry& entry) {
+    return entry.flags & kMultiByteFont ? 128 : 256;
+}
 // Whether the entry's table has the widths of all these bytes.
 bool KnowsWidths(const FontEntry& entry, const uint8_t* text, int32_t length) {
     if (!(entry.flags & kHasWidths)) return false;
@@ -34,16 +37,20 @@ void ComputeWidthCache(FontEntry& entry) {
     entry.fixedWidth = 0;
     entry.widths.reset();
     if (entry.size < 1 || entry.style & (kScaledFont | kNotKept)) return;
-    const size_t count = entry.flags & kMultiByteFont ? 128 : 256;
-    auto widths = std::make_unique<uint8_t[]>(count);
+    const size_t count = CountOfWidths(entry);
+    auto widths = std::make_unique<uint8_t[]>(2 * count);
+    const int32_t blank = XTextRunWidth(entry, " ");
     for (size_t c = 0; c < count; c++) {
         const auto byte = uint8_t(c);
-        const int32_t width = XTextRunWidth(entry, TextForX(entry, &byte, 1));
-        if (width < 0 || width > 255) return;
+        const std::string letter = TextForX(entry, &byte, 1);
+        const int32_t width = XTextRunWidth(entry, letter + ' ') - blank, atEnd = XTextRunWidth(entry, letter);
+        if (std::min(width, atEnd) < 0 || std::max(width, atEnd) > 255) return;
         widths[c] = uint8_t(width);
+        widths[count + c] = uint8_t(atEnd);
     }
-    if (XTextRunWidth(entry, "Wi") != widths['W'] + widths['i']) return;  // letters move closer to some others
+    if (XTextRunWidth(entry, "Wi") != widths['W'] + widths[count + 'i']) return;  // letters move closer to some others
     widths['\t'] = widths[' '];
+    widths[count + '\t'] = widths[count + ' '];
     if (std::all_of(widths.get(), widths.get() + count, [&](uint8_t w) { return w == widths[0]; }) && count == 256) {
         entry.flags |= kEvenDigits;
         entry.fixedWidth = widths[0];
@@ -70,7 +77,8 @@ void TMeasureText(const uint8_t* text, int32_t length, int32_t font, Point32* si
         width = int64_t{length} * entry->fixedWidth;
     } else if (KnowsWidths(*entry, text, length)) {
         const uint8_t* const widths = entry->widths.get();
-        for (int32_t i = 0; i < length; i++) width += widths[text[i]];
+        for (int32_t i = 0; i < length - 1; i++) width += widths[text[i]];
+        width += widths[CountOfWidths(*entry) + text[length - 1]];
     } else {
         width = XTextRunWidth(*entry, TextForX(*entry, text, length));
     }

@@ -93,7 +93,12 @@ Answer PlugInDDO::Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Par
     const auto function = callbacks ? callbacks->*callback : nullptr;
     if (!function) return Answer();
     const PlugInCallContext context(this);
-    return context.Run([&] { return function(instance, args...); });
+    MgErr* error = nullptr;
+    [[maybe_unused]] const auto take = [&error](auto arg) {
+        if constexpr (std::is_same_v<decltype(arg), MgErr*>) error = arg;
+    };
+    (take(args), ...);
+    return context.Run([&] { return function(instance, args...); }, error);
 }
 
 // The life of the control: its file, its library, copies and its end.

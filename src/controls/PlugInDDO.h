@@ -71,9 +71,10 @@ public:
     PlugInDDO* Control() const { return m_lives ? m_control : nullptr; }
     MgErr AllowRequests(bool on);  // lets the library change the panel during an action on it
 
-    // Calls a function of the library. One that throws has failed; otherwise the application would end.
+    // Calls a function of the library. One that throws has failed; otherwise the application would end. *error: where
+    // those that answer something else put their error.
     template <class Function>
-    std::invoke_result_t<Function> Run(Function function) const {
+    std::invoke_result_t<Function> Run(Function function, MgErr* error = nullptr) const {
         using Answer = std::invoke_result_t<Function>;
         try {
             return function();
@@ -82,6 +83,7 @@ public:
         } catch (...) {
             ReportException("of an unknown type");
         }
+        if (error) *error = kErrExternalException;
         if constexpr (std::is_same_v<Answer, MgErr>) return kErrExternalException;
         return Answer();
     }

@@ -241,7 +241,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
     const EventD& event = front.data ? *front.data : timeout;
     record->event = front.data;
     if (dynamic && front.data && program) queue->NoteTaker(program);
-    const void* const panel = program && program->vi ? program->vi->GetFPHeap() : nullptr;
+    // The queue has events of the own panel alone, which may have left memory since: closing is the last of them.
     for (int32_t i = 0; i < (*info->cases)->count; i++) {
         const EventCase& one = (*info->cases)->cases[i];
         if (one.type != event.type || one.source != event.source || one.flags != event.flags) continue;
@@ -250,7 +250,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
             return one.index;
         }
         if ((one.isDynamic != 0) != (dynamic != 0)) continue;
-        if (!dynamic && event.heap && (UIDOf(one) != event.uid || event.heap != panel)) continue;
+        if (!dynamic && event.heap && UIDOf(one) != event.uid) continue;
         const int32_t limit = one.options >> 8 & 0xFF;
         if (!dynamic && !IsQuestion(event) && one.options & kLimited && limit && queue->CountLikeFront() >= limit) {
             queue->MarkFront(true);

@@ -175,6 +175,7 @@ void Label::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
     Cosmetic::Draw(data, mode);
     if (!textRec) return;
+    if (LabelIsEdited(this)) PutEditAside();  // other cells of an array show no caret
     if (objFlags & kShowsLetter) HighlightLetters(textRec, objFlags & kShowsLetterB ? 'b' : 'a');
     TextRecord* copy = HyperlinkLabelCopy(this);
     if (mode == kDrawBlinkOn && !LabelIsEdited(this)) {

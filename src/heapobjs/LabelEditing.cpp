@@ -22,6 +22,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/UnitLabels.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -141,6 +142,12 @@ static Label* TextPartOf(BasicObject* control, int32_t partID) {
 // Ends an edit, and restores the text from before.
 static uint32_t CancelEdit(Label* label, uint32_t reply) {
     const bool hasChanged = label->objFlags & kTextHasChanged;
+    const bool isUnit = label->partID == kUnitLabelPart || label->partID == kXUnitLabelPart ||
+                        label->partID == kYUnitLabelPart || label->partID == kZUnitLabelPart;
+    if (hasChanged && isUnit) {  // the value tells other texts
+        const std::string before = RememberUnitLabelText(label);
+        InterpretLabel(label, reinterpret_cast<const uint8_t*>(before.data()), int32_t(before.size()));
+    }
     SetTextHasChanged(label, false);
     EndLabelEdit(label);
     BasicObject* const control = label->owner;

@@ -162,16 +162,16 @@ public:
         const auto draw = [](const std::string& text, const Rect& r, uint32_t flags) {
             DDrawTextInRect(&r, flags, Bytes(text), int32_t(text.size()), gStandardFonts.application, kBlackOnWhite);
         };
+        const int32_t right = m_page.right - (m_items & kHeaderIcon ? kIcon : 0);
+        if (m_items & kHeaderPage) {  // first: its ground reaches into long lines
+            const Rect r = {m_page.top, int16_t(right - 205), int16_t(m_page.top + m_height), int16_t(right - 5)};
+            draw(PageText(page), r, kAlignRight);
+        }
         int32_t top = m_page.top;
         for (const Line& line : m_lines) {
             const Rect r = {int16_t(top), m_page.left, int16_t(top + line.height), int16_t(m_page.left + line.width)};
             draw(line.text, r, kWrapAnywhere);
             top += line.height;
-        }
-        const int32_t right = m_page.right - (m_items & kHeaderIcon ? kIcon : 0);
-        if (m_items & kHeaderPage) {
-            const Rect r = {m_page.top, int16_t(right - 205), int16_t(m_page.top + m_height), int16_t(right - 5)};
-            draw(PageText(page), r, kAlignRight);
         }
         if (m_items & kHeaderIcon) {
             const Rect r = {m_page.top, int16_t(right), int16_t(m_page.top + kIcon), m_page.right};

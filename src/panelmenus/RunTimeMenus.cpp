@@ -52,7 +52,7 @@ struct VIMenus {
     bool isLoaded = false;     // true even if no menu was found
     bool isOfLastRun = false;  // the bar still has the changes of the last run
     PathRef file;              // menu file that a program has set
-    ProgramMenu given;         // menu sent by the machine that has the program; it replaces the file
+    ProgramMenu given;         // sent by the machine that has the program: its runs begin with it, not with the file
     std::deque<Selection> selections;
     std::deque<MagicCookie> waiting;
     uint32_t ref = 0;
@@ -71,8 +71,7 @@ VIMenus* Find(const VirtualInstrument* vi) {
 // For a panel of another machine, that machine tells when they are blocked.
 void AllowTracking(VirtualInstrument* vi) {
     vi->savedFlagsWord &= kSavedMenuFlags;
-    const VIMenus* const menus = Find(vi);
-    const bool isElsewhere = menus && !menus->given.empty();
+    const bool isElsewhere{vi->flags7 & vi7ShowsRemoteVI};
     const bool reads = vi->savedFlagsWord & (kMenuKind | kReadsMenus) && !(vi->savedFlagsWord & kNeverResumes);
     if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked | kBlockedAtStart;
 }
@@ -88,22 +87,16 @@ PathRef MenuFileOf(VirtualInstrument* vi) {
     if (!file.IsAPath() || FIsAbsPath(AutoPath(file))) return file;
     return own.Parent().Append(file);
 }
-std::string NameOfMenuFile(const PathRef& file) {
-    const std::string& name = file.ElementName();
-    return name.substr(0, name.rfind('.'));
-}
-MgErr LoadBar(VirtualInstrument* vi, uint32_t kind, BaseMenu** bar) {
+// The first item, which is the bar, gets the menu's name.
+MgErr LoadMenu(VirtualInstrument* vi, uint32_t kind, ProgramMenu* items) {
     constexpr int32_t kSmallest = 101;
-    ProgramMenu items;
-    *bar = nullptr;
-    if (kind == kSmallestMenu) {
-        const MgErr err = LoadRTMenuDataFromResource(MGApp()->GetAppResFile(), kSmallest, &items);
-        return err || items.empty() ? err : BuildRunTimeMenu(items, items[0].name, bar);
-    }
+    if (kind == kSmallestMenu) return LoadRTMenuDataFromResource(MGApp()->GetAppResFile(), kSmallest, items);
     const PathRef file = MenuFileOf(vi);
     if (!file.IsAPath()) return kErrBadArg;
-    const MgErr err = LoadRTMenuData(file, &items);
-    return err ? err : BuildRunTimeMenu(items, NameOfMenuFile(file), bar);
+    if (const MgErr err = LoadRTMenuData(file, items)) return err;
+    const std::string& name = file.ElementName();
+    if (!items->empty()) items->front().name = name.substr(0, name.rfind('.'));
+    return kErrNone;
 }
 
 void RedrawBar(ObjectHeap* heap) {
@@ -187,10 +180,10 @@ public:
         VIMenus* const menus = Find(event.vi);
         if (menus || event.vi->savedFlagsWord & kMenuKind)
             PostUserProcEvent(RedrawBarLater, reinterpret_cast<uintptr_t>(event.vi->GetFPHeap()), 0, 0, 0);
-        if (!menus || !runs) return;
+        if (!menus) return;
+        if (!runs) return void(menus->isOfLastRun = true);
         menus->selections.clear();
         menus->waiting.clear();
-        menus->isOfLastRun = true;
         AllowTracking(event.vi);
     }
 };
@@ -268,8 +261,15 @@ void ForgetProgramMenus(const VirtualInstrument* vi) {
     All().erase(vi);
 }
 
-BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
+ProgramMenu GetMenuOfRuns(VirtualInstrument* vi) {
     const uint32_t kind = vi->savedFlagsWord & kMenuKind;
+    const MenuTreeLock lock;
+    const VIMenus* const menus = Find(vi);
+    if (menus && !menus->given.empty()) return menus->given;
+    ProgramMenu items;
+    return kind == kDefaultMenu || LoadMenu(vi, kind, &items) ? ProgramMenu() : items;
+}
+BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
     const MenuTreeLock lock;
     VIMenus* menus = Find(vi);
     if (menus && std::exchange(menus->isOfLastRun, false)) {
@@ -277,13 +277,12 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
         menus->isLoaded = false;
     }
     if (menus && (menus->bar || menus->isLoaded)) return menus->bar;
-    if (kind == kDefaultMenu) return nullptr;
+    if ((vi->savedFlagsWord & kMenuKind) == kDefaultMenu) return nullptr;
     menus = &All()[vi];
     menus->isLoaded = true;
     BaseMenu* bar = nullptr;
-    const ProgramMenu& given = menus->given;
-    const MgErr err = given.empty() ? LoadBar(vi, kind, &bar) : BuildRunTimeMenu(given, given[0].name, &bar);
-    if (!err && bar) {
+    const ProgramMenu items = GetMenuOfRuns(vi);
+    if (!items.empty() && !BuildRunTimeMenu(items, items[0].name, &bar) && bar) {
         menus->bar = bar;
         AllowTracking(vi);
     }
@@ -306,19 +305,20 @@ void SetSmallestVIRunTimeMenu(VirtualInstrument* vi) {
 bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi) {
     return (vi->savedFlagsWord & kMenuKind) == kSmallestMenu;
 }
-MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size, uint32_t version) {
-    ProgramMenu menu;
-    if (const MgErr err = UnflattenRTMenuData({reinterpret_cast<const char*>(items), size}, version, &menu)) return err;
-    if (menu.empty()) return kErrNone;
+MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const ProgramMenu& present, const ProgramMenu* ofRuns) {
+    if (present.empty()) return kErrNone;
     BaseMenu* bar = nullptr;
-    if (const MgErr err = BuildRunTimeMenu(menu, menu[0].name, &bar)) return err;
-    UseMenu(vi, kMenuOfFile, {});
+    if (const MgErr err = BuildRunTimeMenu(present, present[0].name, &bar)) return err;
+    if (ofRuns) UseMenu(vi, ofRuns->empty() ? kDefaultMenu : kMenuOfFile, {});
     const MenuTreeLock lock;
     VIMenus& menus = All()[vi];
+    DisposeRunTimeMenu(menus.bar);
     menus.bar = bar;
     menus.isLoaded = true;
-    menus.given = std::move(menu);
+    menus.isOfLastRun = false;
+    if (ofRuns) menus.given = *ofRuns;
     AllowTracking(vi);
+    RedrawBar(vi->GetFPHeap());
     return kErrNone;
 }
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {

@@ -2,6 +2,7 @@
 // while it is asked about it. The user's choices in the bar wait until the program asks for them. Any thread, unless a
 // comment says otherwise.
 #pragma once
+#include "panelmenus/MenuFiles.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
@@ -25,11 +26,12 @@ bool IsMenuRef(uint32_t ref);
 
 // The bar that a VI shows while it runs; null: the application's. This function and those below are for the UI thread.
 BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
+ProgramMenu GetMenuOfRuns(VirtualInstrument* vi);  // with which each run begins; empty: the application's
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // no path: the application's menus
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);
-// Sets the menu of a VI whose program runs elsewhere. items: as FlattenRTMenuData writes them. On an error nothing
-// changes.
-MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size, uint32_t version);
+// Sets the menu that the program of a VI has now, which runs elsewhere. ofRuns: with which its further runs begin; null:
+// with the VI's own. On an error nothing changes.
+MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const ProgramMenu& present, const ProgramMenu* ofRuns);
 void SetSmallestVIRunTimeMenu(VirtualInstrument* vi);  // uses no file, but the few items that every bar has
 bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi);
 void RefreshVIRunTimeMenu(VirtualInstrument* vi);  // call it after the application's menus have changed

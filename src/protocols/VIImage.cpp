@@ -105,16 +105,18 @@ std::string Flat(Path path) {
     FFlattenPath(path, reinterpret_cast<uint8_t*>(bytes.data()));
     return bytes;
 }
-// Adds two blocks with the VI's present menu bar: first in the format of files, then also with its size.
-void AddMenu(VirtualInstrument& vi, std::vector<std::string>* blocks) {
+// Adds two blocks: the VI's present menu bar in the format of files, and the one with which its runs begin, also with
+// its size.
+void AddMenus(VirtualInstrument& vi, std::vector<std::string>* blocks) {
     const BaseMenu* const bar = GetVIRunTimeMenu(&vi);
-    blocks->resize(blocks->size() + 2);
-    if (!bar) return;
-    const std::string items = FlattenRTMenuData(NewRTMenuDataFromMenu(bar, true));
+    const ProgramMenu ofRuns = GetMenuOfRuns(&vi);
     uint8_t head[8];
     Put32(kMenuFormat, head);
+    blocks->resize(blocks->size() + 2);
+    if (bar) blocks->end()[-2] = std::string(head, head + 4) + FlattenRTMenuData(NewRTMenuDataFromMenu(bar, true));
+    if (ofRuns.empty()) return;
+    const std::string items = FlattenRTMenuData(ofRuns);
     Put32(static_cast<uint32_t>(items.size()), head + 4);
-    blocks->end()[-2] = std::string(head, head + 4) + items;
     blocks->end()[-1] = std::string(head, head + 8) + items;
 }
 
@@ -128,7 +130,7 @@ std::vector<std::string> BlocksOf(VirtualInstrument& vi, bool isDebugging, const
     }
     blocks.push_back(values);
     blocks.emplace_back();
-    AddMenu(vi, &blocks);
+    AddMenus(vi, &blocks);
     if (isDebugging) {
         const FPBytes numbers = FlatCloneNumbers(vi);
         blocks.emplace_back(numbers.begin(), numbers.end());

@@ -205,12 +205,18 @@ LinkIdentity NewIdentity(uint64_t context) {
     }
 }
 
-void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // Shows the sent menu; the block begins with the format.
-    constexpr size_t kFormat = 4;
-    if (menu.size <= kFormat) return;
+// Reads a sent menu. It lies behind its format, and behind as many bytes as are skipped.
+MgErr ReadMenu(const FPBlock& block, size_t skipped, ProgramMenu* menu) {
     uint32_t format;
-    std::memcpy(&format, menu.bytes, kFormat);
-    if (SetVIRunTimeMenu(&vi, menu.bytes + kFormat, menu.size - kFormat, __builtin_bswap32(format)))
+    if (block.size <= sizeof format + skipped) return kErrNone;
+    std::memcpy(&format, block.bytes, sizeof format);
+    const std::string_view all(reinterpret_cast<const char*>(block.bytes), block.size);
+    return UnflattenRTMenuData(all.substr(sizeof format + skipped), __builtin_bswap32(format), menu);
+}
+void ShowMenu(VirtualInstrument& vi, bool isOwn, const FPBlock& present, const FPBlock& ofRuns) {
+    ProgramMenu now, later;
+    if (ReadMenu(present, 0, &now) || ReadMenu(ofRuns, sizeof(uint32_t), &later) ||
+        SetVIRunTimeMenu(&vi, now, isOwn ? nullptr : &later))
         DbgMsg(kDWarnInternal) << "the menu of a viewed panel can't be shown";
 }
 MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
@@ -267,7 +273,7 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
     if (isOfHost && info.dataSpaceWord) MirrorVI(*vi, info.dataSpaceWord, connection.Channel());
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
-    if (!isOwn) ShowMenu(*vi, blocks[5]);
+    ShowMenu(*vi, isOwn, blocks[5], blocks[6]);
     if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;

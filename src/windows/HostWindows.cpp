@@ -24,6 +24,21 @@ bool IsFrameless(uint32_t style) {  // the window manager ignores such windows
     return style & kFloaterStyle && !(style & kDecoratedStyle);
 }
 
+// The window that the window manager knows; the same one when it has gone.
+unsigned long FrameAround(unsigned long xWindow) {
+    const IgnoreXErrors ignore;
+    unsigned long at = xWindow;
+    while (!XProperty(at, gAtoms.wmState).count) {
+        ::Window root = 0, parent = 0, *children = nullptr;
+        unsigned count = 0;
+        if (!XQueryTree(gDisplay, at, &root, &parent, &children, &count)) return xWindow;
+        if (children) XFree(children);
+        if (parent == root) break;
+        at = parent;
+    }
+    return at;
+}
+
 struct Owner {
     unsigned long window = 0;  // the window that this one stays in front of
     unsigned long behind = 0;  // the window that stays in front of this one
@@ -46,7 +61,7 @@ Owner FindOwner(uint32_t style, WindHandle behind) {
         owner.window = next ? next : visible && (*visible)->xWindow ? FrameOf(**visible) : activeX;
         owner.isDialog = true;
     } else if (style & kModalStyle) {
-        owner.window = gWM.dialogParent ? gWM.dialogParent : activeX;
+        owner.window = gWM.dialogParent ? FrameAround(gWM.dialogParent) : activeX;
         owner.isDialog = owner.window != 0;
     }
     return owner;
@@ -167,17 +182,7 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
 }
 
 unsigned long FrameOf(const Wind_t& w) {
-    const IgnoreXErrors ignore;
-    unsigned long at = w.xWindow;
-    while (w.assimilated && !XProperty(at, gAtoms.wmState).count) {
-        ::Window root = 0, parent = 0, *children = nullptr;
-        unsigned count = 0;
-        if (!XQueryTree(gDisplay, at, &root, &parent, &children, &count)) return w.xWindow;  // the host has closed it
-        if (children) XFree(children);
-        if (parent == root) break;
-        at = parent;
-    }
-    return at;
+    return w.assimilated ? FrameAround(w.xWindow) : w.xWindow;
 }
 
 // X gives a key to the window under the mouse when that lies inside of the one with the focus. So a panel in the host's

@@ -354,7 +354,6 @@ bool HandleDebugKey(const WEvent& event) {
 // that programs send have no time.
 bool IsAutoRepeat(const XKeyEvent& released) {
     if (released.time == CurrentTime) return false;
-    XSync(gDisplay, 0);  // a busy server may not have sent the press yet
     struct Search {
         XKeyEvent key;
         bool isOver;  // the key's next event has been seen
@@ -366,7 +365,14 @@ bool IsAutoRepeat(const XKeyEvent& released) {
         return next->type == KeyPress && next->xkey.time == its.key.time && next->xkey.keycode == its.key.keycode;
     };
     XEvent press;
-    if (!XCheckIfEvent(gDisplay, &press, isPressedAgain, reinterpret_cast<XPointer>(&search))) return false;
+    const auto find = [&] {
+        return XCheckIfEvent(gDisplay, &press, isPressedAgain, reinterpret_cast<XPointer>(&search)) != 0;
+    };
+    if (!find()) {
+        if (search.isOver) return false;  // quick typing doesn't wait for a slow display
+        XSync(gDisplay, 0);               // a busy server may not have sent the press yet
+        if (!find()) return false;
+    }
     XPutBackEvent(gDisplay, &press);
     gRepeatedKey = {released.keycode, released.time};
     return true;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "QXManager/FontsPriv.h"
+#include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
 #include "TempFolder.h"
 #include "TextFixture.h"
@@ -351,6 +352,19 @@ TEST_F(SmoothFontsTest, AnyTextCanBeShownAndEdited) {
         TDispose(text);
     }
     for (const int32_t font : fonts) TDisposeFont(font);
+}
+
+TEST_F(SmoothFontsTest, LettersThatLeanOutOfTheirPlacesMoveNothingBehindThem) {
+    const int32_t font = Font("DejaVu Sans", 12);
+    const std::string leaning(50, 'r');
+    EXPECT_EQ(Width(leaning + "\xC3\xA9", font), Width(leaning + "e", font));
+    const Rect r = {0, 0, 30, 600};
+    TextRecord* const text = TNew(&r, kWrapWords, Bytes(leaning), 50, font, 0, 0xFFFFFF);
+    DDrawTextRec(text, 0);
+    const Point32 behind40 = TOffsetToPoint(*text, 40, false);
+    EXPECT_EQ(40, TPointToOffset(text, {int16_t(behind40.v), int16_t(behind40.h)}));
+    TDispose(text);
+    TDisposeFont(font);
 }
 
 TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {

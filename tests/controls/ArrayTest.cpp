@@ -240,6 +240,20 @@ TEST_F(ArrayThreadTest, TextThatIsScrolledInACellLeavesOthersAlone) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+TEST_F(ArrayThreadTest, TheUnitHasTheCaretInOneCell) {
+    AddArray(1, 3, 1);
+    ASSERT_EQ(0, Value().SetArraySize(3));
+    auto* const number = static_cast<StdNumeric*>(array->element);
+    Label* const unit = AddText(number, kUnitLabelPart, {11, 70, 29, 89}, kEditable);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
+    ObjListBringToFront(number->partsList, unit);
+    Open();
+    ClickAt(80, 20);
+    ASSERT_TRUE(LabelIsEdited(unit));
+    TSetSelection(unit->textRec, 0, 1);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
 TEST_F(ArrayThreadTest, ACellBehindTheLastElementIsntGreyWhileTheUserTypes) {
     AddArray(1, 3, 1);
     Open();

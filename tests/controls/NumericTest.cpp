@@ -434,6 +434,11 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
         EXPECT_DOUBLE_EQ(1.5, Value(number)) << c.typed;
     }
+    ClickAt(120, 20);
+    Type("qq");
+    Key(XK_Escape);
+    EXPECT_EQ("km", StrOf(unit->GetText()));
+    EXPECT_EQ("0.0", Shown(number));
 }
 
 // Without a valid unit the number is one of the type's own unit.

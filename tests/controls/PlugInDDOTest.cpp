@@ -436,7 +436,7 @@ TEST_F(PlugInExportsThreadTest, AFunctionThatThrowsHasFailed) {
     };
     PropRequest isVisible(GetBooleanTDR());
     isVisible.Read(control, {0x6332000});
-    EXPECT_EQ(0, isVisible.error) << "the control has it, too";
+    EXPECT_EQ(kErrExternalException, isVisible.error);
     DebugCapture log;
     ActionRecord record;
     EXPECT_EQ(kReplyFailed, control->Doit({}, kTrackAction, record));

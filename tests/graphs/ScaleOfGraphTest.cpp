@@ -465,6 +465,10 @@ TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
         EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.typed;
         EXPECT_DOUBLE_EQ(5 * c.multiplier, cursor.y) << c.typed;
     }
+    ClickAt(105, 135);
+    Type("cm");
+    Key(XK_Escape);
+    EXPECT_EQ("km", StrOf(unit->GetText()));
 }
 
 TEST_F(ScaleOfGraphThreadTest, LabelsOfUnitsFollowTheTypeOfTheData) {

@@ -39,12 +39,13 @@ TEST_F(LoadedPanelEventsThreadTest, AProgramHearsItsPanelWheneverThatIsThere) {
     constexpr uint32_t kNumber = 11;  // its UID
     const std::vector<KnownCase> cases = {{1, 0, kKeyDownEvent, kOfVI, 0},
                                           {2, 0, kMouseEnterEvent, kOfControl, kNumber},
-                                          {3, 0, kMouseEnterEvent, kOfVI, 0}};
+                                          {3, 0, kMouseEnterEvent, kOfVI, 0},
+                                          {4, 0, kPanelCloseEvent, kOfVI, 0}};
     EventStructure events(program->Get(), cases);
     for (int i = 0; i < 2; i++) {
         ASSERT_NO_FATAL_FAILURE(LoadFromFile(vi, StreamOfPanel(1)));
         ObjectHeap* const panel = vi.GetFPHeap();
-        EXPECT_EQ(3u, EventRegistrationsOfPanel(panel).size()) << "viewers are told, too";
+        EXPECT_EQ(4u, EventRegistrationsOfPanel(panel).size()) << "viewers are told, too";
         ASSERT_TRUE(OpenFrontPanel(&vi, true));
         WindowsFixture::Pump();
         while (events.HandleNext() >= 0) {
@@ -61,8 +62,10 @@ TEST_F(LoadedPanelEventsThreadTest, AProgramHearsItsPanelWheneverThatIsThere) {
         EXPECT_EQ(RefOfPanelObject(&vi, kNumber), events.Event<PlainEventD>().ref);
         events.Done();
         if (i) break;
+        EXPECT_TRUE(RaiseEvent<FPClosingD>(EventsOfPanel(panel), kPanelCloseEvent));
         ClosePanel(panel);
         EXPECT_EQ(0, vi.SetFPHeap(nullptr));
+        EXPECT_EQ(4, events.HandleNext()) << "the program was busy meanwhile";
         EXPECT_TRUE(EventRegistrationsOfPanel(panel).empty());
     }
 

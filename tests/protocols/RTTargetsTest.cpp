@@ -27,12 +27,16 @@
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "mgcore/StringUtils.h"
+#include "menus/MenuItems.h"
 #include "network/connect.h"
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/MenuPrimitives.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
@@ -62,10 +66,17 @@ namespace {
 
 constexpr int32_t kStop = 42;
 
-// Counts on its panel until somebody says stop.
+void AddMenu(uint64_t vi, uint64_t, uint64_t, uint64_t) {
+    MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag};
+    insertion.count = 1;
+    insertion.items.assign("\0\0\4More\1m", 9);
+    ApplyMenuChange(*reinterpret_cast<VirtualInstrument*>(vi), insertion);
+}
+// Counts on its panel until somebody says stop, and has a menu of its own.
 int64_t Counts(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     static int32_t count;
+    if (!count) PostUserProcEvent(AddMenu, reinterpret_cast<uintptr_t>(program->vi), 0, 0, 0);
     int32_t wanted = 0;
     ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
     QXLocalValue text(GetStringTDR());
@@ -631,6 +642,8 @@ TEST_F(RTTargetsTest, WhoOpensAProgramAgainSeesThatItRuns) {
     ASSERT_TRUE(OpenFrontPanel(&vi, true));
     EXPECT_TRUE(
         PumpFor([&] { return vi.GetExecState() & kVIRuns && std::atoi(HearingPanel{vi}.Answer().c_str()) > 0; }));
+    BaseMenu* owner = nullptr;
+    EXPECT_TRUE(MenuFindItemByTag(GetVIRunTimeMenu(&vi), AsPStr("m"), true, &owner)) << "its menu is there, too";
     EXPECT_EQ(0, VIRefRelease(again->refnum));
 }
 

@@ -721,6 +721,7 @@ TEST_F(ViewedPanelsThreadTest, AButtonHeldHereIsHeldThere) {
 
 TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     OpenTable table;
+    InitRunTimeMenus();
     Show();
     ASSERT_TRUE(own);
     EXPECT_EQ(0, FPSendRunButtonClick(*own));
@@ -766,9 +767,27 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     Show();
     menu = nullptr;
     EXPECT_TRUE(find("m", &menu));
+    const auto runs = [this] { return bool(shown->GetExecState() & kVIRuns); };
+    for (const bool comesBetween : {false, true}) {  // but the next run begins without it
+        EXPECT_TRUE(PumpFor(runs));
+        menu = nullptr;
+        change(insertion, std::string("\0\0\4More\1m\4Less\1l", 16));
+        EXPECT_TRUE(PumpFor([&] { return menu = nullptr, find("l", &menu) != 0; }));
+        program->Execution().Abort();
+        EXPECT_TRUE(PumpFor([&] { return !runs() && program->GetExecState() == kVIIsIdle; }));
+        if (comesBetween) {
+            viewer->Close();
+            EXPECT_TRUE(PumpFor([] { return AllFPClientConnections().empty() && AllFPServerConnections().empty(); }));
+            Show();
+        }
+        EXPECT_EQ(0, FPSendRunButtonClick(*own));
+        EXPECT_TRUE(PumpFor(runs));
+        menu = nullptr;
+        EXPECT_FALSE(find("m", &menu)) << comesBetween;
+    }
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
-    DisposeMenuRefs();
+    CleanUpRTMenus();
 }
 
 // Byte by byte, as servers on other machines speak. What they ask for has their numbers, and comes back with them.

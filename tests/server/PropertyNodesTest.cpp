@@ -312,7 +312,7 @@ TEST_F(PropertyNodesThreadTest, WhatAMethodThrowsIsTheErrorOfItsNode) {
     node.uid = control->uid;
     node.method = 0x47813C05;
     RunProgram();
-    EXPECT_EQ(kErrNoMemory, node.call.code);
+    EXPECT_EQ(kErrExternalException, node.call.code);
     control->callbacks = nullptr;
 }
 

@@ -114,6 +114,15 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     Key(window, KeyPress, XK_a, 0, 35);  // still on its way
     WMainLoop(0, 1);
     EXPECT_EQ("a7:61:0 ", Seen()) << "a busy server sends them one by one";
+    XEvent next = Button(window, KeyPress, XKeysymToKeycode(gDisplay, XK_b), 0, 41);
+    released.xkey.time = 40;
+    XPutBackEvent(gDisplay, &next);
+    const unsigned long requests = NextRequest(gDisplay);
+    WEvent up;
+    EXPECT_TRUE(WHandleKeyRelease(&released, &up, true));
+    EXPECT_EQ(requests, NextRequest(gDisplay)) << "who types quickly doesn't wait for a slow display";
+    Key(window, KeyRelease, XK_b, 0, 42);
+    Seen();
     for (const int type : {KeyPress, KeyRelease, KeyPress, KeyRelease}) Key(window, type, XK_a, 0, CurrentTime);
     EXPECT_EQ("a6:61:0 a8:61:0 a6:61:0 a8:61:0 ", Seen()) << "typed by a program, twice";
     Key(window, KeyPress, XK_a, ShiftMask | ControlMask, 40);

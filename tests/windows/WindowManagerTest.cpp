@@ -389,6 +389,12 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     EXPECT_TRUE(hasKeys(WGetXWindow(dialog)));
     WDestroy(dialog);
     EXPECT_TRUE(hasKeys(place));
+    WSetParentWindowForDialogs(place);  // the page of a browser
+    const WindHandle ofPage = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
+    XGetTransientForHint(gDisplay, WGetXWindow(ofPage), &owner);
+    EXPECT_EQ(top, owner) << "other windows are unknown to the window manager";
+    WUnsetParentWindowForDialogs(place);
+    WDestroy(ofPage);
 
     XDestroyWindow(host, top);
     XSync(host, 0);
