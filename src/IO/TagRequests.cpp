@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "IO/Above.h"
 #include "IO/TagService.h"
 #include "context/Above.h"
 #include "context/QXContext.h"
@@ -101,6 +102,10 @@ static void AskAgain(uint64_t number, uint64_t, uint64_t, uint64_t) {
     DbgMsg(kDPrintf) << "IO::Reply = " << reply << " when requested names from Posted Proc";
 }
 
+static bool HasOtherNames(const TagRequest& request, const TagNames& names) {
+    AutoLockedTagNames before(request.names);
+    return ListNames(*before.Access()) != ListNames(names);
+}
 static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     constexpr uint32_t kPauseMs = 250;
     if (request->isAsking) return NameProvider::kNamesNotReady;  // the provider runs programs, which may ask, too
@@ -111,7 +116,11 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     } asking(*request);
     TagNames names;
     MgErr reply = kErrNone;
-    const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
+    bool areOthers = false;
+    const MgErr thrown = TryMgErr([&] {
+        reply = RequestNames(request->Query(), mode, &names);
+        areOthers = !reply && HasOtherNames(*request, names);
+    });
     if (request->isPurged) return NameProvider::kNoProvider;
     if (thrown) return thrown;  // otherwise an error 2 would mean "not ready"
     if (reply == NameProvider::kNamesNotReady) {
@@ -123,6 +132,7 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     key->Swap(names);
     request->names->Unlock(key);
     request->hasNames = true;
+    if (areOthers) ShowWhichNamesAreKnown();
     return kErrNone;
 }
 

@@ -63,7 +63,7 @@ bool RunsNow(const VirtualInstrument& vi) {
 // What the user is typing stays, and becomes the newer value when he enters it.
 bool IsTypedInto(const BasicObject* controller) {
     const Label* const text = EditedLabel(controller->heap);
-    return text && text->objFlags & kTextHasChanged && IsOwnerOf(controller, text);
+    return text && text->objFlags & kTextHasChanged && GetOwningFPDCO(text) == controller;
 }
 
 // True: the program has written a value that is to be published. The update queue takes it next.
@@ -94,6 +94,8 @@ void ShowPublished(VirtualInstrument& vi, int32_t control, const QxVariant& valu
     std::swap_ranges(bytes, bytes + now.type.DataSize(), static_cast<uint8_t*>(shown->operate.data));
     const VINotificationEvent news(kDCOExecValueChanged, &vi, static_cast<uint32_t>(control), true);
     BasicObject* const controller = vi.GetFPHeap() ? ControllerAt(vi, control) : nullptr;
+    if (ObjIsKindOf(controller, kFPDCOClass))
+        AddValueToChart(static_cast<FPDCO*>(controller)->ddo, shown->operate.data);
     if (controller && !IsTypedInto(controller)) oDisplayVal(controller, nullptr, shown->operate.data, 0);
     if (IsValidVI(&vi)) BroadcastNotification(news);
 }

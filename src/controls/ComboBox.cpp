@@ -157,7 +157,10 @@ uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items
     currentItem = index;
     if (StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()))) return kReplyFailed;
     if (Label* text = TextPart()) SetTextHasChanged(text, false);
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
+    const ObjWatcher self(this);
+    const uint32_t reply = kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
+    if (self && TextPart()) SelectChosenText(TextPart(), 0, INT_MAX);
+    return reply;
 }
 uint32_t StdComboBox::Step(int32_t by) {
     const std::vector<TextItem> items = GetComboItems();

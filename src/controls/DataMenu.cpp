@@ -113,8 +113,9 @@ static uint32_t DoItem(DDO* control, int32_t item) {
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record) {
     const BasicObject* const host = HeapGetHost(control->heap);
     if (host && ObjClassId(host) == kDIderedaClass) return 0;
-    // A menu on the fields of a waveform is for the whole waveform.
-    if (control->partID == kWrappedValuePart && ObjIsKindOf(control->owner, kMeasurementClass))
+    // A menu on the fields of a waveform is for the whole waveform, and one on an instrument's name for its refnum.
+    if ((control->partID == kWrappedValuePart && ObjIsKindOf(control->owner, kMeasurementClass)) ||
+        (control->partID == kRefnumNamePart && ObjIsKindOf(control->owner, kRefNumClass)))
         control = static_cast<DDO*>(control->owner);
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) return OfferItems(control, record), 0;

@@ -1,9 +1,6 @@
 // The name of a resource of an instrument: a string with a list of the names that there are. In the control of a refnum
 // it shows and changes the name of what that refers to.
 #pragma once
-#include <unordered_set>
-#include <utility>
-
 #include "IO/TagRequests.h"
 #include "IO/TagVariants.h"
 #include "controls/String.h"
@@ -33,7 +30,7 @@ public:
     // Asks the providers for the names to choose from: see IO/TagRequests.h.
     MgErr RequestNames(bool onlyWhenNeeded);
     bool IsKnownName(std::string_view text);
-    void ForgetAnswers() { delete std::exchange(m_askedAbout, nullptr); }  // asks about the same names once more
+    void ForgetAnswers();  // asks about the same names once more
     struct NameEntry : TextItem {
         uint32_t value = 0;
     };
@@ -84,7 +81,6 @@ private:
     void GreyUnknownName();
     uint32_t MenuOptions(const ActionRecord& record) const;
     const TDImp* m_attributesOf;  // the type that the attributes were taken from
-    std::unordered_set<size_t>* m_askedAbout;  // hashes of the names that it shows; null for none
 };
 
 uint32_t DataOfTypeProperty(const TDImpPtr& type, PropCall& call);  // the variant that the type carries

@@ -1,7 +1,10 @@
 // The names that an I/O name control offers, and what the user does with them.
 #include <algorithm>
 #include <cctype>
+#include <unordered_map>
+#include <unordered_set>
 
+#include "IO/Above.h"
 #include "IO/TagService.h"
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
@@ -21,6 +24,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/Endianizer.h"
@@ -89,7 +93,6 @@ MgErr StdTag::Dispose(int32_t mode) {
 }
 MgErr StdTag::CompleteCopy(BasicObject* source, int32_t mode) {
     TransferTagVariant(*static_cast<StdTag*>(source), *this);
-    m_askedAbout = nullptr;
     return StdString::CompleteCopy(source, mode);
 }
 
@@ -231,16 +234,31 @@ static size_t CellsOf(const BasicObject& control) {
     return cells;
 }
 
+// Hashes of the names that the controls show, and have asked about.
+static std::unordered_map<StdTag*, std::unordered_set<size_t>>& AskedAbout() {
+    static auto* const all = new std::unordered_map<StdTag*, std::unordered_set<size_t>>;
+    return *all;
+}
+void StdTag::ForgetAnswers() {
+    AskedAbout().erase(this);
+}
+void ShowWhichNamesAreKnown() {
+    for (const auto& [control, names] : AskedAbout()) {
+        BasicObject* const array = FindOwningArray(control);
+        oUpdate(array ? array : control, 0);
+    }
+}
+
 // "dev1:3, dev5": names, and after one that ends with a number another number may stand for a range.
 bool StdTag::IsKnownName(std::string_view text) {
     const ObjWatcher self(this);
     // An instrument may have come meanwhile. But when the same names are drawn again, nobody is asked: drivers may be
     // slow.
     const size_t name = std::hash<std::string_view>()(text);
-    if (!m_askedAbout) m_askedAbout = new std::unordered_set<size_t>;
-    const bool isDrawnAgain = m_askedAbout->contains(name);
-    if (!isDrawnAgain && m_askedAbout->size() >= CellsOf(*this)) m_askedAbout->clear();  // others are shown now
-    m_askedAbout->insert(name);
+    std::unordered_set<size_t>& asked = AskedAbout()[this];
+    const bool isDrawnAgain = asked.contains(name);
+    if (!isDrawnAgain && asked.size() >= CellsOf(*this)) asked.clear();  // others are shown now
+    asked.insert(name);
     RequestNames(isDrawnAgain);
     if (!self) return false;
     const HeldQuery query = Query();
@@ -311,16 +329,17 @@ void StdTag::Draw(void* data, int32_t mode) {
 
 // Choosing.
 
-// In a list the chosen name replaces the one at the caret.
-static std::string ReplaceToken(Label& label, const std::string& name) {
+// In a list the chosen name replaces the one at the caret. end: where it ends.
+static std::string ReplaceToken(Label& label, const std::string& name, size_t* end) {
     const std::string text(TextOf(label.GetText()));
-    int32_t start = int32_t(text.size()), end = start;
-    if (label.textRec) TGetSelection(label.textRec, &start, &end);
+    int32_t start = int32_t(text.size()), unused = start;
+    if (label.textRec) TGetSelection(label.textRec, &start, &unused);
     const auto from = std::clamp<size_t>(size_t(std::max(start, 0)), 0, text.size());
     const size_t before = from ? text.find_last_of(":,", from - 1) : std::string::npos;
     size_t first = before == std::string::npos ? 0 : before + 1;
     const size_t last = std::min(text.find_first_of(":,", from), text.size());
     while (first < last && text[first] == ' ') first++;
+    *end = first + name.size();
     return text.substr(0, first) + name + text.substr(last);
 }
 
@@ -338,7 +357,12 @@ void StdTag::TellChange(const std::string& from, const std::string& to) {
 }
 
 uint32_t StdTag::TakeName(const std::string& name) {
-    return TakeText(TextPart() && selLabFlags & kHoldsList ? ReplaceToken(*TextPart(), name) : name);
+    const bool isInList = TextPart() && selLabFlags & kHoldsList;
+    size_t end = name.size();
+    const ObjWatcher self(this);
+    const uint32_t reply = TakeText(isInList ? ReplaceToken(*TextPart(), name, &end) : name);
+    if (self && TextPart()) SelectChosenText(TextPart(), isInList ? int32_t(end) : 0, int32_t(end));
+    return reply;
 }
 uint32_t StdTag::TakeText(const std::string& whole) {
     Label* const label = TextPart();

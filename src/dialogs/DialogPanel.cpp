@@ -31,7 +31,7 @@
 
 namespace {
 
-constexpr uint32_t kFaceColor = kNoColor + 0x15, kTextColor = 0, kFieldColor = 0xFFFFFF;
+constexpr uint32_t kFaceColor = kNoColor + 0x15, kTextColor = kNoColor + 0x19, kFieldColor = 0xFFFFFF;
 constexpr uint16_t kAllEdges = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
 constexpr uint16_t kAtRightEdge = kMoveWithRight | kStretchTop | kStretchBottom;
 enum Image : int32_t {

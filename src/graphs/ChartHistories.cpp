@@ -7,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "bindings/Above.h"
 #include "data/ChartHistory.h"
 #include "data/DataManager.h"
 #include "execsys/CodeProcs.h"
@@ -17,6 +18,8 @@
 #include "graphs/PlotKinds.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -265,6 +268,12 @@ MgErr AddToChartHistory(const StdGraph* chart, const void* value) {
     const EntryType type = TypeOfEntries(chart);
     const ThMutexScope hold(record->mutex);
     return AppendLocked(chart, record, type, {ObjGetTDR(chart), const_cast<void*>(value)});
+}
+void AddValueToChart(const BasicObject* control, const void* value) {
+    while (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
+    if (!ObjIsKindOf(control, kGraphClass) || !static_cast<const StdGraph*>(control)->IsChart()) return;
+    if (const MgErr err = AddToChartHistory(static_cast<const StdGraph*>(control), value))
+        DbgMsg(kDWarn) << "A chart can't show a value from the network: " << err;
 }
 
 bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values) {

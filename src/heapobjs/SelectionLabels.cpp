@@ -209,14 +209,21 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         const ObjCoordSystemScope port(label);
         MenuPopUpInRect(menu, &place, &menuID, &chosen, kMenuBelow, current + 1, true);
     }
-    const bool isTyped = chosen <= 0 && !menu->KeepsEditing();
+    const bool isText = chosen > 0 && !items[size_t(chosen) - 1].command;
+    const bool isTyped = !isText && !menu->KeepsEditing();
     const MenuEvent tab = menu->Tab();
     DisposeMenu(menu);
     if (!menuID && !chosen && lives) RaiseControlNotifyEvent(heap, control, kControlNotification2);
-    if (chosen > 0 && lives) SetTextHasChanged(label, false);
+    if (isText && lives) SetTextHasChanged(label, false);
     if (tab.character && lives)
         GiveToPanel(tab, heap);
     else if (isTyped && lives && LabelIsEdited(label))
         FinishKeyFocusEdit(heap);
     return chosen - 1;
+}
+void SelectChosenText(Label* label, int32_t start, int32_t end) {
+    if (!label->textRec || !LabelIsEdited(label)) return;
+    const ObjCoordSystemScope port(label);
+    TSetSelection(label->textRec, start, end);
+    oUpdate(label, 0);
 }

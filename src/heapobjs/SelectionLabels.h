@@ -36,3 +36,5 @@ void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t 
 
 // Opens the list at the label's owner. Answers the chosen item, or -1. The label may be deleted meanwhile.
 int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current);
+// When the user is typing there, what he types next replaces the selected part of the chosen text, or goes behind it.
+void SelectChosenText(Label* label, int32_t start, int32_t end);

@@ -6,6 +6,7 @@
 #include "context/AppState.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
+#include "execsys/CleanupProcs.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
@@ -139,6 +140,15 @@ static void EndRunForNobodyLater(VirtualInstrument& vi) {
     };
     PostUserProcEvent(end, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
+// A program that knows of the closing ends by itself, and then leaves memory, too.
+static void CloseVILater(VirtualInstrument& vi) {
+    const CleanupProc close = [](void* ended) {
+        auto* const its = static_cast<VirtualInstrument*>(ended);
+        if (IsValidVI(its)) PostCloseVI(*its);
+    };
+    if (vi.Execution().IsRunning()) SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle);
+    PostCloseVI(vi);
+}
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->GetKind() == kClipboardVI) {
@@ -153,7 +163,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
         else if (!programKnows && !ApplicationEndsWithPanels())
             EndRunForNobodyLater(*vi);
         else
-            PostCloseVI(*vi);
+            CloseVILater(*vi);
     }
 }
 

@@ -243,6 +243,7 @@ static bool IsInUse(::Window focus) {
     if (WFindWindowForXWindow(focus)) return true;
     if (!gAtoms.netActiveWindow) return !IsNobodys(focus);
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
+    if (!active.type) return !IsNobodys(focus);  // no window manager tells
     const IgnoreXErrors ignore;
     XWindowAttributes its;
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&

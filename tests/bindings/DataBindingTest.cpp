@@ -5,9 +5,14 @@
 #include "context/Contexts.h"
 #include "controls/Numeric.h"
 #include "controls/SlideOnPanel.h"
+#include "controls/String.h"
+#include "controls/TabControl.h"
+#include "graphs/ChartHistories.h"
+#include "graphs/Graph.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GiveToProgram.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
@@ -15,7 +20,9 @@
 #include "kelvast/VelkasLibrary.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
+#include "panes/Pane.h"
 #include "qxrt/PanelData.h"
+#include "tdcore/TDArray.h"
 #include "undo/Transactions.h"
 #include "variable/TaggerForTests.h"
 #include "variable/VariableManager.h"
@@ -149,6 +156,31 @@ TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
     EXPECT_EQ(kKelvastNotConnected, StatusOf(*sender));
 }
 
+TEST_F(DataBindingThreadTest, AChartShowsEachValueAsAPoint) {
+    auto* const chart = AddControl<StdGraph>(receiver->panel, kGraphClass, GetFloat64TDR(), {0, 0, 100, 100});
+    chart->graphType = kStripChart;
+    EXPECT_EQ(0, MakeOwnChartRecord(chart));  // as when it is loaded
+    Bind(Controller(chart), kSubscribe);
+    Bind(Slide(*sender), kBoth);
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    std::vector<double> published;
+    const QXLocalValue points(MakeArrayTD(1, GetFloat64TDR()));
+    for (double value : {3.0, 5.0, 5.0}) {
+        published.push_back(value);
+        BindingsOf(sender->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &value});
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] {
+            EXPECT_EQ(0, ReadChartHistory(chart, points));
+            const size_t count = size_t(points.ArrayElementCount());
+            if (count < published.size()) return false;
+            const auto* const end = static_cast<const double*>(points.ArrayElementPtr().data) + count;
+            return std::equal(published.begin(), published.end(), end - published.size());
+        })) << value;
+    }
+}
+
 TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     auto* const number = AddControl<StdNumeric>(sender->panel, kNumericClass, GetFloat64TDR(), {10, 10, 30, 110});
     auto* const label = static_cast<NumericLabel*>(
@@ -171,6 +203,41 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     EXPECT_EQ("120.000000", StrOf(label->GetText()));
     Key(XK_Return);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 120; })) << receiver->Shown();
+}
+
+// The text belongs to a control on the page, and not to the tab control.
+TEST_F(DataBindingThreadTest, APageTurnsWhileTheUserTypesOnIt) {
+    constexpr Rect kContent = {0, 0, 95, 190}, kText = {10, 10, 30, 110};
+    auto* const tabs = AddControl<TabControl>(sender->panel, kTabControlClass, GetFloat64TDR(), kContent);
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kContent);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (int32_t i = 0; i < 2; i++) {
+        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
+        page->owner = tabs;
+        page->bounds = kContent;
+        page->zPlaneList = NewObjList(tabs->heap, 0);
+        EXPECT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    auto* const text = AddControl<StdString>(sender->panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    EXPECT_TRUE(ObjListRemove(sender->panel->GetPane()->zPlaneList, text->owner));
+    text->owner->owner = tabs->PageAt(0);
+    EXPECT_EQ(0, ObjListInsert(&tabs->PageAt(0)->zPlaneList, text->owner, ObjList::kAtEnd));
+    Bind(Controller(tabs), kSubscribe);
+    Bind(Slide(*receiver), kBoth);
+    window = sender->Open();
+    Run(*sender);
+    Run(*receiver);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ClickAt(50, 20);
+    Key(XK_1);
+    ASSERT_NE(nullptr, EditedLabel(tabs->heap));
+    double second = 1;
+    BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &second});
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return sender->InProgram() == second; }));
+    EXPECT_EQ(nullptr, EditedLabel(tabs->heap));
+    EXPECT_EQ("1", StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
 }
 
 TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {

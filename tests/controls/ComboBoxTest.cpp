@@ -81,8 +81,11 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     EXPECT_EQ("green", TextIn(combo));
     EXPECT_EQ(1, combo->currentItem);
     ClickAt(20, 15);
+    Key(XK_End);
     Key(XK_Down);
     EXPECT_EQ("grey", TextIn(combo));
+    Type("r");
+    EXPECT_EQ("red", StrOf(text->GetText())) << "it replaces the chosen item";
     Key(XK_Down);
     Key(XK_Up);
     Key(XK_Up);

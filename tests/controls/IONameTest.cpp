@@ -42,6 +42,7 @@ protected:
             requests++;
             searches += mode == kSearchAgain;
             if (onAsked) std::exchange(onAsked, nullptr)();
+            if (isSearching) return kNamesNotReady;
             EXPECT_EQ(0, VariantArraySetSize(&out->attributes, 4));
             QxVariant** const entries = (*out->attributes)->elt;
             SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
@@ -65,6 +66,7 @@ protected:
         }
         std::function<void()> onAsked, onAction, onMenu;  // once
         const char* second = "dev2";
+        bool isSearching = false;
         int requests = 0, searches = 0;
         int32_t command = 3, handled = 0;
         const LongText* commandName = nullptr;  // the engine's own
@@ -132,6 +134,13 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     Type(", d");
     Key(XK_KP_Enter);
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
+    ClickAt(50, 15);
+    Key(XK_End);
+    for (const std::vector<KeySym>& second : {std::vector<KeySym>{XK_Down, XK_Down, XK_Return}, {XK_Down, XK_Return}}) {
+        Type(", ");
+        Choose(second);
+    }
+    EXPECT_EQ("dev2, dev1, dev2, dev1", TextIn(control)) << "typing goes on behind the chosen one";
 
     provider.second = "new";
     EXPECT_TRUE(control->IsKnownName("new")) << "it has come meanwhile";
@@ -172,6 +181,13 @@ TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
         EXPECT_EQ(c.name, items[3].name);
         EXPECT_EQ(items[3].name.empty(), items[3].isDisabled);
     }
+    provider.command = 3;
+    control->selLabFlags = StdTag::kAllowsOtherNames | StdTag::kSearchesAgain;
+    ClickAt(50, 15);
+    Type("dev7");
+    Choose({XK_End, XK_Return});
+    EXPECT_EQ("dev7", TextIn(control)) << "the typed name stays";
+    provider.command = 99;
     const LongText own("Make one...");
     provider.commandName = &own;
     EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x634640D));
@@ -296,6 +312,23 @@ TEST_F(IONameThreadTest, AnUnknownNameIsGreyAndStaysReadable) {
     for (int i = 0; i < 5; i++) DisplayObjNow(control, nullptr, name, 0);  // a program writes it again
     EXPECT_EQ(requests, provider.requests) << "a slow driver doesn't slow the panel";
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
+TEST_F(IONameThreadTest, ANameIsGreyUntilItsInstrumentIsFoundAndWhenItHasGone) {
+    provider.isSearching = true;  // as on networks, where it takes seconds
+    auto* const name = static_cast<LStrHandle*>(control->owner->DataPtr(control, 0));
+    LStrFromPtr(name, 4, "dev2");
+    DisplayObjNow(control, nullptr, name, 0);
+    const std::vector<uint32_t> grey = PictureOf(window);
+    provider.isSearching = false;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) != grey; }));
+    const std::vector<uint32_t> black = PictureOf(window);
+    provider.second = "dev3";
+    Choose({XK_Escape});
+    EXPECT_EQ(grey, PictureOf(window));
+    provider.second = "dev2";
+    Choose({XK_Escape});
+    EXPECT_EQ(black, PictureOf(window));
 }
 
 TEST_F(IONameThreadTest, AnArrayAsksOnceAboutEachOfItsNames) {

@@ -149,6 +149,17 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
         same.value.GetString(&read);
         EXPECT_EQ(wanted, read);
     }
+    ActionRecord menu;
+    menu.heap = name->heap;
+    menu.popUp.phase = kItemChosen;
+    menu.popUp.section = -1;
+    menu.popUp.itemID = kReinitializeItem;
+    oInternalPopUp(name, menu);
+    PropRequest text(GetStringTDR());
+    text.Read(refnum, {kName});
+    std::string read;
+    text.value.GetString(&read);
+    EXPECT_EQ("", read) << "the menu is for the refnum";
     GetRefObjListService()->Release();
 }
 

@@ -5,7 +5,9 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
+#include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "QXManager/Zone.h"
 #include "TempFolder.h"
 #include "context/ContextService.h"
@@ -19,6 +21,9 @@
 #include "heapobjs/DDO.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/PartIds.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/Settings.h"
@@ -140,6 +145,12 @@ TEST_F(DialogThreadTest, LargeLettersHaveRoom) {
     DlgGetItemRect(large, kName, &room, 0);
     EXPECT_GT(RectHeight(&room), RectHeight(&its));  // the test's screen is too narrow for a wider one
     DlgUnload(large);
+}
+
+TEST_F(DialogThreadTest, TextsCanBeReadOnADarkDesktop) {
+    uint32_t color = 0, background = 0;
+    TGetFontAndColor(static_cast<Label*>(FindPart(DialogItem(dialog, kName), kTextPart))->textRec, &color, &background);
+    EXPECT_GT(color, uint32_t{kNoColor}) << "one of the desktop's colours, like the faces";
 }
 
 TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {

@@ -97,8 +97,12 @@ TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
         if (who != kNobody) {
             for (int i = 0; i < 50; i++) WMainLoop(false);
             ASSERT_TRUE(isThere() && pump->Execution().IsRunning()) << who;
-            if (who == kHolderOfReference) SetPurgeability(*pump, true);
-            AbortAndCloseVI(*pump);
+            if (who == kHolderOfReference) {
+                SetPurgeability(*pump, true);
+                AbortAndCloseVI(*pump);
+            } else {
+                pump->Execution().Abort();  // its program ends by itself
+            }
         }
         EXPECT_TRUE(Until([&] { return !isThere(); })) << who;
         DestroyEventQueue(queue);

@@ -4,6 +4,7 @@
 
 #include "MenusFixture.h"
 #include "menus/MenusPriv.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -94,6 +95,7 @@ TEST_F(MenuTrackingTest, AClickBesideItClosesTheMenu) {
 
 TEST_F(MenuTrackingTest, AMenuClosesWhenTheUserTurnsToAnotherProgram) {
     BaseMenu* const menu = List(5, "A,B");
+    gAtoms.netActiveWindow = XInternAtom(gDisplay, "_NET_ACTIVE_WINDOW", 0);  // a window manager was there before
     Display* const other = XOpenDisplay(nullptr);
     const ::Window window = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 50, 50, 0, 0, 0);
     XMapWindow(other, window);
