@@ -41,7 +41,7 @@ QX_EXPORT MgErr FlattenInLStrDSTM(LStrHandle* text, const DSTM* types, uint32_t 
                                   uint16_t byteOrder);
 /* Read values in their binary form. flags: bit 22 for data of version 4. dataSpace: that of the caller. rest gets
  * the text after the value: a SubStringRec if restIsView isn't 0, otherwise an LStrHandle; may be null. 116 for a
- * damaged text; the value then owns nothing. */
+ * damaged text; strings and arrays are then empty, and objects the default of their class. */
 QX_EXPORT MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, uint32_t flags,
                                       const void* dataSpace, int32_t sizes, uint16_t byteOrder, void* rest,
                                       int32_t restIsView);

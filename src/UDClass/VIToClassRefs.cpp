@@ -10,6 +10,7 @@
 #include "execsys/ClonePool.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
+#include "linker/Above.h"
 #include "linker/LinkInfo.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
@@ -50,8 +51,15 @@ const UDClassAPILinkObj* ClassUse::Check(const LinkRef& ref) {
     const auto* const interface = static_cast<const UDClassAPILinkObj*>(ref.GetRefee());
     VirtualInstrument* const vi = ref.GetRefer().GetVI();
     if (!interface || !interface->GetOwnerClass() || !vi) return nullptr;
-    if (Update(*interface)) NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::PatchCore", ref.GetIdentity());
+    if (Update(*interface)) {
+        m_wasOther = true;
+        NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::PatchCore", ref.GetIdentity());
+    }
     return interface;
+}
+bool IsForOtherClassVersion(const LinkRef& ref) {
+    const auto* const use = dynamic_cast<const VIToUDClassAPILinkRef*>(&ref);
+    return use && use->Use().WasOther();
 }
 
 bool ClassUse::Update(const UDClassAPILinkObj& interface) {

@@ -19,13 +19,15 @@ public:
     // Check compares the rest, and answers the item that is used; null while that, or the refer, is missing.
     static void CheckName(const LinkRef& ref, const LinkObj& refee);
     const UDClassAPILinkObj* Check(const LinkRef& ref);
+    bool WasOther() const { return m_wasOther; }  // the refer was compiled for another version of the class
 
 private:
     // True when the class differs from what the refer was compiled for.
     bool Update(const UDClassAPILinkObj& interface);
 
     ClassVersion m_version;
-    TDImpPtr m_referType;                             // the type of the terminals
+    TDImpPtr m_referType;  // the type of the terminals
+    bool m_wasOther = false;
     std::unique_ptr<AncestryAssumptions> m_ancestry;  // null when nothing is assumed
 };
 
@@ -39,6 +41,7 @@ public:
     bool IsKindOf(uint32_t type) const override;
     MgErr RefeeChanged() override;
     bool CallsOverrides() const { return m_mode != UDClassVIAPISaveInfo::kNoOverrides; }  // of the named method
+    const ClassUse& Use() const { return m_use; }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;

@@ -18,7 +18,9 @@ constexpr uint32_t kVersion4 = 0x04008000, kFlagVersion4 = 1 << 22;
 constexpr uint32_t kFirstByteBoolean = 0x04502004;  // before this version arrays had 16 Booleans in a word
 constexpr size_t kCountSize = sizeof(int32_t);      // the size of a string's count, and of each array dimension
 
-UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }
+UHandle* Untyped(LStrHandle* text) {
+    return reinterpret_cast<UHandle*>(text);
+}
 
 size_t SizeOf(const TDImpPtr& type, const void* data, const FlatForm& form) {
     QXDataWriter writer(static_cast<OutputBuf*>(nullptr), form.version, form.order);
@@ -181,7 +183,13 @@ MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32_t index, 
         handedOut.view = static_cast<SubStringRec*>(rest);
     else
         handedOut.copy = static_cast<LStrHandle*>(rest);
-    return UnflattenFromLStrHandleTD(text, DSTMGetTD(*types, index)->type, data, form, sizes, handedOut);
+    const TDImpPtr& type = DSTMGetTD(*types, index)->type;
+    const MgErr err = UnflattenFromLStrHandleTD(text, type, data, form, sizes, handedOut);
+    if (err) {
+        type.DeflateDataEx(data, true);
+        type.InflateDefData(data, false, false);  // programs go on with objects, which must not be null
+    }
+    return err;
 }
 
 MgErr FlattenQXXMLDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data) {

@@ -8,7 +8,9 @@
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
 #include "execsupp/Datalog.h"
+#include "execsys/DSHeader.h"
 #include "execsys/PostedProcedures.h"
+#include "execsys/QueueElement.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -135,9 +137,11 @@ uint32_t AskForFileFrom(Path start, PostedProcBlock* posted) {
     request.patternLabel = LStrHandleToStdString(block->patternLabel);
     request.pattern = LStrHandleToStdString(block->pattern);
     request.name = LStrHandleToStdString(block->name);
+    const uint64_t context = posted->caller ? DataSpaceContext(posted->caller->owner) : 0;
     if (block->logTypes)
         request.shows = [=](const PathRef& file) {
-            return PostedProcRecIsValid(record) && IsDatalogOfType(AutoPath(file), block->logTypes, block->logType);
+            return PostedProcRecIsValid(record) &&
+                   IsDatalogOfType(AutoPath(file), block->logTypes, block->logType, context);
         };
     const bool isForSeveral = block->hasSelectMode && !(request.options & kChoosesOne);
     if (!isForSeveral) request.options |= kChoosesOne;

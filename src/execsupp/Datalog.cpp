@@ -11,7 +11,6 @@
 #include "execsupp/DatalogPriv.h"
 #include "execsupp/FileElements.h"
 #include "execsupp/WriteBuffer.h"
-#include "execsys/DSHeader.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
@@ -63,9 +62,9 @@ MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) 
 }
 
 // Reads the header as it is now; the type is read only once.
-MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
+MgErr LoadLog(const OpenFile& file, DatalogType* log) {
     if (!file->logType) {
-        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
+        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), file->context, log)) return err;
         file->logType = log->record;
         file->logStart = log->dataStart;
         return kErrNone;
@@ -149,18 +148,17 @@ struct RecordMarks {
     bool Has(uint32_t record) const { return record < count && marks[record]; }
 };
 // Makes a log of the empty file, with the records of the other log whose mark is 0.
-MgErr CopyRecords(MagicCookie from, File to, const DatalogType& log, const RecordMarks& removed,
-                  const void* dataSpace) {
+MgErr CopyRecords(MagicCookie from, File to, const DatalogType& log, const RecordMarks& removed, uint64_t context) {
     DatalogType fresh;
     uint32_t format;
     if (const MgErr err = WriteNewDatalog(to, log.record, &format)) return err;
-    if (const MgErr err = ReadDatalogHeaderAndType(to, DataSpaceContext(dataSpace), &fresh)) return err;
+    if (const MgErr err = ReadDatalogHeaderAndType(to, context, &fresh)) return err;
     const AutoDSPtr<uint8_t> value(DSNewPClr(log.record.DataSize() + 1));
     if (!value) return kErrNoMemory;
     MgErr err = log.record.InflateDefData(value.Get(), false, true);
     for (uint32_t i = 0; i < log.header.count && !err; i++) {
         err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record,
-                                 DatalogDataVersion(log.header.format), dataSpace);
+                                 DatalogDataVersion(log.header.format), context);
         if (!err && !removed.Has(i)) err = WriteElements(to, &fresh, log.record, value.Get(), 1);
     }
     log.record.DeflateDataEx(value.Get(), true);
@@ -237,25 +235,25 @@ MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, Da
 }
 
 // Works also while others write the file, and doesn't keep them from it.
-bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
+bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index, uint64_t context) {
     File file;
     // Opening a pipe would wait.
     if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return false;
     DatalogCheck check;
-    const MgErr err = CheckDatalogType(file, DSTMGetTD(*types, index)->type, 0, &check);
+    const MgErr err = CheckDatalogType(file, DSTMGetTD(*types, index)->type, context, &check);
     FMClose(file);
     return !err && check.format;
 }
 
 // Writes the log anew. The old file stays as it is until the new one is complete; the refnum goes on with the new one.
 static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t access, uint16_t deny,
-                        const RecordMarks& removed, const void* dataSpace) {
+                        const RecordMarks& removed) {
     AutoPath old;
     FExtInfoRec info;
     DatalogType log;
     const LogChange change(file);
     if (change.Error()) return change.Error();
-    if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+    if (const MgErr err = LoadLog(file, &log)) return err;
     if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays a link
     if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
     // A damaged index may lead to the same records again and again, for as many as a wrong count says.
@@ -270,7 +268,7 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &to)) return err;
     copy.Release();
     file->record = 0;
-    MgErr err = TryMgErr([&] { return CopyRecords(refnum, to, log, removed, dataSpace); });
+    MgErr err = TryMgErr([&] { return CopyRecords(refnum, to, log, removed, file->context); });
     if (const MgErr closed = FMClose(to); !err) err = closed;
     if (!err) err = fresh.Finish(true, true);
     if (err) return err;
@@ -285,44 +283,45 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     file->access = access;
     file->logType = nullptr;
-    if ((err = LoadLog(file, &log, DataSpaceContext(dataSpace)))) return err;
+    if ((err = LoadLog(file, &log))) return err;
     file->dataVersion = DatalogDataVersion(log.header.format);
     return kErrNone;
 }
 
-MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace) {
+MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         DatalogType log;
-        if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+        if (const MgErr err = LoadLog(file, &log)) return err;
         if (log.header.format >= GetRunningVersion()) return kErrNewerFile;
-        return RewriteLog(file, refnum, access, deny, {}, dataSpace);
+        return RewriteLog(file, refnum, access, deny, {});
     });
 }
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
-    return TryMgErr([&] { return RewriteLog(file, refnum, kOpenReadWrite, kDenyNeither, {marks, count}, nullptr); });
+    return TryMgErr([&] { return RewriteLog(file, refnum, kOpenReadWrite, kDenyNeither, {marks, count}); });
 }
 
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
-                                const void* dataSpace) {
+                                uint64_t context) {
     if (!refnum) return kErrBadArg;
     *refnum = 0;
     File file;
     if (!FIsAPath(path)) return kErrBadArg;
     if (const MgErr err = FMOpen(&file, path, access, deny)) return err;
     DatalogCheck check{};
-    MgErr err = record ? CheckDatalogType(file, record, DataSpaceContext(dataSpace), &check) : MgErr{kErrNone};
+    MgErr err = record ? CheckDatalogType(file, record, context, &check) : MgErr{kErrNone};
     if (!err) err = NewFileRefNum(path, file, refnum, access, DatalogDataVersion(check.format));
     if (err) {
         FMClose(file);
         return err;
     }
+    OpenFile(*refnum)->context = context;
     if (!check.isOld || access % 4 == kOpenReadOnly) return kErrNone;
     err = MayConvert(path);
-    if (!err) err = ConvertDatalogFile(*refnum, access, deny, dataSpace);
+    if (!err) err = ConvertDatalogFile(*refnum, access, deny);
     if (!err) return kErrNone;
     CloseFileRefNum(*refnum);
     *refnum = 0;
@@ -381,12 +380,12 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
 }
 
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
-                         const TDImpPtr& type, uint32_t version, const void* dataSpace) {
+                         const TDImpPtr& type, uint32_t version, uint64_t context) {
     const OpenFile file(refnum);
     if (!file || !record || !data || (count && *count < -1)) return kErrBadArg;
     DatalogType log;
-    if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
-    const FlatForm form = {version, GetSwappingEndianizer(), DataSpaceContext(dataSpace)};
+    if (const MgErr err = LoadLog(file, &log)) return err;
+    const FlatForm form = {version, GetSwappingEndianizer(), context};
     LogRecords records(file, log);
     if (count) {
         const MgErr err = ReadArrayOfElements(file.Get(), record, count, 1, type, data, form, &records);

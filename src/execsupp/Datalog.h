@@ -47,15 +47,15 @@ struct DatalogCheck {
     bool isOld = false;
 };
 MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check);
-bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index);
+bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index, uint64_t context);
 
 // Writes an old log anew in the present format; its refnum goes on with the new file. Until that is complete the old
 // one stays as it is.
-MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace);
+MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny);
 // Opens a log. When an old one is to be written, the user is asked whether it may be converted; kErrCancelled when it
-// may not.
+// may not. context: the one with the classes of objects in the records.
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
-                                const void* dataSpace);
+                                uint64_t context);
 
 struct DatalogConversion {
     std::string question, button;
@@ -67,7 +67,7 @@ bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* questio
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
 // Reads one record when count is null, else an array of them; -1: all that follow. kErrEOF when there are fewer.
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
-                         const TDImpPtr& type, uint32_t version, const void* dataSpace);
+                         const TDImpPtr& type, uint32_t version, uint64_t context);
 // Moves to another record. mode: offset counts 0 from the start, 1 from the end, 2 from the current record. kErrEOF for
 // a place outside of the log; the nearest end is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);

@@ -9,6 +9,7 @@
 #include "archives/ArchiveReading.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/TextResults.h"
+#include "execsys/ExecContext.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/MemoryManager.h"
@@ -79,7 +80,8 @@ MgErr List(Path path, LStrHandle pattern, const DSTM* types, uint32_t recordInde
     for (const Entry& entry : entries) {
         if (!entry.isFolder && types) {
             PathRef file = *path;
-            if (file.AppendName(entry.name) || !IsDatalogOfType(&file, types, recordIndex)) continue;
+            if (file.AppendName(entry.name) || !IsDatalogOfType(&file, types, recordIndex, CurrentAppContext()))
+                continue;
         }
         names[entry.isFolder].push_back(entry.name);
     }

@@ -47,7 +47,7 @@ MgErr FPReadDatalog(MagicCookie refnum, const int32_t* count, void* data, const 
     }
     return TryMgErr([&] {
         return ReadDatalogRecords(refnum, RecordType(types, logIndex), countIndex < 0 ? nullptr : count, data,
-                                  DSTMGetTD(*types, index)->type, version, dataSpace);
+                                  DSTMGetTD(*types, index)->type, version, DataSpaceContext(dataSpace));
     });
 }
 

@@ -73,8 +73,8 @@ MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t acces
     return err ? err : FRefNumToFD(*refnum, file);
 }
 
-MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace) {
-    const MgErr err = ConvertDatalogFile(refnum, access, deny, dataSpace);
+MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny) {
+    const MgErr err = ConvertDatalogFile(refnum, access, deny);
     if (err) CloseFileRefNum(refnum);
     return err;
 }
@@ -234,7 +234,7 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
                MagicCookie* refnum, int32_t convert, const void* dataSpace) {
     if (!refnum) return kErrBadArg;
     if (convert) {
-        const MgErr err = OpenDatalog(*refnum, access, deny, dataSpace);
+        const MgErr err = OpenDatalog(*refnum, access, deny);
         if (err)
             *refnum = 0;
         else
@@ -265,6 +265,7 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
         return err;
     }
     *refnum = made;
+    if (record) OpenFile(made)->context = DataSpaceContext(dataSpace);
     if (log.isOld && access % 4 != kOpenReadOnly) return kDatalogNeedsConversion;
     SetCleanup(made, kCleanOnIdle);
     return kErrNone;

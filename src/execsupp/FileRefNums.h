@@ -15,6 +15,7 @@ struct FileRefNumInfo {
     File file = nullptr;       // null once it is closed
     uint32_t record = 0;       // the next record of a data log
     uint32_t dataVersion = 0;  // the version of a data log's records
+    uint64_t context = 0;      // the application context with the classes of objects in them
     uint16_t access = 0;
     TDImpPtr logType;  // the type of a data log's records, once somebody has asked for it, and where they begin
     uint64_t logStart = 0;
@@ -38,7 +39,7 @@ public:
     FileRefNumInfo* operator->() const { return m_info; }
     File Get() const { return m_info->file; }
     File Exchange(File file) const;  // answers the former file
-    MgErr Written() const;  // after writing: brings all to the disk for a file without buffers
+    MgErr Written() const;           // after writing: brings all to the disk for a file without buffers
     // The same after writing a value from start on. When the value didn't get to the file whole it is taken back, as it
     // would shift all that follow.
     MgErr Written(MgErr err, uint64_t start) const;

@@ -84,7 +84,9 @@ ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& his
     ChartMove move;
     if (fits) move = FitXScale(chart, x, history, span);
     const bool userScrolls = chart->objFlags & kGraphNewXRange;
-    return isNew && !userScrolls && !move.isNewRange ? FollowNewest(chart, x, history.IsTimed(), span.last) : move;
+    if (!isNew || userScrolls) return move;
+    const ChartMove next = FollowNewest(chart, x, history.IsTimed(), span.last);
+    return {move.isNewRange || next.isNewRange, next.pixels};
 }
 MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range) {
     if (IsIntensityType(chart->graphType)) return FitIntensityChart(chart, history);

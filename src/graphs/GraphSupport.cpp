@@ -36,6 +36,9 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
         const bool isAbove = scale.bounds.bottom <= area->bounds.top;
         isAbove ? reach(&room.top, scale.bounds.top - kMargin, -1)
                 : reach(&room.bottom, scale.bounds.bottom + kMargin, 1);
+        // Half of the first and of the last label lies beside the plot area.
+        reach(&room.left, scale.bounds.left, -1);
+        reach(&room.right, scale.bounds.right, 1);
     } else {
         const bool isRight = scale.bounds.left >= area->bounds.right;
         isRight ? reach(&room.right, scale.bounds.right + kMargin, 1)

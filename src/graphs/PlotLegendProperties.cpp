@@ -17,6 +17,7 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PartProperties.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Errors.h"
 
@@ -54,19 +55,28 @@ uint32_t Resized(IndexArray* legend, PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 
+// Makes an element of all rows wider. What lies behind it moves, and the rows grow, even if they aren't set to fit.
+bool WidenElement(IndexArray* legend, StdCluster* row, int32_t index, int32_t by) {
+    DDO* const element = row->ElementAt(index);
+    Rect place = element->bounds;
+    place.right = PinnedAdd16(place.right, by);
+    if (element->Size(&place, 0)) return false;
+    for (int32_t i = index + 1; i < row->ElementCount(); i++)
+        if (DDO* const next = row->ElementAt(i)) next->OffsetBy({0, int16_t(by)});
+    place = row->bounds;
+    place.right = PinnedAdd16(place.right, by);
+    row->Size(&place, 0);
+    ClusterAutosize(row, true);
+    ArraySizeContentToElement(legend);
+    return true;
+}
 // Makes the samples wider or narrower, so that the row gets the width.
 bool SetRowWidth(IndexArray* legend, int32_t width) {
     StdCluster* const row = RowOf(legend);
     DDO* const sample = row ? row->ElementAt(kSampleElement) : nullptr;
     if (!sample) return false;
     const int32_t by = width - legend->CellSize().h;
-    Rect place = sample->bounds;
-    if (!by || place.right + by <= place.left) return false;
-    place.right = int16_t(place.right + by);
-    if (sample->Size(&place, 0)) return false;
-    ClusterAutosize(row, true);
-    ArraySizeContentToElement(legend);
-    return true;
+    return by && sample->bounds.right + by > sample->bounds.left && WidenElement(legend, row, kSampleElement, by);
 }
 
 // The size of the legend. It gets as many rows as fit into the height; the width is that of the rows.
@@ -160,13 +170,7 @@ bool FitPlotLegend(StdGraph* graph) {
                   by = widest - RectWidth(&inner);
     if (!by) return false;
     oUpdate(legend, 0);
-    Rect place = name->bounds;
-    place.right = int16_t(place.right + by);
-    if (name->Size(&place, 0)) return false;
-    for (int32_t i = kNameElement + 1; i < row->ElementCount(); i++)
-        if (DDO* const element = row->ElementAt(i)) element->OffsetBy({0, int16_t(by)});
-    ClusterAutosize(row, true);
-    ArraySizeContentToElement(legend);
+    if (!WidenElement(legend, row, kNameElement, by)) return false;
     GraphBoundsFromParts(graph);
     oUpdate(legend, 0);
     return true;

@@ -7,6 +7,7 @@
 class BasicObject;
 class LinkIdentity;
 class LinkObj;
+class LinkRef;
 class LoadState;
 class PathRef;
 class VirtualInstrument;
@@ -50,6 +51,7 @@ bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load);
 
 // The parts of programs that call a method by the class of a value. Empty for other items.
 std::vector<LinkObj*> ListCallersByClass(const LinkObj& method);
+bool IsForOtherClassVersion(const LinkRef& ref);  // a VI refers to a class, and was compiled for another version of it
 
 // Whether the object is a class of which there are still values. It stays when all its users have gone, but the items
 // that it uses don't.

@@ -16,6 +16,7 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
+#include "linker/Above.h"
 #include "linker/FileKind.h"
 #include "linker/FileLocator.h"
 #include "linker/VILinkObj.h"
@@ -244,13 +245,16 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     isExplained = true;
                 } else if (ref.GetRefeeType() == kItemOfClass) {
                     std::vector<VirtualInstrument*> methods;
+                    const LinkIdentity udClass = OwnerOf(ref.GetIdentity());
                     if (const int32_t reason = ReasonOfClass(ref, &methods)) {
-                        const LinkIdentity udClass = OwnerOf(ref.GetIdentity());
                         add(Line(reason, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
                         if (reason == kMissingClass)
                             addFaultOfFile(ref, vi);
                         else
                             addMissingParents(LookupLinkObj(udClass, kClass), vi);
+                        isExplained = true;
+                    } else if (IsForOtherClassVersion(ref)) {
+                        add(Line(kOtherVersion, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
                         isExplained = true;
                     }
                     for (VirtualInstrument* const method : methods) visitVI(*method);

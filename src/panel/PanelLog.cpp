@@ -52,7 +52,9 @@ enum class LogUse {
 };
 
 struct PanelLog {
-    std::mutex mutex;  // guards all members; held while the file is read or written
+    explicit PanelLog(uint64_t own) : context(own) {}
+    const uint64_t context;  // the VI's, with the classes of objects on its panel
+    std::mutex mutex;        // guards all members; held while the file is read or written
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     bool isReadOnly = false;
@@ -98,7 +100,7 @@ PanelLog& LogOf(VirtualInstrument& vi) {  // belongs to the VI
     [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfRuns>(), kEnds);
     const std::lock_guard lock(gMaking);
     std::shared_ptr<void>& log = vi.Settings().panelLog;
-    if (!log) log = std::make_shared<PanelLog>();
+    if (!log) log = std::make_shared<PanelLog>(ContextOfVI(&vi));
     return *static_cast<PanelLog*>(log.get());
 }
 
@@ -116,13 +118,13 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     }
     if (err) return err;
     DatalogType log;
-    err = ReadDatalogHeaderAndType(file, 0, &log);
+    err = ReadDatalogHeaderAndType(file, context, &log);
     FMClose(file);
     if (err) return kErrNotADatalog;
     type = log.record;
     isReadOnly = use == LogUse::kReads;
     return OpenDatalogWithConversion(where, isReadOnly ? kOpenReadOnly : kOpenReadWrite, kDenyNeither, type, &refnum,
-                                     nullptr);
+                                     context);
 }
 
 // The values to log: those in the buffers of a program that has run, or the panel's own when it has no program.
@@ -240,7 +242,7 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     const uint32_t version = OpenFile(log.refnum)->dataVersion;
     MgErr err = kErrNone;
     const QXLocalValue record(log.type, &err);
-    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, version, nullptr);
+    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, version, log.context);
     return err ? err : use(record.Element(0), record.Element(1));
 }
 

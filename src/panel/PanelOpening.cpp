@@ -252,7 +252,8 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     }
     if (kind == kUnsupportedVI || kind == kStatechartVI) return false;
     TellDebuggerOfPanel(*vi);
-    if (!WStartUserInterface() || LoadPanelHeap(*vi)) return false;  // in this order: texts need their fonts
+    const bool hasDisplay = WStartUserInterface();  // before the panel is loaded: texts need their fonts
+    if ((!hasDisplay && options.openWindow) || LoadPanelHeap(*vi)) return false;
     ObjectHeap* const heap = vi->GetFPHeap();
     ObjectHeap* const top = HeapGetTop(heap);
     if (top != heap) return OpenFrontPanel(HeapGetVI(top), options);

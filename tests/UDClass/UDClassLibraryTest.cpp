@@ -506,12 +506,16 @@ TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
 TEST_F(UDClassLibraryTest, UsersReadWhichClassAVILacks) {
     const AppTexts texts;
     SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});  // which nobody has
-    for (const auto& [udClass, text] : {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
-                                        std::pair("Dog.qxclass",
-                                                  "The class Dog.qxclass, which x.vi uses, is broken.\n"
-                                                  "The class Animal.qxclass, which Dog.qxclass uses, is missing.")}) {
+    SaveClass(folder, "Fox", {.more = SavedProperty("ZD.QXClass.LowestCompatibleVersion", "Str", "1.0.0.2")});
+    for (const auto& [udClass, text] :
+         {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
+          std::pair("Fox.qxclass", "Fox.qxclass is not the version that x.vi was made with."),
+          std::pair("Dog.qxclass",
+                    "The class Dog.qxclass, which x.vi uses, is broken.\n"
+                    "The class Animal.qxclass, which Dog.qxclass uses, is missing.")}) {
         UDClassVIAPISaveInfo saved;
         saved.refee = Id(udClass + std::string(":\x07"), udClass);
+        saved.version = {1, 0, 0, 1};
         {
             const LinkedVI vi(Id("x.vi", "x.vi"));
             vi.Use(saved);

@@ -470,9 +470,9 @@ TEST_F(Datalog, NothingIsConvertedUnlessTheUserWantsIt) {
     const TDImpPtr& type = GetInt16TDR();
     m_folder.Write("log", kOldLog);
     MagicCookie refnum;
-    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, 0));
     EXPECT_EQ(0, CloseFileRefNum(refnum));
-    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr))
+    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, 0))
         << "nobody can be asked";
     EXPECT_EQ(0u, refnum);
     EXPECT_EQ(kOldLog, m_folder.Read("log"));

@@ -2,8 +2,10 @@
 
 #include "DebugCapture.h"
 #include "Fuzz.h"
+#include "UDClass/MadeClasses.h"
 #include "data/StartWaveforms.h"
 #include "execsupp/Files.h"
+#include "qxrt/TypedData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDString.h"
@@ -29,6 +31,26 @@ protected:
         return std::to_string(err) + ": " + Saved(value.Type(), value.Data());
     }
 };
+
+// Programs call their methods whatever has happened to the file.
+TEST_F(FileBinary, ObjectsThatCannotBeReadHaveTheDefaultsOfTheirClass) {
+    const StartClasses classes;
+    MadeClass pump("Pump.qxclass", {.data = TypeFromText("cluster { i32 }")}), fan("Fan.qxclass", {});
+    const uint32_t type = AddType(m_map, pump->InstanceTD());
+    const Inst other(*fan);
+    const std::string saved = Saved(fan->InstanceTD(), &other.value);
+    m_folder.Write("fan", saved);
+    Inst value(*pump);
+    for (const auto& [file, err] : {std::pair("missing", 7), std::pair("fan", 1400)}) {
+        value.At<int32_t>(0) = 7;
+        EXPECT_EQ(err, FPReadBinary(AsFile(At(file)), 1, nullptr, nullptr, &value, &m_map, -1,
+                                    static_cast<int32_t>(type), type, 0, 0, nullptr));
+        EXPECT_EQ(pump->DefaultInst(), value.value);
+    }
+    value.At<int32_t>(0) = 7;
+    EXPECT_NE(0, UnFlattenFromLStrDSTM(LongText(saved).Get(), &m_map, type, &value, 0, nullptr, 1, 0, nullptr, 0));
+    EXPECT_EQ(pump->DefaultInst(), value.value);
+}
 
 TEST_F(FileBinary, WritesTheSavedForm) {
     PlainArray<int32_t> numbers({3}, {1, 2, 3});

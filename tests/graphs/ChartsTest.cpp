@@ -106,6 +106,16 @@ TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     EXPECT_FALSE(HasPlot(200));
 }
 
+TEST_F(ChartsThreadTest, TheLastNumbersShowWhenTheScaleIsLongerThanTheHistory) {
+    AddChart(kStripChart, GetFloat64TDR());
+    x->map.maximum = 200;
+    OpenChart();
+    Write(std::vector<double>(250, 5));
+    Display();
+    EXPECT_EQ(std::pair(150.0, 249.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_TRUE(HasPlot(200));
+}
+
 // After 25 days with a thousand values each second.
 TEST_F(ChartsThreadTest, ValuesBeyondTheLargestNumberShow) {
     AddChart(kStripChart, GetFloat64TDR());

@@ -13,6 +13,7 @@
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphRecords.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotLegend.h"
 #include "heapobjs/Blinking.h"
@@ -280,6 +281,16 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     oUpdate(graph, 0);
     WindowsFixture::Pump();
     EXPECT_TRUE(hasColor(40, 0x00FF00));
+
+    // When it makes room for the longest name, samples and boxes stay in sight.
+    DDO *const name = cluster->ElementAt(0), *const box = cluster->ElementAt(2);
+    AddText(name, kTextPart, name->bounds);
+    const int32_t before = legend->CellSize().h, room = before - box->bounds.right;
+    ASSERT_EQ(0, LStrFromPtr(&(*graph->graphData->plotLegend)->items[1].name, 14, "the upper weir"));
+    graph->objFlags |= kGraphLegendFitsNames;
+    EXPECT_TRUE(FitPlotLegend(graph));
+    EXPECT_GT(legend->CellSize().h, before);
+    EXPECT_EQ(room, legend->CellSize().h - box->bounds.right);
 }
 
 TEST_F(GraphDrawingThreadTest, BarsWithoutGapsEndHalfWayToTheNext) {

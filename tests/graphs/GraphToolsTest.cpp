@@ -55,6 +55,12 @@ TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
     ASSERT_GT(0, y->bounds.left) << "the labels have more digits";
     EXPECT_GT(y->bounds.left, frame->bounds.left);
     EXPECT_GE(frame->bounds.left, graph->bounds.left);
+
+    const int16_t right = frame->bounds.right;
+    graph->graphCursor = kZoomXTool;
+    Drag({{60, 150}, {60, 151}, {60, 152}});
+    ASSERT_GT(x->bounds.right, right) << "half of the last label lies beside the plot area";
+    EXPECT_GT(frame->bounds.right, x->bounds.right);
 }
 
 // The rectangle shows while it is drawn out, and new data don't wipe it away.

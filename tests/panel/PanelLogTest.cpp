@@ -13,6 +13,7 @@
 #include "DebugCapture.h"
 #include "TempFolder.h"
 #include "Texts.h"
+#include "UDClass/MadeClasses.h"
 #include "actions/RunningPanel.h"
 #include "context/Above.h"
 #include "controls/Numeric.h"
@@ -30,6 +31,7 @@
 #include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Values.h"
+#include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
 #include "windows/Input.h"
 
@@ -268,6 +270,29 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const auto& one) {
         return one.text.find("that of another panel") != one.text.npos;
     }));
+}
+
+TEST_F(PanelLogThreadTest, ObjectsOfTheApplicationsClassesAreLogged) {
+    const OpenTable table;
+    const StartClasses classes;
+    constexpr uint64_t kApplication = 1;
+    MadeClass pump("Pump.qxclass", {.data = (MakeClusterTD() << GetInt64TDR()).Canonical(), .context = kApplication});
+    LoadedVI station(Count, {{pump->InstanceTD(), true}}, {}, {}, "Station.vi", kApplication);
+    station.Init();
+    ASSERT_EQ(0, SetLogPath(station.vi, AutoPath(PathRef(folder / "pumps.log", PathRefFormatUnix()))));
+    Inst value(*pump), logged(*pump);
+    for (const int64_t speed : {7, 8}) {
+        value.At<int64_t>(0) = speed;
+        ASSERT_EQ(0, WriteDCOTransferData(station.space->Header(), 0, &value, kWriteFromDiagramAlways, nullptr, nullptr,
+                                          false));
+        EXPECT_EQ(0, LogFrontPanelData(station.vi, false));
+    }
+    EXPECT_EQ(0, PurgeLog(station.vi, {1}));
+    const int32_t first = 0;
+    uint8_t invalid = 1;
+    ProgRetrieveRun(&station.vi, nullptr, &first, &logged, &invalid);
+    EXPECT_FALSE(invalid);
+    EXPECT_EQ(8, logged.At<int64_t>(0));
 }
 
 TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {

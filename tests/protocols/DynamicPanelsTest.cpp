@@ -7,6 +7,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/Above.h"
+#include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
@@ -145,6 +146,24 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackUntilItIsAnswered)
     GetFrontPanelExec()->CallEnded(program, program->callOptions);
     EXPECT_EQ(again.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+    setenv("DISPLAY", display.c_str(), 1);
+}
+
+TEST_F(DynamicPanelsThreadTest, WithoutAScreenViewersSeeWhatSubPanelsShow) {
+    ASSERT_TRUE(StartXServer());
+    const std::string display = getenv("DISPLAY");
+    unsetenv("DISPLAY");
+    const OpenTable table;
+    const uint32_t other = Open("other.vi");
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(GetFPHeap(*vi))->root);
+    auto* const place =
+        AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
+    EXPECT_EQ(0, place->Insert(*ResolveVIRef(other)->VI()));
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    EXPECT_EQ(kFPServerSendSubPanelVI, viewer.ReadUntil(kFPServerSendSubPanelVI).opCode);
+    place->Remove();
     EXPECT_EQ(0, VIRefRelease(other));
     setenv("DISPLAY", display.c_str(), 1);
 }
