@@ -121,9 +121,7 @@ bool StopForClosing(ObjectHeap* heap) {
     return bool(panel);
 }
 
-// Closes a VI whose program runs on another machine, and goes on there. If others keep the VI, it shows the state of
-// that program.
-static void CloseViewedVILater(VirtualInstrument& vi) {
+void CloseViewedVILater(VirtualInstrument& vi) {
     const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(address);
         if (!IsValidVI(its) || IsPanelOpen(*its)) return;

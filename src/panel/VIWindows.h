@@ -29,6 +29,9 @@ bool StopForClosing(ObjectHeap* heap);
 // Closes the panel, and its VI when nobody else needs it. A program that runs for nobody else is aborted, unless it
 // knows of the closing: then it ends by itself, and can first switch off what it has switched on.
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows);
+// Closes a VI whose program runs on another machine, and goes on there. If others keep the VI, it shows the state of
+// that program.
+void CloseViewedVILater(VirtualInstrument& vi);
 
 bool VIPanelHasKeyFocus(const VirtualInstrument* vi);
 bool CompareVIsByName(const VirtualInstrument* a, const VirtualInstrument* b);  // true when a comes first

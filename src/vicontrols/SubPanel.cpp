@@ -29,6 +29,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
@@ -265,6 +266,7 @@ void StdSubPanel::LetGo() {
     VirtualInstrument* const vi = SubPanelGetVI(this);
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     const uint32_t held = std::exchange(viRefnum, 0);
+    if (vi && vi->flags7 & vi7ShowsRemoteVI) CloseViewedVILater(*vi);
     if (panel) TakeOut(panel, *vi, *this);
     StatVIRefRelease(held);  // only this control could release it; the VI leaves memory unless others need it
 }

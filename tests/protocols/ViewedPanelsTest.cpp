@@ -514,8 +514,13 @@ TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
     EXPECT_EQ(HeapGetWindow(around->GetFPHeap()), HeapGetWindow(shown->GetFPHeap()));
     EXPECT_EQ(0, insert()) << "it is there already";
 
+    EXPECT_EQ(0, FPSendRunButtonClick(*own));
+    EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
     around->Execution().SetVIIdle();
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); })) << "it went with the program around it";
+    EXPECT_TRUE(program->GetExecState() & kVIRuns) << "and goes on there";
+    program->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
     EXPECT_TRUE(viewer->shown.empty());
 
