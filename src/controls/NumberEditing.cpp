@@ -14,6 +14,7 @@
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -111,6 +112,7 @@ static void NoteSelection(const DDO* control, StepRecord& step) {
     if (text && HasKeys(control, text) && LabelIsEdited(text)) TGetSelection(text->textRec, &step.start, &step.end);
 }
 static void Select(NumericLabel* text, int32_t start, int32_t end) {
+    const ObjCoordSystemScope port(text);  // the selection is drawn at once
     TSetSelection(text->textRec, start, end);
     oUpdate(text, 0);
 }

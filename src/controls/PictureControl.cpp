@@ -145,7 +145,7 @@ void StdPicture::Play(const void* value, const Part& content) {
 }
 // Not for elements of arrays and sets, where one control draws all of them.
 bool StdPicture::KeepsCopy(const Part& content) const {
-    return content.objFlags & kCanBeCopied && !IsInsideArray(this) && !FindOwningCollection(this);
+    return content.objFlags & kCanBeCopied && !FindOwningArray(this) && !FindOwningCollection(this);
 }
 void StdPicture::DrawIntoCopy(const void* value, Part& content) {
     const bool isNew = !pixmap;

@@ -394,6 +394,12 @@ uint32_t PlugInDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     return kPopUpAction;
 }
 
+// Libraries ask for a new drawing by their reply. control: null when it has gone.
+static uint32_t Redraw(PlugInDDO* control, uint32_t reply) {
+    if (control && reply & kReplyRedrawn) oUpdate(control, 0);
+    return reply;
+}
+
 uint32_t PlugInDDO::Act(bool after, uint32_t action, ActionRecord& record) {
     if (!callbacks || !callbacks->act) return 0;
     const InputEvent& input = record.event.input;
@@ -433,7 +439,7 @@ uint32_t PlugInDDO::Message(int32_t code, ObjMessage& message) {
     const uint32_t answer = Call(&PlugInCallbacks::message, 1, code, &its, reply);
     message.partID = int16_t(its.partID);
     message.partOrder = int16_t(its.partOrder);
-    return reply | answer;
+    return reply | Redraw(self ? this : nullptr, answer);
 }
 
 MgErr PlugInDDO::CallOfCode(const uint64_t* values) {
@@ -496,7 +502,7 @@ uint32_t PlugInDDO::InternalPopUp(ActionRecord& record) {
     context.menuSection = record.popUp.section;
     const uint32_t answer = context.Run([&] { return callbacks->menu(instance, &menu); });
     if (context.Control() && menu.changed) SetHeapDocMod(heap, kPartRestyled);
-    return answer;
+    return Redraw(context.Control(), answer);
 }
 
 // Properties and methods. The library counts its own from 0.
@@ -521,7 +527,7 @@ uint32_t PlugInDDO::Property(PropCall& call) {
     uint32_t reply = 0;
     const bool isDone = Call(&PlugInCallbacks::property, &value, &err, &reply);
     if (err) return call.Fail(err);
-    return isDone || !self ? reply : DDO::Property(call);
+    return isDone || !self ? Redraw(self ? this : nullptr, reply) : DDO::Property(call);
 }
 uint32_t PlugInDDO::Method(MethodCall& call) {
     constexpr uint32_t kFirst = 0x47813C00;
@@ -532,5 +538,5 @@ uint32_t PlugInDDO::Method(MethodCall& call) {
     uint32_t reply = 0;
     const bool isDone = Call(&PlugInCallbacks::method, call.id - kFirst, values.data(), call.count, &err, &reply);
     if (err) return call.Fail(err);
-    return isDone || !self ? reply : DDO::Method(call);
+    return isDone || !self ? Redraw(self ? this : nullptr, reply) : DDO::Method(call);
 }
