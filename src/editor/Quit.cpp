@@ -17,11 +17,13 @@
 #include "editor/PlugIns.h"
 #include "events/EventRecords.h"
 #include "execsys/CleanupProcs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "panel/Above.h"
 #include "panel/PanelEvents.h"
+#include "panel/VIWindows.h"
 #include "qxrt/Main.h"
 #include "qxrt/Occurrences.h"
 #include "vi/VI.h"
@@ -109,6 +111,7 @@ void PostQuitRequest() {
 // A request that can't be served yet waits in the queue. It has to be posted again only when somebody calls this
 // directly.
 void HandleQuitRequest() {
+    FinishKeyFocusEdit(HeapFromWindow(WGetFocusWindow()));  // programs may keep what the user has typed
     if (!gWasAsked && AskPrograms()) return;
     if (!WIsAtRootLevel() || WIsTracking() || IsInNestedRootLoop()) return PostQuitRequest();
     QuitApplication(true, false);

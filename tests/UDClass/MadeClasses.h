@@ -15,7 +15,10 @@
 class StartClasses {
 public:
     StartClasses() { EXPECT_EQ(0, GetUDClassService()->Acquire()); }
-    ~StartClasses() { EXPECT_EQ(0, GetUDClassService()->Release()); }
+    ~StartClasses() {
+        EXPECT_EQ(0, GetUDClassService()->Release());
+        SetUDClassMgr(nullptr);  // the manager itself lives as long as the object manager, which may not run
+    }
 
 private:
     const StartTypes m_types;

@@ -3,8 +3,12 @@
 #include "actions/RunningPanel.h"
 #include "context/AppState.h"
 #include "context/Contexts.h"
+#include "controls/String.h"
 #include "editor/AppEvents.h"
 #include "events/EventRecords.h"
+#include "mgcore/StringUtils.h"
+#include "panel/KeyFocus.h"
+#include "panel/TextOnPanel.h"
 #include "qxrt/Main.h"
 #include "qxrt/Occurrences.h"
 #include "vi/Above.h"
@@ -110,6 +114,32 @@ TEST_F(QuitThreadTest, ProgramsThatAreToldComeToAnEndFirst) {
     }
     EXPECT_TRUE(Quits());
     DestroyEventQueue(other);
+}
+
+// Else the text would be missing in what they save then.
+TEST_F(QuitThreadTest, ProgramsHaveWhatWasTypedBeforeTheyAreAsked) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    const TestContext context;
+    VirtualInstrument* const vi = NewTestVI("Typed.vi", context);
+    auto* const text = AddControl<StdString>(MakeFullPanel(*vi), kStringClass, GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    ASSERT_TRUE(OpenFrontPanel(vi, true));
+    WindowsFixture::Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    WSetFocus(window);
+    SetKeyFocus(vi->GetFPHeap(), text, 0, nullptr);
+    SendKey(window, XK_a);
+    WindowsFixture::Pump();
+    const auto value = [&] { return LStrHandleToStdString(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))); };
+    EXPECT_EQ("", value());
+
+    Register(kAppInstanceCloseQuestion);
+    PostQuitRequest();
+    EXPECT_FALSE(Quits());
+    EXPECT_EQ(uint32_t{kAppInstanceCloseQuestion}, Front());
+    EXPECT_EQ("a", value());
+    Answer(true);
+    EXPECT_FALSE(Quits());
 }
 
 TEST_F(QuitThreadTest, WhoIsToldInsteadKeepsTheApplication) {

@@ -249,7 +249,6 @@ TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
 }
 
 TEST_F(QxVariantTest, CompiledCodeLoadsNoClasses) {
-    SetUDClassMgr(nullptr);  // tests before it may have left theirs
     Holder variant, read;
     const TDImpPtr type = MakeArrayTD(1, GetRootUDClassInstTD());
     ASSERT_EQ(0, QxVariantSetContents(&variant, nullptr, &type));
