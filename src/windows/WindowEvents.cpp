@@ -223,7 +223,14 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
         gWM.wantsKeys = w.xWindow;
         return;
     }
-    if (w.assimilated) ListenToKeys(w.xWindow, true);
+    if (w.assimilated) {
+        ListenToKeys(w.xWindow, true);
+        // Some hosts only notice when their own window gets the focus, not when one inside of it does. Their fields
+        // would have no keys after a dialog.
+        const WindHandle user = WFindWindowForXWindow(XFocus());
+        const ::Window frame = FrameOf(w);
+        if (user && FrameOf(**user) != frame) XSetInputFocus(gDisplay, frame, RevertToParent, time);
+    }
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
     FocusInputContext(w, true);
     XSync(gDisplay, 0);  // the window may be destroyed meanwhile

@@ -314,7 +314,7 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     const Window top = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 200, 150, 0, 0, 0),
                  place = XCreateSimpleWindow(host, top, 0, 50, 200, 100, 0, 0, 0);
     XSelectInput(host, place, ButtonPressMask);  // the server lets nobody else have them then
-    XSelectInput(host, top, PropertyChangeMask);
+    XSelectInput(host, top, PropertyChangeMask | FocusChangeMask);
     XMapWindow(host, place);
     XMapWindow(host, top);
     XSync(host, 0);
@@ -387,8 +387,14 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     Pump();
     hostIsLate(clicked);
     EXPECT_TRUE(hasKeys(WGetXWindow(dialog)));
+    XEvent focus;
+    XSync(host, 0);
+    while (XCheckTypedEvent(host, FocusIn, &focus)) {}
     WDestroy(dialog);
     EXPECT_TRUE(hasKeys(place));
+    XSync(host, 0);
+    EXPECT_TRUE(XCheckTypedEvent(host, FocusIn, &focus) && focus.xfocus.detail == NotifyNonlinear)
+        << "the host's fields get no keys until it hears that the user is back";
     WSetParentWindowForDialogs(place);  // the page of a browser
     const WindHandle ofPage = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
     XGetTransientForHint(gDisplay, WGetXWindow(ofPage), &owner);
