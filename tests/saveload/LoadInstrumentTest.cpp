@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "Fuzz.h"
+#include "QXManager/Images.h"
 #include "Texts.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
@@ -476,8 +477,9 @@ TEST_F(LoadInstrumentThreadTest, AVIStaysWhileItsPanelComes) {
         return int32_t{kNothingStops};
     };
     ASSERT_TRUE(InstallProgressProc(purge, nullptr));
-    GetVIIcon(*vi);  // with what describes the VI
+    const int32_t icon = GetVIIcon(*vi);  // with what describes the VI
     EXPECT_EQ(0, LoadPanelHeap(*vi));
+    EXPECT_EQ(0, IRelease(icon));  // there is no display with which it would go
     RemoveProgressProc();
     ASSERT_EQ(vi, FindVIByIdentity(Id("a.vi")));
     EXPECT_TRUE(vi->GetFPHeap());
