@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "QXManager/TimeFormat.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphScales.h"
+#include "graphs/PlotAreas.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
@@ -22,7 +25,28 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
 
-// Enlarges the frame when the texts of a scale reach beyond it. All other parts stay where the user has put them.
+// Moves the left edges of the plot areas, with the scales at their left.
+static void NarrowPlotAreas(StdGraph* graph, int32_t by) {
+    constexpr int32_t kLeastWidth = 20;
+    const Part* const first = FindPart(graph, kContentPart);
+    by = std::min(by, RectWidth(&first->bounds) - kLeastWidth);
+    if (by <= 0) return;
+    const int32_t left = first->bounds.left;
+    graph->ForEachPart([&](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (part && part->partID == kYScalePart && part->bounds.left < left) part->OffsetBy({0, int16_t(by)});
+        if (!part || part->partID != kContentPart) return;
+        Rect narrower = part->bounds;
+        narrower.left = int16_t(narrower.left + by);
+        part->Size(&narrower, 0);
+    });
+    PlaceGraphScales(graph);
+    ReleaseGraphPixmap(graph);
+    graph->objFlags |= kGraphRedrawAll;
+}
+
+// Enlarges the frame when the texts of a scale reach beyond it. All other parts stay where the user has put them, unless
+// the frame has reached the edge of the panel, tab page or cluster: then the plot areas make room.
 static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
     constexpr int32_t kMargin = 4, kExtra = 5;
     Part *const frame = FindPart(graph, kFramePart), *const area = FindPart(graph, kContentPart);
@@ -46,6 +70,7 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
     }
     if (DEqualRect(&room, &frame->bounds)) return false;
     oUpdate(frame, 0);
+    if (room.left < 0 && frame->bounds.left >= 0) NarrowPlotAreas(graph, -std::exchange(room.left, int16_t{0}));
     frame->Size(&room, 0);
     GraphBoundsFromParts(graph);
     oUpdate(graph, 0);

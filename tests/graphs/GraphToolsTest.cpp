@@ -52,9 +52,10 @@ TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
     const Part* const frame = FindPart(graph, kFramePart);
     graph->graphCursor = kZoomYTool;
     Drag({{60, 150}, {61, 150}, {62, 150}});
-    ASSERT_GT(0, y->bounds.left) << "the labels have more digits";
-    EXPECT_GT(y->bounds.left, frame->bounds.left);
-    EXPECT_GE(frame->bounds.left, graph->bounds.left);
+    EXPECT_EQ(0, frame->bounds.left) << "the panel ends there";
+    EXPECT_LT(0, y->bounds.left);
+    EXPECT_LE(y->bounds.right, FindPart(graph, kContentPart)->bounds.left);
+    EXPECT_LT(kPlotArea.left, FindPart(graph, kContentPart)->bounds.left) << "the labels have more digits";
 
     const int16_t right = frame->bounds.right;
     graph->graphCursor = kZoomXTool;
