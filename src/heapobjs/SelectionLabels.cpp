@@ -119,9 +119,7 @@ public:
         if (TakeKey(key)) return 0;
         const int32_t before = int32_t(key.item), reply = ListMenu::HandleWindowEvent(event);
         const auto now = size_t(std::max(int32_t(key.item), 0));
-        const bool moves = (key.virtualKey >= vkUp && key.virtualKey <= vkDown) ||
-                           (key.virtualKey >= vkHome && key.virtualKey <= vkPageDown);
-        if (moves && int32_t(now) != before && now && now <= m_items.size() && !m_items[now - 1].command)
+        if (MovesHighlight(key) && int32_t(now) != before && now && now <= m_items.size() && !m_items[now - 1].command)
             Show(m_items[now - 1].name);
         return reply;
     }
@@ -146,6 +144,10 @@ private:
         oUpdate(m_label, 0);
         m_hasShown = true;
     }
+    static bool MovesHighlight(const MenuEvent& key) {
+        return (key.virtualKey >= vkUp && key.virtualKey <= vkDown) ||
+               (key.virtualKey >= vkHome && key.virtualKey <= vkPageDown);
+    }
     bool TakeKey(MenuEvent& key) {
         constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
         const bool isReturn = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
@@ -158,8 +160,9 @@ private:
             return Close(key);
         }
         if (isReturn && m_hasTyped) return Close(key);
-        m_hasTyped = isTyped && m_lives && !(m_label->objFlags & kNoTextEdit);
-        if (!m_hasTyped) return false;
+        if (MovesHighlight(key)) m_hasTyped = false;
+        if (!isTyped || !m_lives || m_label->objFlags & kNoTextEdit) return false;
+        m_hasTyped = true;
         if (!LabelIsEdited(m_label)) SelectTextRange(m_label, 0, INT_MAX);
         if (m_lives) GiveToPanel(key, m_label->heap);
         if (!m_lives) return Close(key);
@@ -176,7 +179,8 @@ private:
     const ObjWatcher m_lives;
     const std::vector<TextItem>& m_items;
     const std::string m_opening;  // the text before the list was opened
-    bool m_hasTyped = false, m_hasShown = false, m_isCancelled = false;
+    bool m_hasTyped = false;  // since the highlight was moved by a key: Return takes the text
+    bool m_hasShown = false, m_isCancelled = false;
     MenuEvent m_tab = {};
 };
 }  // namespace

@@ -121,13 +121,25 @@ MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name
     return kErrNone;
 }
 
+static void Purge(VirtualInstrument* vi, std::set<VirtualInstrument*>& seen) {
+    std::vector<VirtualInstrument*> left = {vi};
+    while (!left.empty()) {
+        VirtualInstrument* const next = left.back();
+        left.pop_back();
+        if (!next || !seen.insert(next).second) continue;
+        ForgetUndo(next->GetFPHeap());
+        for (VirtualInstrument* const callee : next->Settings().callees.All()) left.push_back(callee);
+    }
+}
+
 uint32_t EndTransaction(VirtualInstrument* vi) {
     UndoHistory* const history = HistoryOf(vi);
     if (!history || !history->open) return 0;
     Transaction ended = std::move(*history->open);
     history->open.reset();
-    if (ended.action == kPurgesUndo) {
-        PurgeUndo(vi);
+    if (ended.action == kPurgesUndo) {  // the user may go on typing
+        std::set<VirtualInstrument*> seen;
+        Purge(vi, seen);
         return 1;
     }
     if (ended.IsEmpty()) return 1;
@@ -165,16 +177,6 @@ void AbortTransaction(VirtualInstrument* vi) {
     if (panel.Get()) vi->flags2 &= ~vi2AbortRuns;
 }
 
-static void Purge(VirtualInstrument* vi, std::set<VirtualInstrument*>& seen) {
-    std::vector<VirtualInstrument*> left = {vi};
-    while (!left.empty()) {
-        VirtualInstrument* const next = left.back();
-        left.pop_back();
-        if (!next || !seen.insert(next).second) continue;
-        ForgetUndo(next->GetFPHeap());
-        for (VirtualInstrument* const callee : next->Settings().callees.All()) left.push_back(callee);
-    }
-}
 void PurgeUndo(VirtualInstrument* vi) {
     if (ObjectHeap* const panel = vi->GetFPHeap()) {
         const KeptHeap kept(panel);

@@ -311,6 +311,10 @@ TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {
     constexpr KeySym kGreen[] = {XK_g, XK_r, XK_e, XK_e, XK_Return};
     ChooseInMenu(kGreen, 120, 15);
     EXPECT_EQ("green", TextIn(combo));
+    constexpr KeySym kOwn[] = {XK_r, XK_e, XK_d, XK_s, XK_Shift_L, XK_Return};
+    combo->selLabFlags |= kTakesOtherTexts;
+    ChooseInMenu(kOwn, 120, 15);
+    EXPECT_EQ("reds", TextIn(combo));
     constexpr KeySym kPrevious[] = {XK_g, XK_Up, XK_Up, XK_Return};
     ChooseInMenu(kPrevious, 120, 15);
     EXPECT_EQ("red", TextIn(combo));

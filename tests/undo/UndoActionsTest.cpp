@@ -1,6 +1,7 @@
 #include "undo/UndoActions.h"
 
 #include "AppTexts.h"
+#include "controls/String.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -56,6 +57,17 @@ TEST_F(UndoActionsThreadTest, WhatACallerHasReservedCanNotBeUndone) {
     EXPECT_EQ(1u, change(UndoItem(vi.get(), vi->GetFPHeap(), {}, kTrackAction, &record), 2));
     vi->Execution().SetExecState(kVIIsIdle);
     EXPECT_EQ(1, UndoRedo(vi.get(), kUndo));
+}
+
+TEST_F(UndoActionsThreadTest, TypingGoesOnWhereNothingCanBeUndone) {
+    auto* const string = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {35, 10, 55, 110});
+    Label* const text = AddText(string, kTextPart, string->bounds, kEditable);
+    Open();
+    vi->Execution().SetExecState(kVIIsReserved);  // another program calls it
+    ClickAt(20, 45);
+    Type("ab");
+    EXPECT_EQ("ab", StrOf(text->GetText()));
+    vi->Execution().SetExecState(kVIIsIdle);
 }
 
 }  // namespace
