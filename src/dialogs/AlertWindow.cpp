@@ -268,6 +268,7 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
+    if (m_alert.shown) *m_alert.shown = m_window;
     PlaceHelpWindowForDialog(m_window);
     m_loop.Run();
     return m_answer;

@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "qxrt/Windows.h"
+
 struct AlertWindow {
     std::string message, title;
     std::vector<std::string> buttons;
@@ -11,6 +13,7 @@ struct AlertWindow {
     int32_t h, v;                     // the place on the screen; beyond 32765: the middle
     int32_t otherButton = 0;          // a button that leaves the alert open; 0: none
     std::function<void()> otherWork;  // what otherButton does; without it the button is gray
+    WindHandle* shown = nullptr;      // gets the window; whoever destroys that closes the alert
 };
 constexpr int32_t kAlertClosed = 0, kAlertNotShown = -1;  // kAlertNotShown: there is no display, or on other threads
 int32_t ShowAlertWindow(const AlertWindow& alert);        // answers the number of the button

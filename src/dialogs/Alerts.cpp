@@ -119,6 +119,11 @@ int32_t AskUser(const std::string& message, std::initializer_list<std::string> b
     if (IsUnattended(message, "a question")) return defaultButton;
     return Show({message, title, buttons, defaultButton, kAnyPlace, kAnyPlace, 0, nullptr});
 }
+int32_t AskUserIn(WindHandle* window, const std::string& message, std::initializer_list<std::string> buttons,
+                  int32_t defaultButton) {
+    if (IsUnattended(message, "a question")) return defaultButton;
+    return Show({message, {}, buttons, defaultButton, kAnyPlace, kAnyPlace, 0, nullptr, window});
+}
 
 // Paths in messages.
 

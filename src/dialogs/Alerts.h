@@ -5,6 +5,7 @@
 #pragma once
 #include "QXManager/Above.h"  // declares the alerts that lower folders use, too
 #include "qxrt/Alerts.h"
+#include "qxrt/Windows.h"
 
 constexpr uint32_t kMessageIsHandle = 48, kMessageIsCText = 52, kMessageIsPStr = 53;
 
@@ -15,6 +16,10 @@ int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, Cons
 // An alert with a button that opens a topic of a help document.
 void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
                                const char* topic, int32_t h = kAnyPlace, int32_t v = kAnyPlace);
+
+// As AskUser. Whoever destroys the window takes the question back: the answer is as if the user had closed it.
+int32_t AskUserIn(WindHandle* window, const std::string& message, std::initializer_list<std::string> buttons,
+                  int32_t defaultButton);
 
 // Messages about a file: a text of the application with a place for the path, which is shortened to fit.
 std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path);

@@ -159,6 +159,7 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     bool isOfProgram = false;   // a program opened the panel: its user hasn't asked for control himself
     bool isOwn = false;         // a target runs a VI of this machine, which stays when its panel is no longer shown
     bool wasClosed = false;     // the panel of such a VI, and will be again
+    bool hadWindow = false;     // a subpanel has taken such a panel from its window, to which it will return
     std::string name;
     uint32_t viKey = 0;
     VirtualInstrument* vi = nullptr;   // the VI made here to show the panel; reset before it is disposed of
@@ -183,6 +184,7 @@ public:
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;
+    bool showsOnPages = false;  // of browsers, which tell their users themselves that a panel has gone
 
 private:
     FPClientConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName);

@@ -178,6 +178,13 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
     }
 }
 
+void ReleaseFor(FPServerConnection& connection, const ServedVI& served) {
+    const ServedVI around = FindServedVI(connection, served.record->ownerRef);
+    FPServerReleaseVIRef(connection, served.record->viRef);
+    // A host may have closed a VI that it followed just before a subpanel was to show it.
+    if (connection.isOfHost && around) FPServerSendSubPanelVIs(connection, *around.vi);
+}
+
 }  // namespace
 
 Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) {
@@ -220,7 +227,7 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
             if (served && isDebugging && message.opCode == kFPClientCloseInstrument)
                 CloseForDebugger(*this, served);
             else if (served.record)
-                FPServerReleaseVIRef(*this, message.viKey);
+                ReleaseFor(*this, served);
             break;
         case kFPOpCloseSubVIAck:
             EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kSubVI);

@@ -219,9 +219,12 @@ MgErr FPSendVI(FPServerConnection& connection, const VirtualInstrument& vi, uint
 MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& vi, const VirtualInstrument& owner,
                              uint32_t control) {
     const uint32_t servedAlready = FPServerVIRefOfVI(connection, &vi);
-    if (!connection.isDebugging && servedAlready) return kErrNone;
     ServedVI served;
-    if (const MgErr err = FPServerOpenRef(connection, vi, 0, &served)) return err;
+    if (servedAlready && connection.isOfHost) served = FindServedVI(connection, servedAlready);
+    const bool isShown = served ? served.record->subPanel != 0 : servedAlready != 0;
+    if (isShown && !connection.isDebugging) return kErrNone;
+    if (!served)
+        if (const MgErr err = FPServerOpenRef(connection, vi, 0, &served)) return err;
     auto content = std::make_shared<FPSubPanelVI>();
     content->control = served.record->subPanel = control;
     content->argument = served.record->ownerRef = FPServerVIRefOfVI(connection, &owner);
@@ -236,7 +239,7 @@ static VirtualInstrument* ShownIn(BasicObject* object) {
     return ObjIsKindOf(object, kSubPanelClass) ? SubPanelGetVI(static_cast<StdSubPanel*>(object)) : nullptr;
 }
 // Releases VIs that no longer show in the subpanel where the viewer has seen them, with all VIs in them. The viewer
-// reports that later itself, but until then a VI may already show in another subpanel.
+// reports that later itself, but until then a VI may already show in another subpanel. Hosts go on following their VIs.
 static void ReleaseMovedVIs(FPServerConnection& connection) {
     std::vector<uint32_t> moved;
     for (const auto& one : connection.servedVIs) {
@@ -244,7 +247,11 @@ static void ReleaseMovedVIs(FPServerConnection& connection) {
         if (!served) continue;
         const ServedVI owner = FindServedVI(connection, one->ownerRef);
         const ObjectHeap* const panel = owner ? owner.vi->GetFPHeap() : nullptr;
-        if (!panel || ShownIn(HeapUIDToObj(panel, one->subPanel)) != served.vi) moved.push_back(one->viRef);
+        if (panel && ShownIn(HeapUIDToObj(panel, one->subPanel)) == served.vi) continue;
+        if (connection.isOfHost)
+            one->subPanel = one->ownerRef = 0;
+        else
+            moved.push_back(one->viRef);
     }
     for (const uint32_t viRef : moved) FPServerReleaseVIRef(connection, viRef);
 }

@@ -25,6 +25,7 @@
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
+#include "panel/VIWindows.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
@@ -50,6 +51,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "vicontrols/SubPanel.h"
+#include "windows/Background.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -166,6 +168,47 @@ FPClientVIRec* FindByName(const FPClientConnection& connection, const std::strin
         if (one->name == name) return one.get();
     return nullptr;
 }
+
+// A panel shows in one place only. Answers whether it was in a window.
+bool TakeFromItsPlace(VirtualInstrument& vi) {
+    const VIHold hold(vi);
+    ObjectHeap* const panel = vi.GetFPHeap();
+    BasicObject* const host = panel ? HeapGetHost(panel) : nullptr;
+    const bool hasWindow = !host && IsPanelOpen(vi);
+    if (host) static_cast<StdSubPanel*>(host)->Remove();
+    if (hasWindow) ClosePanel(panel);
+    return hasWindow;
+}
+void ReturnToWindow(VirtualInstrument& vi) {
+    TakeFromItsPlace(vi);
+    PanelOpenOptions options;
+    options.show = false;
+    if (OpenFrontPanel(&vi, options)) WShowBehind(HeapGetWindow(vi.GetFPHeap()));
+}
+
+// A program's question to its user here. The program no longer waits when the panel has gone: it may have asked others.
+struct Question {
+    Question(FPClientConnection& its, const FPMsgInfo& alert) : connection(&its), message(alert) {
+        all.push_back(this);
+    }
+    ~Question() { std::erase(all, this); }
+    Question(const Question&) = delete;
+    Question& operator=(const Question&) = delete;
+    static inline std::vector<Question*> all;
+
+    const Held<FPClientConnection> connection;
+    const FPMsgInfo message;
+    WindHandle window = nullptr;  // as soon as it shows
+    bool isWanted = true;
+};
+void TakeBackQuestions(const FPClientConnection& connection, uint32_t viKey) {  // 0: all of the connection
+    for (Question* const one : Question::all) {
+        if (!one->isWanted || one->connection.get() != &connection || (viKey && one->message.viKey != viKey)) continue;
+        one->isWanted = false;
+        if (one->window) WDestroy(one->window);
+    }
+}
+
 // Removes a VI that is shown here, with its panel. The other machine knows about it, or the caller tells it.
 void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     const auto found = std::find_if(connection.shown.begin(), connection.shown.end(),
@@ -173,6 +216,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
     const std::unique_ptr<FPClientVIRec> its = std::move(*found);
     connection.shown.erase(found);
     if (its->vi) ForgetViewedEvents(connection, *its);
+    if (its->viKey) TakeBackQuestions(connection, its->viKey);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoteFPObserver* const viewer = FindRemoteFPObserver(*vi, connection);
         if (viewer && its->isOwn) SetAlertString(*vi, {});
@@ -182,6 +226,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
             RedrawAfterRemoteChange(*vi);
             if (its->wasClosed) CloseOpenPanel(*vi, false);
+            if (its->hadWindow && !GetFPProtocolGlobals().isShuttingDown) ReturnToWindow(*vi);
             return Tell(*its, err);
         }
         vi->SetExecState(kVIIsIdle);
@@ -269,12 +314,15 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     record.vi = vi;
     record.viKey = viKey;
     record.isOwn = isOwn;
-    record.wasClosed = !IsPanelOpen(*vi) && opens;
+    if (isOwn) record.name = vi->Identity().GetDisplayString();
+    const bool isInWindow = !record.subPanel.Uid();
+    record.wasClosed = !IsPanelOpen(*vi) && opens && isInWindow;
     if (isOwn) vi->flags7 |= vi7ShowsRemoteVI;
     if (isOfHost && info.dataSpaceWord) MirrorVI(*vi, info.dataSpaceWord, connection.Channel());
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
     ShowMenu(*vi, isOwn, blocks[5], blocks[6]);
-    if ((!isOwn || opens || record.subPanel.Uid()) && (err = ShowInItsPlace(record, *vi))) return err;
+    if (isOwn && !isInWindow) record.hadWindow = TakeFromItsPlace(*vi);
+    if ((!isOwn || opens || !isInWindow) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
 }
@@ -295,7 +343,14 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         if (!FindByKey(connection, message.viKey)) connection.PostMessage(kFPClientReleaseServerVIRef, message.viKey);
         return;
     }
-    if (const FPClientVIRec* const same = isAsked ? FindByKey(connection, message.viKey) : nullptr) {
+    if (FPClientVIRec* const same = isAsked ? FindByKey(connection, message.viKey) : nullptr) {
+        if (connection.showsOwnVIs && !same->isOwn) {
+            // That is a copy, made while the VI of this machine wasn't in memory.
+            Remove(connection, *same, kErrNone);
+            connection.PostMessage(kFPClientCloseInstrument, message.viKey);
+            record->state = FPClientVIRec::kNew;
+            return connection.RequestVIs();
+        }
         // The VI is shown already, and was asked for by another name.
         if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
         const MgErr err = record->plugin ? MgErr{kErrIsInWindow} : ShowInItsPlace(*record, *same->vi);
@@ -330,6 +385,16 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     BasicObject* const object = panel ? HeapUIDToObj(panel, sent.control) : nullptr;
     VirtualInstrument* const owner = around ? around->vi : nullptr;
     MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelIsEmpty};
+    if (FPClientVIRec* const followed = FindByKey(connection, message.viKey)) {
+        // A VI of this machine. It goes on following the program, whether it can show here or not.
+        if (!err && !static_cast<StdSubPanel*>(object)->IsOfIdleVI()) {
+            followed->hadWindow |= TakeFromItsPlace(*followed->vi);
+            static_cast<StdSubPanel*>(object)->Insert(*followed->vi);
+        }
+        connection.PostMessage(kFPClientSubPanelVIAck, message.viKey, std::make_shared<FPReserved>(sent.argument),
+                               message.requestNumber);
+        return;
+    }
     connection.shown.push_back(std::make_unique<FPClientVIRec>());
     FPClientVIRec& record = *connection.shown.back();
     if (!err) {
@@ -369,16 +434,15 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
 
 // Shows a dialog of a program whose user sits here. Other messages are handled meanwhile.
 void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
-    struct Question {
-        Held<FPClientConnection> connection;
-        FPMsgInfo message;
-    };
     const auto ask = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
         const std::unique_ptr<Question> its(reinterpret_cast<Question*>(posted));
+        if (!its->isWanted) return;
         const auto& alert = its->message.As<FPAlert>();
         const bool hasTwo = its->message.opCode == kFPServerTwoButtonAlert;
-        const int32_t choice = hasTwo ? AskUser(alert.text, {alert.title, alert.button}, int32_t(alert.defaultButton))
-                                      : AskUser(alert.text, {alert.title}, 1);
+        const int32_t choice =
+            hasTwo ? AskUserIn(&its->window, alert.text, {alert.title, alert.button}, int32_t(alert.defaultButton))
+                   : AskUserIn(&its->window, alert.text, {alert.title}, 1);
+        if (!its->isWanted) return;
         std::shared_ptr<FPMsgContent> answer = std::make_shared<FPCookie>(alert.cookie);
         if (hasTwo) {
             const auto both = std::make_shared<FPAlertAnswer>();
@@ -389,7 +453,7 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
         its->connection->PostMessage(hasTwo ? kFPClientTwoButtonAlertAck : kFPClientOneButtonAlertAck,
                                      its->message.viKey, answer, its->message.number);
     };
-    auto* const question = new Question{Held<FPClientConnection>(&connection), message};
+    auto* const question = new Question(connection, message);
     if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
 }
 
@@ -406,9 +470,8 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     // The user who operates the program expects it to close its panels, and needs no message. Nor does a host, whose
     // programs on the target end when he sends new ones.
     const bool isExpected = isOfProgram && own && own->HasControl();
-    if (record.plugin)
-        FPSetPluginError(*record.plugin, kErrConnectionClosed);  // the page itself says so
-    else if (!isExpected && !connection.showsOwnVIs)
+    if (record.plugin) FPSetPluginError(*record.plugin, kErrConnectionClosed);
+    if (!isExpected && !connection.showsOwnVIs && !connection.showsOnPages)
         FPPutUpClientAlert(connection, kPeerClosedPanel, NameForUsers(*record.vi));
     isOfProgram ? RemoveForProgram(connection, record) : Remove(connection, record, kErrConnectionClosed);
 }
@@ -621,7 +684,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     std::string closed;
     for (const auto& one : shown)
-        if (one->vi && !one->subPanel.Uid() && !one->plugin)
+        if (one->vi && !one->subPanel.Uid())
             closed += (closed.empty() ? "" : ", ") + NameForUsers(*one->vi);
     for (const auto& one : shown)
         if (one->vi && one->plugin && hasSaidSo)
@@ -629,8 +692,9 @@ void FPClientConnection::CloseSelf(MgErr error) {
                              PanelNotice(lastError ? kPeerWasTooSlow : kPeerIsClosed, {peerName}));
         else if (one->vi && one->plugin)
             FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
-    if (!closed.empty() && !showsOwnVIs)  // VIs of this machine stay open
+    if (!closed.empty() && !showsOwnVIs && !showsOnPages)  // VIs of this machine stay open
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
+    TakeBackQuestions(*this, 0);
     while (!shown.empty()) Remove(*this, *shown.back(), error ? error : MgErr{kErrConnectionClosed});
 }
 
@@ -645,9 +709,30 @@ void ForgetViewedPanel(VirtualInstrument& vi) {
         if (found == connection->shown.end()) continue;
         const uint32_t viKey = (*found)->viKey;
         ForgetViewedEvents(*connection, **found);
+        TakeBackQuestions(*connection, viKey);
         connection->shown.erase(found);
         connection->PostMessage(kFPClientCloseInstrument, viKey);
     }
+}
+
+void ViewedPanelLeavesSubPanel(VirtualInstrument& vi) {
+    static constexpr auto find = [](const VirtualInstrument& shown) -> FPClientVIRec* {
+        for (const Held<FPClientConnection>& connection : AllFPClientConnections())
+            for (const auto& one : connection->shown)
+                if (one->vi == &shown && one->hadWindow) return one.get();
+        return nullptr;
+    };
+    if (!find(vi)) return CloseViewedVILater(vi);
+    const auto reopen = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+        if (!IsValidVI(its)) return;
+        FPClientVIRec* const record = IsPanelOpen(*its) ? nullptr : find(*its);  // another subpanel may show it now
+        if (record) record->hadWindow = false;
+        if (record) ReturnToWindow(*its);
+        SetPurgeability(*its, true);
+    };
+    SetPurgeability(vi, false);
+    if (PostUserProcEvent(reopen, reinterpret_cast<uint64_t>(&vi), 0, 0, 0)) SetPurgeability(vi, true);
 }
 
 static bool IsOwnWebServer(const NCAddr& address) {
@@ -690,6 +775,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         record->name = viName;
         record->subPanel = KeptObject(subPanel);
         record->plugin = plugin;
+        if (plugin) connection->showsOnPages = true;
     } else if (subPanel ? !record->subPanel.Is(subPanel) : record->subPanel.Uid() != 0) {
         return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // it is on its way to another place
     }

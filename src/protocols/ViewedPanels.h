@@ -49,3 +49,6 @@ void SendButtonsOfPanels(const FPClientConnection& server);  // buttons such as 
 void FPShowConnectionDialog();  // asks for a panel, and opens it
 
 void ForgetViewedPanel(VirtualInstrument& vi);  // the VI leaves memory, and the other machine is told
+// A subpanel shows the VI no more. Its panel returns to the window where it was, or else the VI closes unless others
+// need it.
+void ViewedPanelLeavesSubPanel(VirtualInstrument& vi);

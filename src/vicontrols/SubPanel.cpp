@@ -29,7 +29,6 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
-#include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/ShortcutMenus.h"
@@ -48,7 +47,9 @@
 #include "vicontrols/DIdereda.h"
 #include "windows/EventQueue.h"
 
-static constexpr uint32_t kRunStates = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
+static bool Runs(const VirtualInstrument& vi) {
+    return vi.GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns);
+}
 
 static HeapClassRegistration<StdSubPanel> gClass(kSubPanelClass, "SubPanelControl", kDDOClass, "DDO ");
 
@@ -155,13 +156,13 @@ namespace {
 
 // Empties the subpanels of programs that end, and tells controls made of VIs of each run.
 class RunsOfPrograms final : public INotificationEventHandler {
-    static void TellSubPanels(uint64_t its, uint64_t runs, uint64_t, uint64_t) {
+    static void TellSubPanels(uint64_t its, uint64_t runs, uint64_t isElsewhere, uint64_t) {
         auto* const panel = reinterpret_cast<ObjectHeap*>(its);
-        if (!IsValidObjHeap(panel)) return;
+        if (!IsValidObjHeap(panel) || (isElsewhere && Runs(*HeapGetVI(panel)))) return;
         std::vector<KeptObject> filled;  // kept objects, as removing one panel may remove others
         BroadcastCall(panel, [&](BasicObject* object) {
             const int32_t classId = ObjClassId(object);
-            const bool hears = classId == kDIderedaClass || (classId == kSubPanelClass && !runs);
+            const bool hears = classId == kSubPanelClass ? !runs : classId == kDIderedaClass && !isElsewhere;
             if (hears && static_cast<StdSubPanel*>(object)->viRefnum) filled.emplace_back(object);
         });
         for (const KeptObject& kept : filled)
@@ -170,14 +171,17 @@ class RunsOfPrograms final : public INotificationEventHandler {
     // Posted, since the program is only about to end. The next run's own requests come after this one.
     void HandleEvent(const NotificationEvent& event) override {
         ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
-        const bool runs = panel && event.vi->GetExecState() & kRunStates;
-        if (panel && runs == (event.kind == kVIExecStateReserved))
-            PostUserProcEvent(TellSubPanels, reinterpret_cast<uintptr_t>(panel), runs, 0, 0);
+        // Of programs elsewhere only the state is known.
+        const bool isElsewhere = event.kind == kVIExecStateIsChanged;
+        if (!panel || (isElsewhere && !(event.vi->flags7 & vi7ShowsRemoteVI))) return;
+        const bool runs = Runs(*event.vi);
+        if (runs == (event.kind == kVIExecStateReserved))
+            PostUserProcEvent(TellSubPanels, reinterpret_cast<uintptr_t>(panel), runs, isElsewhere, 0);
     }
 };
 void FollowRuns() {
     static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved,
-                                                  kVIExecStateReserved};
+                                                  kVIExecStateReserved, kVIExecStateIsChanged};
     [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<RunsOfPrograms>(), kKinds);
 }
 
@@ -266,7 +270,7 @@ void StdSubPanel::LetGo() {
     VirtualInstrument* const vi = SubPanelGetVI(this);
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     const uint32_t held = std::exchange(viRefnum, 0);
-    if (vi && vi->flags7 & vi7ShowsRemoteVI) CloseViewedVILater(*vi);
+    if (vi && vi->flags7 & vi7ShowsRemoteVI) ViewedPanelLeavesSubPanel(*vi);
     if (panel) TakeOut(panel, *vi, *this);
     StatVIRefRelease(held);  // only this control could release it; the VI leaves memory unless others need it
 }
@@ -479,7 +483,7 @@ static const PropRows gProperties(kSubPanelRefClass, kRows);
 
 bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
-    return own && !(own->GetExecState() & kRunStates);
+    return own && !Runs(*own);
 }
 // The request may go on after this has returned.
 uint32_t StdSubPanel::InsertFromElsewhereMethod(MethodCall& call) {

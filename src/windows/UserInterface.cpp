@@ -40,12 +40,12 @@ constexpr const char* kAtomNames[] = {
     "WM_DELETE_WINDOW", "WM_TAKE_FOCUS", "WM_PROTOCOLS", "WM_STATE", "WM_CLIENT_LEADER", "_MOTIF_WM_HINTS",
     "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_STAYS_ON_TOP",
     "_NET_WM_STATE_ABOVE", "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_NAME", "FOREGROUND", "BACKGROUND", "CLIPBOARD",
-    "TEXT", "COMPOUND_TEXT", "UTF8_STRING", "TARGETS", "INCR", "_NET_WM_ICON",
+    "TEXT", "COMPOUND_TEXT", "UTF8_STRING", "TARGETS", "INCR", "_NET_WM_ICON", "_NET_WM_USER_TIME",
     // Atoms that are used only if another program has made them.
     "_MOTIF_WM_ALL_CLIENTS", "_OL_NONE", "ENLIGHTENMENT_COMMS", "_WIN_PROTOCOLS", "_WIN_STATE", "_WIN_LAYER",
     "_NET_SUPPORTED", "_NET_ACTIVE_WINDOW", "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_UTILITY",
     "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS"};
-constexpr int kOwnAtoms = 22, kAllAtoms = static_cast<int>(sizeof kAtomNames / sizeof *kAtomNames);
+constexpr int kOwnAtoms = 23, kAllAtoms = static_cast<int>(sizeof kAtomNames / sizeof *kAtomNames);
 static_assert(sizeof(Atoms) == kAllAtoms * sizeof(Atom) && offsetof(Atoms, motifClients) == kOwnAtoms * sizeof(Atom));
 
 void InternAtoms() {

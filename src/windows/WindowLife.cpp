@@ -1,5 +1,7 @@
 // Makes, shows, hides and destroys windows. The record of a destroyed window is freed only when its weWMDestroy comes
 // out of the queue, since a handler may still be using it.
+#include <X11/Xatom.h>
+
 #include <vector>
 
 #include "QXManager/Images.h"
@@ -8,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Errors.h"
 #include "qxrt/HostWindows.h"
+#include "windows/Background.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/TrackingLoop.h"
@@ -406,6 +409,18 @@ void WShow(WindHandle window) {
 }
 void WShowEx(WindHandle window, uint32_t activate) {
     ShowCore(window, activate != 0, 0);
+}
+void WShowBehind(WindHandle window) {
+    window = WRealWind(window);
+    if (!window || !(*window)->xWindow) return;
+    constexpr unsigned long kNever = 0;  // no input has led to this, so the window manager gives it no focus
+    SetXProperty((*window)->xWindow, gAtoms.netUserTime, XA_CARDINAL, &kNever, 1);
+    const HeldWindow held(window);
+    ShowCore(window, false, 0);
+    if (held.IsGone()) return;
+    (*window)->mappedOnce = 1;  // new windows are raised once they show
+    const IgnoreXErrors ignore;
+    XLowerWindow(gDisplay, (*window)->xWindow);
 }
 void WHide(WindHandle window) {
     window = WRealWind(window);

@@ -37,7 +37,7 @@ struct Atoms {
     unsigned long wmDeleteWindow, wmTakeFocus, wmProtocols, wmState, wmClientLeader, motifHints;
     unsigned long netState, netMaximizedVert, netMaximizedHorz, netStaysOnTop, netAbove, netSkipTaskbar, netName;
     unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, incremental;
-    unsigned long netIcon;
+    unsigned long netIcon, netUserTime;
 
     unsigned long motifClients, olNone;  // the first of the optional ones
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;

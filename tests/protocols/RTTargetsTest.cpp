@@ -26,6 +26,8 @@
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/SuperCluster.h"
 #include "mgcore/StringUtils.h"
 #include "menus/MenuItems.h"
 #include "network/connect.h"
@@ -51,6 +53,7 @@
 #include "qxrt/Statecharts.h"
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
+#include "server/MethodCalls.h"
 #include "server/StatechartSessions.h"
 #include "server/WebServer.h"
 #include "typedesc/Table.h"
@@ -58,6 +61,7 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/Input.h"
 #include "windows/WindowManager.h"
 #include "windows/WindowsFixture.h"
@@ -150,6 +154,39 @@ int64_t OpensAPanel(DSHeader* program, QE* element, int64_t state) {
     const bool isOver = wanted == kStop || element->rAction;
     if (isOver) ShowDynamicPanelToViewer(opened, false, program->vi);
     return isOver ? kEndOfDiagram : -kWaits;
+}
+
+StdSubPanel* AddSubPanel(const VirtualInstrument& vi) {  // as if the panel had been saved with one
+    const Rect place = {10, 10, 90, 160};
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi.GetFPHeap())->root);
+    auto* const made = AddToPane<StdSubPanel>(panel->GetPane(), kSubPanelClass, place);
+    AddPart<Cosmetic>(made, kCosmeticClass, kContentPart, place);
+    return made;
+}
+// Shows another VI in a subpanel while its control says 1, and tells the number on the other panel.
+constexpr int32_t kShows = 1, kShowsNone = 2;
+int64_t ShowsInner(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    static int32_t before;
+    int32_t wanted = 0;
+    ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
+    const VirtualInstrument* const inner = FPFindVIByRemoteName(ContextOfVI(program->vi), "inner.vi");
+    const auto change = [](uint64_t around, uint64_t other, uint64_t shows, uint64_t) {
+        static StdSubPanel* const subPanel = AddSubPanel(*reinterpret_cast<VirtualInstrument*>(around));
+        CalledMethod method(shows ? 0x72583C00 : 0x72583C01, {{}});
+        uint32_t refnum = 0;
+        GetObjRefnum(subPanel, 0, -1, 0, nullptr, &refnum);
+        shows ? void(subPanel->Insert(*reinterpret_cast<VirtualInstrument*>(other))) : subPanel->Remove();
+        TellViewersOfMethod(*ResolveQXObjRef(refnum), method);
+        ReleaseServerRef(refnum);
+    };
+    if (std::exchange(before, wanted) != wanted)
+        PostUserProcEvent(change, reinterpret_cast<uintptr_t>(program->vi), reinterpret_cast<uintptr_t>(inner),
+                          wanted == kShows, 0);
+    QXLocalValue text(GetStringTDR());
+    text.SetString(std::to_string(inner->FPData().GetDCORecord(0)->operate.GetInt32()));
+    WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
+    return wanted == kStop || element->rAction ? kEndOfDiagram : -state;
 }
 
 constexpr uint32_t kNumber = 11;  // the UID of the control
@@ -621,6 +658,56 @@ TEST_F(RTTargetsTest, WhatAProgramOpensShowsAlsoWhenItsUserHasClosedItBefore) {
         EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle && !IsPanelOpen(prompt); })) << name;
         EXPECT_EQ(0, VIRefRelease(opened->refnum));
     }
+}
+
+// A panel leaves its window for a subpanel, and comes back. Its user goes on operating the program.
+TEST_F(RTTargetsTest, SubPanelsShowVIsThatAreFollowedAlready) {
+    SaveVI<Counts>(folder, "inner.vi", 1, nullptr, 0, true);
+    SaveVI<ShowsInner>(folder, "around.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> opened = OpenThere("around.vi"), first = OpenThere("inner.vi");
+    ASSERT_TRUE(opened && first);
+    VirtualInstrument &vi = *opened->VI(), *inner = first->VI();
+    for (VirtualInstrument* const each : {inner, &vi})
+        ASSERT_EQ(0, ExecBehaviorOf(*each).RunVI(*each, each == &vi));
+    const StdSubPanel* const subPanel = AddSubPanel(vi);
+    const auto type = [](const VirtualInstrument& into, int32_t number) {
+        const uint8_t value[] = {0, 0, 0, uint8_t(number)};
+        SetControlFromBytes(into.Execution().DataBlock()->Header(), 0, value, sizeof value, kRunningVersion);
+    };
+    int32_t number = 0;
+    const auto isHeard = [&] {
+        type(*inner, ++number);
+        return PumpFor([&] { return HearingPanel{vi}.Answer() == std::to_string(number); });
+    };
+    for (const bool hasWindow : {false, true, true}) {
+        EXPECT_TRUE(!hasWindow || OpenFrontPanel(inner, true));
+        type(vi, kShows);
+        EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) == inner && SubPanelGetVIHeap(subPanel); }));
+        EXPECT_TRUE(isHeard()) << hasWindow;
+        type(vi, kShowsNone);
+        EXPECT_TRUE(PumpFor([&] { return !SubPanelGetVI(subPanel) && IsPanelOpen(*inner) == hasWindow; })) << hasWindow;
+        EXPECT_TRUE(isHeard()) << hasWindow;
+    }
+
+    // A copy shows while the VI isn't in memory here.
+    EXPECT_EQ(0, VIRefRelease(first->refnum));
+    const auto hasLeft = [&] { return !FPFindVIByRemoteName(target->GetNumber(), "inner.vi"); };
+    HearingPanel{*inner}.Close(hasLeft);
+    ASSERT_TRUE(hasLeft());
+    type(vi, kShows);
+    EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) != nullptr; }));
+    const Held<VIRef> again = OpenThere("inner.vi");
+    ASSERT_TRUE(again);
+    inner = again->VI();
+    EXPECT_TRUE(OpenFrontPanel(inner, true));
+    EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) == inner && VIHasRemoteFPObserver(inner); }));
+    EXPECT_TRUE(isHeard());
+
+    type(vi, kStop);
+    EXPECT_TRUE(PumpFor([&] { return !SubPanelGetVI(subPanel) && IsPanelOpen(*inner); })) << "as after runs here";
+    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
+    for (const Held<VIRef>& one : {opened, again}) EXPECT_EQ(0, VIRefRelease(one->refnum));
 }
 
 TEST_F(RTTargetsTest, WhoOpensAProgramAgainSeesThatItRuns) {

@@ -36,12 +36,14 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
+#include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "panel/VIWindows.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/AnyMessages.h"
+#include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/PanelNews.h"
@@ -170,6 +172,22 @@ protected:
         FindShown();
     }
 
+    // From now on the function is called again and again, with the question or message that the user sees; null: none.
+    static void Watch(std::function<void(WindHandle)> call) {
+        static std::function<void(WindHandle)> its;
+        struct Turn {
+            static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
+                WindHandle window = nullptr;
+                if (!its) return;
+                WGetFrontModal(&window);
+                its(window);
+                PostUserProcEvent(Look, 0, 0, 0, 0);
+            }
+        };
+        its = std::move(call);
+        PostUserProcEvent(Turn::Look, 0, 0, 0, 0);
+    }
+
     StartTypes types;
     uint32_t refnum = 0;
     VirtualInstrument *program = nullptr, *shown = nullptr;
@@ -286,6 +304,32 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     NPThreadFunc(&other, 3);
     EXPECT_EQ(nullptr, other.errorText);
 
+    // A window that its program has opened goes without a message, too.
+    SaveVI<WaitsForItsControl>(folder, "dialog.vi", 1, nullptr, 0, true);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "dialog.vi")), request));
+    VirtualInstrument& dialog = *request.ref->VI();
+    dialog.windowKind = 0xC;
+    EXPECT_EQ(0, ExecBehaviorOf(dialog).RunVI(dialog, false));
+    open();
+    EXPECT_EQ(0, FPServerSendDynamicVI(*AllFPServerConnections().back(), dialog));
+    EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 2 && viewer->shown[1]->state == FPClientVIRec::kOpen; }));
+    FPCloseClientInstance(&other);
+    NPThreadFunc(&other, 1);
+    ServePanelsOfPrograms();
+    Watch([](WindHandle message) {
+        EXPECT_FALSE(message) << "the page says so itself";
+        if (message) WSendCloseBox(message);
+    });
+    viewer->CloseNow(kErrConnectionClosed);
+    EXPECT_TRUE(PumpFor([&, turns = 0]() mutable { return viewer->shown.empty() && ++turns > 10; }));
+    Watch(nullptr);
+    SetFrontPanelExec(nullptr);
+    dialog.Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return dialog.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+
     other.viName[0] = 0;
     EXPECT_EQ(1, FPCreateNewPluginClient(&other));
     EXPECT_EQ(1354u, other.error);
@@ -332,6 +376,35 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     EXPECT_EQ(0, call(1061));
     EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 1; }));
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+// Nobody waits for the answer any more.
+TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelOrItsLine) {
+    const AppTexts texts;
+    for (const bool endsLine : {false, true}) {
+        ASSERT_NO_FATAL_FAILURE(Show());
+        bool wasAsked = false;
+        const uint32_t start = MilliSecs();
+        Watch([&](WindHandle question) {
+            const bool isLate = MilliSecs() - start > 10000;
+            EXPECT_FALSE(isLate) << (question ? "it is still there" : "it didn't come");
+            if (!question && (wasAsked || isLate)) return QuitMainLoop(1);
+            if (question && isLate) WSendCloseBox(question);
+            if (!question || std::exchange(wasAsked, true)) return;
+            if (endsLine)
+                viewer->CloseNow(kErrConnectionClosed);
+            else
+                FPCloseRemotePanel("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort);
+        });
+        auto question = std::make_shared<FPAlert>();
+        question->text = "Enough?";
+        question->defaultButton = 1;
+        AllFPServerConnections()[0]->PostMessage(kFPServerTwoButtonAlert, endsLine ? 0 : own->viKey, question);
+        RunMainLoop();
+        Watch(nullptr);
+        viewer->Close();
+        EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
+    }
 }
 
 // On both machines programs may have a say in who operates the panel.
