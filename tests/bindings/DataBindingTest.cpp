@@ -100,6 +100,12 @@ protected:
         WindowsFixture::Pump();
     }
     static void Run(const Station& station) { ASSERT_EQ(0, station.program->vi.Execution().Go()); }
+    void RunConnected() const {
+        Run(*sender);
+        Run(*receiver);
+        ASSERT_TRUE(WindowsFixture::PumpUntil(
+            [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    }
     template <class T>
     static T* Controller(T* control) {  // it shares the value with the VI
         EXPECT_EQ(0, static_cast<FPDCO*>(control->owner)->ShareData());
@@ -162,10 +168,7 @@ TEST_F(DataBindingThreadTest, AChartShowsEachValueAsAPoint) {
     EXPECT_EQ(0, MakeOwnChartRecord(chart));  // as when it is loaded
     Bind(Controller(chart), kSubscribe);
     Bind(Slide(*sender), kBoth);
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     std::vector<double> published;
     const QXLocalValue points(MakeArrayTD(1, GetFloat64TDR()));
     for (double value : {3.0, 5.0, 5.0}) {
@@ -189,10 +192,7 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     Bind(Controller(number), kBoth);
     Bind(Slide(*receiver), kBoth);
     window = sender->Open();
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     ClickAt(50, 20);
     Key(XK_Home);
     Key(XK_1);
@@ -226,10 +226,7 @@ TEST_F(DataBindingThreadTest, APageTurnsWhileTheUserTypesOnIt) {
     Bind(Controller(tabs), kSubscribe);
     Bind(Slide(*receiver), kBoth);
     window = sender->Open();
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     ClickAt(50, 20);
     Key(XK_1);
     ASSERT_NE(nullptr, EditedLabel(tabs->heap));
@@ -244,10 +241,7 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
     StdSlide* const slide = Slide(*sender);
     Bind(slide, kBoth);
     Bind(Slide(*receiver), kBoth);
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     const auto comes = [&](double value) {
         BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &value});
         library.Tell("", 0);  // by now the value has come
