@@ -35,11 +35,14 @@ constexpr const char kLevel[] = "kvtp://plant/level";
 constexpr uint32_t kPublish = 1, kSubscribe = 2, kBoth = 3;
 
 std::atomic<bool> gEnds;
-std::atomic<double> gWrites;  // by the only program that runs, when it isn't 0
+std::atomic<const DSHeader*> gWriter;  // null as soon as it has written gWritten
+double gWritten;
 
 int64_t WritesUntilItEnds(DSHeader* program, QE*, int64_t state) {
-    const double now = gWrites ? gWrites.exchange(0) : 0;
-    if (now) WriteDCOTransferData(program, 0, &now, kWriteFromDiagram, nullptr, nullptr, false);
+    if (gWriter == program) {
+        WriteDCOTransferData(program, 0, &gWritten, kWriteFromDiagram, nullptr, nullptr, false);
+        gWriter = nullptr;
+    }
     return gEnds ? kEndOfDiagram : -state;
 }
 
@@ -79,7 +82,7 @@ protected:
         EXPECT_EQ(0,
                   CfgGetConfigManager()->Write(FourCC("I32 "), std::string("kelvastReconnectPeriodMs"), &soon, true));
         gEnds = false;
-        gWrites = 0;
+        gWriter = nullptr;
         context = std::make_unique<TestContext>();
         sender = std::make_unique<Station>("Sender.vi", *context);
         receiver = std::make_unique<Station>("Receiver.vi", *context);
@@ -100,6 +103,11 @@ protected:
         WindowsFixture::Pump();
     }
     static void Run(const Station& station) { ASSERT_EQ(0, station.program->vi.Execution().Go()); }
+    static void WriteInProgram(const Station& station, double value) {
+        gWritten = value;
+        gWriter = station.program->Get();
+        while (gWriter) ThSleep(1);
+    }
     void RunConnected() const {
         Run(*sender);
         Run(*receiver);
@@ -261,9 +269,8 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
     expectEverywhere(3);
 
     comes(8);
-    const double four = 4;
-    WriteDCOTransferData(sender->program->Get(), 0, &four, kWriteFromDiagram, nullptr, nullptr, false);
-    expectEverywhere(four);
+    WriteInProgram(*sender, 4);
+    expectEverywhere(4);
 
     // While the connection is to come, the user's value waits.
     library.Behave().connects = false;
@@ -285,12 +292,11 @@ TEST_F(DataBindingThreadTest, ValuesOfProgramsArePublished) {
     Bind(Slide(*receiver), kSubscribe);
     for (const Station* const one : {sender.get(), receiver.get()}) Run(*one);
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
-    receiver->program->vi.Execution().Abort();  // only the sender writes
+    receiver->program->vi.Execution().Abort();
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(receiver); }));
-    gWrites = 3;
+    WriteInProgram(*sender, 3);
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return sender->Shown() == 3; }));
-    gWrites = 4.5;
-    while (gWrites) ThSleep(1);
+    WriteInProgram(*sender, 4.5);
     gEnds = true;
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(sender); }));
     WindowsFixture::Pump();
