@@ -23,8 +23,8 @@ constexpr int32_t kMostFractionDigits = 63;
 bool IsLetter(char c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
 }
-void SkipBlanks(std::string_view* text) {
-    text->remove_prefix(std::min(text->find_first_not_of(' '), text->size()));
+void SkipBlanks(std::string_view* text, const char* blanks = " ") {
+    text->remove_prefix(std::min(text->find_first_not_of(blanks), text->size()));
 }
 
 int32_t ReadNumber(std::string_view format, size_t* at) {
@@ -179,9 +179,11 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
 
 constexpr int32_t kFailed = 1;
 
-// Whether the text ends here. It may end before its format does: "13:05" leaves the rest of a time as it was.
-bool AtEnd(std::string_view text) {
-    return text.find_first_not_of(' ') == std::string_view::npos;
+constexpr char kBlanks[] = " \t\r\n";  // SkipBlanks alone stays in the line
+
+// Whether nothing more is said. A text may end before its format does: "13:05" leaves the rest of a time as it was.
+bool IsBlank(std::string_view text) {
+    return text.find_first_not_of(kBlanks) == std::string_view::npos;
 }
 
 // Whether a punctuation mark follows. If the format has another one there, the text means something else, such as a
@@ -191,19 +193,12 @@ bool StartsWithMark(std::string_view text) {
     return !text.empty() && ispunct(static_cast<unsigned char>(text[0]));
 }
 
-// Whether the next number is one of seconds. In "13:05 12/31/2020" the number behind the minutes belongs to the date.
-bool HasSeconds(std::string_view text, char decimalPoint) {
-    SkipBlanks(&text);
-    const std::string_view behind = text.substr(std::min(text.find_first_not_of("0123456789"), text.size()));
-    return behind.size() < text.size() && (behind.starts_with(decimalPoint) || !StartsWithMark(behind));
-}
-
-// Skips the literal text of a format. Blanks may differ.
+// Skips the literal text of a format. Blanks may differ, and a line's end may be one.
 bool SkipLiteral(const std::string& literal, std::string_view* text) {
     std::string_view wanted = literal, rest = *text;
     for (;;) {
-        SkipBlanks(&wanted);
-        SkipBlanks(&rest);
+        SkipBlanks(&wanted, kBlanks);
+        SkipBlanks(&rest, kBlanks);
         if (wanted.empty()) break;
         if (rest.empty() || rest[0] != wanted[0]) return false;
         rest.remove_prefix(1);
@@ -251,6 +246,30 @@ constexpr FieldRange kFields[] = {
     {'H', 2, 0, 23}, {'I', 2, 1, 12},   {'M', 2, 0, 59},  {'S', 2, 0, 59}, {'d', 2, 1, 31}, {'m', 2, 1, 12},
     {'y', 2, 0, 99}, {'Y', 4, 1, 9999}, {'j', 3, 1, 366}, {'U', 2, 0, 53}, {'w', 1, 0, 6},  {'W', 2, 0, 99},
 };
+
+bool IsNumber(const Token& token) {
+    return token.kind == TimeFormat::kCode && std::any_of(std::begin(kFields), std::end(kFields),
+                                                          [&](const FieldRange& f) { return f.code == token.code; });
+}
+
+// Whether the text leaves out the minutes or seconds, and goes on with what the format has behind them, from `next` on:
+// "13:05 12/31/2020", "13時 2020年12月31日".
+bool LacksField(std::string_view text, const Token* next, const Token* end, char decimalPoint) {
+    while (next != end && (next->kind == TimeFormat::kSeparator || next->code == 'u')) next++;
+    const bool hasText = next != end && next->kind == TimeFormat::kText, hasWord = hasText && !IsBlank(next->text);
+    if (hasWord && SkipLiteral(next->text, &text)) return true;
+    const bool isApart = text.starts_with(' ');
+    int64_t number;
+    if (!ReadDigits(&text, 18, &number)) return false;
+    uint64_t fraction;
+    const bool hasFraction = ReadFraction(&text, decimalPoint, &fraction);
+    if (hasWord) return !SkipLiteral(next->text, &text) && !IsBlank(text.substr(0, 1));
+    next += hasText;
+    if (next == end || !IsNumber(*next)) return StartsWithMark(text);
+    if (IsBlank(text)) return hasFraction && isApart;  // "13:05 24.12" has a date
+    SkipBlanks(&text);
+    return !IsDigit(text[0]) && !text.starts_with(Placeholder(*next, decimalPoint));
+}
 
 // Everything that a text says of a date and time.
 struct ReadDate {
@@ -522,7 +541,7 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
     bool good = false;
     const TimeFormat format(formatText);
     for (const Token& token : format.Tokens()) {
-        if (AtEnd(rest)) break;
+        if (IsBlank(rest)) break;
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
@@ -557,25 +576,30 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     tm fields;
     if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
     ReadDate date;
+    const char* const start = text->data();
     bool good = false, isCut = false;  // isCut: a number went on where the format has something else
     const std::string expanded = ExpandTimeFormat(formatText);
     const TimeFormat format(expanded);
     const std::vector<Token>& tokens = format.Tokens();
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
-        if (AtEnd(*text)) {
+        const Token* const next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
+        if (IsBlank(*text)) {
             good = good && !isCut;  // "2020" isn't the 20th of December
             break;
         }
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
+            isCut |= text->data() > start && IsDigit(text->data()[-1]) && IsDigit(text->front());
             good = SkipLiteral(token.text, text);
-            if (!good && StartsWithMark(*text)) break;
-            isCut |= !good && IsDigit(text->front());
-            if (!good && i + 1 < tokens.size() && tokens[i + 1].code == 'S' && !HasSeconds(*text, decimalPoint)) i++;
+            const bool isMark = good && ispunct(static_cast<unsigned char>(token.text.back()));
+            const bool mayLack = next && !isMark && (next->code == 'S' || (good && next->code == 'M'));
+            if (mayLack && LacksField(*text, next + 1, tokens.data() + tokens.size(), decimalPoint))
+                i++;
+            else if (StartsWithMark(*text) && (!good || (IsBlank(token.text) && next && IsNumber(*next))))
+                return kFailed;
         } else {
-            const Token* const next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
             good = ReadField(token, next, text, decimalPoint, &date);
             const bool isCutYear = token.code == 'y' && !text->empty() && IsDigit(text->front());
             if (isCutYear && (!next || next->kind == TimeFormat::kText)) return kFailed;  // "1999" isn't 2019

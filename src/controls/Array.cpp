@@ -379,7 +379,8 @@ bool IndexArray::IsSelected(Point at) {
     }
     return true;
 }
-// The cell that the user works in is drawn last, so that the element looks as he has left it.
+// The cell that the user works in is drawn last, and all of it, so that the element has its texts and not those of
+// another cell.
 void IndexArray::DrawCells(const void* array, int32_t mode) {
     DDO* const its = Element();
     const Part* const content = FindPart(this, kContentPart);
@@ -408,7 +409,9 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
     }
     GoToCell(own);
     DoEditText(heap, its);  // the text that is being edited lies in this cell
-    if (own.v >= from.v && own.v <= to.v && own.h >= from.h && own.h <= to.h) DrawCell(array, own, mode);
+    const auto isOwn = [&](Point at) { return at.v == own.v && at.h == own.h; };
+    const PanelStateScope whole(gPanelState.drawWhole, gPanelState.drawWhole || !isOwn(from) || !isOwn(to));
+    DrawCell(array, own, mode);
 }
 void IndexArray::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;

@@ -419,7 +419,7 @@ uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
     if (!self || text != TextPart()) return 0;
     const std::vector<TextItem> items = GetNameItems();
     const int32_t current = FindTextItem(items, TextOf(text->GetText()), 0, kMatchesCase);
-    const int32_t chosen = items.empty() ? -1 : DoSelLabelMenu(text, items, current);
+    const int32_t chosen = items.empty() ? -1 : DoSelLabelMenu(text, items, current, selLabFlags & kHoldsList);
     if (!self || chosen < 0) return 0;
     const TextItem& item = items[size_t(chosen)];
     return item.command ? DoCommand(item.command) : item.IsChoice() ? TakeName(item.name) : 0;
@@ -469,10 +469,10 @@ void StdTag::CompleteTyped() {
     size_t from = 0;
     if (separator != std::string::npos) {
         constexpr const char* kDigits = "0123456789";
-        from = text.find_first_not_of(" \"", separator + 1);
+        from = StartOfLastName(text);
         const bool isRange = selLabFlags & kHasRanges && text[separator] == ':' && separator &&
                              std::isdigit(uint8_t(text[separator - 1]));
-        if (from == std::string::npos || (isRange && text.find_first_not_of(kDigits, from) == std::string::npos))
+        if (from == text.size() || (isRange && text.find_first_not_of(kDigits, from) == std::string::npos))
             return;
     }
     const ObjWatcher self(this);

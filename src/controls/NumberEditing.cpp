@@ -14,7 +14,6 @@
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -32,6 +31,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SelectionLabels.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/KeyFocus.h"
@@ -111,11 +111,6 @@ static void NoteSelection(const DDO* control, StepRecord& step) {
     step.start = step.end = -1;
     if (text && HasKeys(control, text) && LabelIsEdited(text)) TGetSelection(text->textRec, &step.start, &step.end);
 }
-static void Select(NumericLabel* text, int32_t start, int32_t end) {
-    const ObjCoordSystemScope port(text);  // the selection is drawn at once
-    TSetSelection(text->textRec, start, end);
-    oUpdate(text, 0);
-}
 static int32_t LengthOf(const NumericLabel* text) {
     return (*text->GetText())->cnt;
 }
@@ -127,7 +122,7 @@ static std::vector<DisplayField> FieldsOf(const DDO* control, const NumericLabel
 static void SelectField(NumericLabel* text, const DisplayField& field, StepRecord& step) {
     step.start = field.start + (field.timeCode == 'u');  // a field of fractions begins with the point
     step.end = field.end;
-    Select(text, step.start, step.end);
+    SelectChosenText(text, step.start, step.end);
 }
 
 static uint32_t StepNow(DDO* control, ActionRecord& record) {
@@ -160,7 +155,7 @@ static uint32_t StepNow(DDO* control, ActionRecord& record) {
         step.start = std::clamp(step.start + longer, 0, newLength);
         step.end = std::clamp(step.end + longer, 0, newLength);
     }
-    Select(text, step.start, step.end);
+    SelectChosenText(text, step.start, step.end);
     return reply | typed;
 }
 

@@ -35,6 +35,9 @@ uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, co
 // *err is 116 for damaged data.
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
                                MgErr* err);
+// Releases what a program's value owns after it couldn't be read. Objects get the defaults of their class: programs go
+// on with them, and they must not be null.
+void EmptyUnreadData(const TDImpPtr& type, void* data);
 
 struct FlatRest {  // receives the text that follows the value, in one of these two forms
     SubStringRec* view = nullptr;

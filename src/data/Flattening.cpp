@@ -146,6 +146,11 @@ size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& t
     return size + 1;
 }
 
+void EmptyUnreadData(const TDImpPtr& type, void* data) {
+    type.DeflateDataEx(data, true);
+    type.InflateDefData(data, false, false);
+}
+
 MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* data, const FlatForm& form, bool sizes,
                                 const FlatRest& rest) {
     if (!rest.view && IsInText(type, data, text)) {
@@ -185,10 +190,7 @@ MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32_t index, 
         handedOut.copy = static_cast<LStrHandle*>(rest);
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
     const MgErr err = UnflattenFromLStrHandleTD(text, type, data, form, sizes, handedOut);
-    if (err) {
-        type.DeflateDataEx(data, true);
-        type.InflateDefData(data, false, false);  // programs go on with objects, which must not be null
-    }
+    if (err) EmptyUnreadData(type, data);
     return err;
 }
 

@@ -221,10 +221,7 @@ MgErr FPReadBinary(uint64_t file, int32_t isPath, MagicCookie* refnum, const int
     } else if (refnum) {
         *refnum = isPath ? 0 : static_cast<MagicCookie>(file);
     }
-    if (err && err != kErrEOF) {
-        type.DeflateDataEx(data, true);
-        type.InflateDefData(data, false, false);  // programs go on with objects, which must not be null
-    }
+    if (err && err != kErrEOF) EmptyUnreadData(type, data);
     return err == kErrEOF && all ? MgErr{kErrNone} : err;
 }
 

@@ -7,6 +7,7 @@
 #include "graphs/IntensityCharts.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleIncrements.h"
+#include "graphs/ScalePriv.h"
 
 namespace {
 
@@ -28,14 +29,16 @@ void ShiftRange(Scale* x, double by) {
         if (!std::isfinite(map.start)) map.start = map.LowerEnd();
     }
     if (x->IsHidden()) return;
+    const Rect before = x->bounds;
     oUpdate(x, 0);
     ScaleCalcBounds(x);
+    MakeRoomInGraph(x, before);
     oUpdate(x, 0);
 }
 
 ChartMove SetRange(Scale* x, double lower, double upper) {
     bool changed = false;
-    SetScaleRange(x, kExactRange, lower, upper, &changed);
+    SetScaleRange(x, kExactRange | kAutoscale, lower, upper, &changed);
     return {changed};
 }
 

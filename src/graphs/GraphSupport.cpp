@@ -9,8 +9,7 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
-#include "graphs/GraphScales.h"
-#include "graphs/PlotAreas.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
@@ -40,9 +39,7 @@ static void NarrowPlotAreas(StdGraph* graph, int32_t by) {
         narrower.left = int16_t(narrower.left + by);
         part->Size(&narrower, 0);
     });
-    PlaceGraphScales(graph);
-    ReleaseGraphPixmap(graph);
-    graph->objFlags |= kGraphRedrawAll;
+    SettlePlotAreas(graph);
 }
 
 // Enlarges the frame when the texts of a scale reach beyond it. All other parts stay where the user has put them, unless

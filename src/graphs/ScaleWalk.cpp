@@ -41,7 +41,7 @@ public:
     MovingLabel(Label* label, bool isEdited) : m_label(label) {
         if (!m_label) return;
         m_savedBounds = m_label->bounds;
-        if (isEdited && m_label->textRec) {  // the user is typing into the label
+        if (isEdited && m_label->textRec && !m_label->PutEditAside()) {  // the user is typing into the label
             m_edited = m_label->textRec;
             m_label->textRec = TDuplicate(m_edited, false);
         }

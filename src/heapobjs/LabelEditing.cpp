@@ -24,6 +24,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/UnitLabels.h"
 #include "mgcore/MemoryManager.h"
+#include "vi/NewVI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
@@ -219,7 +220,8 @@ public:
     }
     void Write() const {  // does nothing for an empty selection
         const LStrHandle text = m_text ? TGetText(m_text) : nullptr;
-        if (text && (*text)->cnt) TSetClipboard(text);
+        if (!text || !(*text)->cnt || TSetClipboard(text)) return;
+        DisposeClipboardVI();  // the objects that were copied before, and their classes, aren't needed any more
     }
 
 private:

@@ -76,10 +76,13 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state)
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
 }
 
+bool DrawsEverywhere() {
+    return gPanelState.drawEverything || gPanelState.drawWhole || !gPort.image;
+}
 // Must be fast: each new value on a panel asks this for all its objects.
 bool ObjNeedsDraw(BasicObject* object) {
     constexpr int32_t kFrames = 12;  // the widest frame around an object, such as that of the focus
-    if (gPanelState.drawEverything || !gPort.image) return true;
+    if (DrawsEverywhere()) return true;
     Rect r;
     object->GetBounds(&r);
     const Rect& clip = gPort.clip;

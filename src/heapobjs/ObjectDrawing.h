@@ -19,6 +19,7 @@ bool IsBlinkPart(const BasicObject* object, int32_t partID);  // whether the par
 
 // Whether the object meets the area that is being drawn. The port must have the object's coordinates.
 bool ObjNeedsDraw(BasicObject* object);
+bool DrawsEverywhere();  // whether objects outside of that area are drawn, too
 
 // The colour behind an object: the first opaque one of its owners. The outputs tell where it comes from, and may be
 // null.

@@ -121,12 +121,6 @@ bool IsOwnerOf(const BasicObject* owner, const BasicObject* object) {
 bool IsInGroup(const BasicObject* object) {
     return FindOwner(object, [](const BasicObject* owner) { return IsExactly(owner, kGrouperClass); });
 }
-bool IsInsideArray(const BasicObject* object) {
-    for (; object && object->IsKindOf(kDDOClass); object = object->owner) {
-        if (object->IsKindOf(kArrayClass)) return true;
-    }
-    return false;
-}
 bool IsTopLevelDDO(const BasicObject* object, bool throughTypeDef) {
     if (!object->IsKindOf(kDDOClass) || !object->owner) return false;
     const BasicObject* owner = object->owner;

@@ -26,7 +26,6 @@ BasicObject* GetTopLevelObj(BasicObject* object);  // the panel's control around
 bool IsDirectPart(const BasicObject* owner, const BasicObject* object);
 bool IsOwnerOf(const BasicObject* owner, const BasicObject* object);
 bool IsInGroup(const BasicObject* object);
-bool IsInsideArray(const BasicObject* object);  // true when only controls lie between the object and the array
 bool IsTopLevelDDO(const BasicObject* object, bool throughTypeDef = false);
 
 // Some controls wrap another one, which has their value: type definitions and waveforms.

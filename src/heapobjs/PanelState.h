@@ -13,6 +13,7 @@ struct PanelState {
     bool displayUnchanged;    // displays values again that are shown already
     bool displayHidden;       // also updates the texts of hidden controls
     bool noFocusFrames;
+    bool drawWhole;       // also draws what lies outside of the area to be drawn, for the texts that the objects get
     bool nested;          // the current object is a part that belongs neither to a type definition nor to a waveform
     int32_t imagingMode;  // 1 while a panel is drawn into an image, 2 while it is printed, visible or not; else 0
 

@@ -62,6 +62,9 @@ int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, 
     return -1;
 }
 
+size_t StartOfLastName(std::string_view text) {
+    return std::min(text.find_first_not_of(" \"", text.find_last_of(",:") + 1), text.size());
+}
 void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
                       size_t from) {
     const std::string text(TextOf(label->GetText()));
@@ -107,11 +110,12 @@ namespace {
 // accepts the text as it is. In a combo box, the text also shows the item to which the arrow keys lead.
 class TypingMenu final : public ListMenu {
 public:
-    TypingMenu(Label* label, const std::vector<TextItem>& items)
+    TypingMenu(Label* label, const std::vector<TextItem>& items, bool hasSeveral)
         : ListMenu(nullptr, 1, 0),
           m_label(label),
           m_lives(label),
           m_items(items),
+          m_hasSeveral(hasSeveral),
           m_opening(TextOf(label->GetText())) {}
     int32_t HandleWindowEvent(WEvent* event) override {
         if (event->what != weMenuKey) return ListMenu::HandleWindowEvent(event);
@@ -166,7 +170,9 @@ private:
         if (!LabelIsEdited(m_label)) SelectTextRange(m_label, 0, INT_MAX);
         if (m_lives) GiveToPanel(key, m_label->heap);
         if (!m_lives) return Close(key);
-        const int32_t match = FindTextItemByPrefix(m_items, TextOf(m_label->GetText()), 0, kTakesFirstMatch).index;
+        const std::string_view text = TextOf(m_label->GetText());
+        const std::string_view typed = m_hasSeveral ? text.substr(StartOfLastName(text)) : text;
+        const int32_t match = FindTextItemByPrefix(m_items, typed, 0, kTakesFirstMatch).index;
         HiliteItem(match + 1, int32_t(key.item));
         key.item = match + 1;
         return true;
@@ -178,6 +184,7 @@ private:
     Label* const m_label;
     const ObjWatcher m_lives;
     const std::vector<TextItem>& m_items;
+    const bool m_hasSeveral;
     const std::string m_opening;  // the text before the list was opened
     bool m_hasTyped = false;  // since the highlight was moved by a key: Return takes the text
     bool m_hasShown = false, m_isCancelled = false;
@@ -185,9 +192,9 @@ private:
 };
 }  // namespace
 
-int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current) {
+int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current, bool hasSeveral) {
     if (items.empty()) return -1;
-    auto* const menu = new TypingMenu(label, items);
+    auto* const menu = new TypingMenu(label, items, hasSeveral);
     MenuSetFont(menu, TGetFont(label->textRec));
     for (size_t i = 0; i < items.size(); i++) {
         uint8_t name[256];

@@ -34,7 +34,11 @@ int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, 
 void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
                       size_t from = 0);
 
-// Opens the list at the label's owner. Answers the chosen item, or -1. The label may be deleted meanwhile.
-int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current);
+// Where the last of several names begins, which commas and colons separate; the end of the text when none has begun.
+size_t StartOfLastName(std::string_view text);
+
+// Opens the list at the label's owner. Answers the chosen item, or -1. The label may be deleted meanwhile. hasSeveral:
+// the text may be a list of names.
+int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t current, bool hasSeveral = false);
 // When the user is typing there, what he types next replaces the selected part of the chosen text, or goes behind it.
 void SelectChosenText(Label* label, int32_t start, int32_t end);

@@ -204,9 +204,7 @@ bool PathFormatReader::Next(std::string_view* name) {
         const size_t end = Find(m_separator, m_next);
         *name = m_text.substr(m_next, end - m_next);
         m_next = end + 1;
-        const bool counts = m_firstCounts || !m_dotted || !(name->empty() || *name == ".");
-        m_firstCounts = false;
-        if (counts) return true;
+        if (!m_dotted || !(name->empty() || *name == ".")) return true;
     }
     return false;
 }
@@ -227,7 +225,6 @@ void PathFormatReader::BeginUnix() {
     else
         m_kind = m_text.size() >= 3 && m_text.starts_with("\\\\") ? PathRef::kUNC : PathRef::kRelative;
     m_next = rooted;
-    m_firstCounts = m_kind != PathRef::kRelative;
 }
 
 // Reads the first name of a network path: "\\server\share", with either separator.
@@ -249,7 +246,6 @@ void PathFormatReader::BeginPlatformIndependent() {
     const bool rooted = m_text.size() > 1 && m_text[0] == '/';
     m_kind = rooted || m_text.empty() ? PathRef::kAbsolute : PathRef::kRelative;
     m_next = m_text.starts_with('/');
-    m_firstCounts = rooted;
 }
 
 void PathFormatReader::BeginWin() {

@@ -52,8 +52,7 @@ private:
     char m_separator = '/';
     bool m_bytewise = !gMultibytePaths;  // false: separators may occur as the second byte of a character
     PathRef::RootKind m_kind = PathRef::kAbsolute;
-    bool m_dotted = true;        // skips "." and empty names,
-    bool m_firstCounts = false;  // except for an empty first name
+    bool m_dotted = true;  // skips "." and empty names
     bool m_hasPrepared = false;
     std::string m_prepared;  // a first name that isn't a part of the text
     std::string m_expanded;  // the text with a home folder inserted

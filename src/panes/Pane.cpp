@@ -192,7 +192,7 @@ void Pane::Draw(void*, int32_t mode) {
             // something else.
             object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, kDataIfThere) : nullptr, mode);
         };
-        if (gPanelState.drawEverything || !gPort.image) {
+        if (DrawsEverywhere()) {
             for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);
         } else {
             std::vector<int32_t> near;

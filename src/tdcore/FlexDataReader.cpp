@@ -9,7 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/Path.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Paths.h"
 #include "tdcore/FlexCodes.h"
@@ -308,8 +308,8 @@ MgErr ReadPath(Cursor& data, Path* path) {
     for (int i = 0; i < count && !data.failed; i++) {
         Cursor name = data;
         const uint8_t* text = data.Take(1 + name.Get<uint8_t>());
-        if (text && kind != kNotAPath)
-            if (const MgErr err = FAppendName(*path, text)) return err;
+        if (text && kind != kNotAPath)  // an empty name is a step up, also from the root
+            if (const MgErr err = (*path)->AppendName({reinterpret_cast<const char*>(text + 1), text[0]})) return err;
     }
     data.ToEven();
     return kErrNone;

@@ -121,7 +121,8 @@ MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name
     return kErrNone;
 }
 
-static void Purge(VirtualInstrument* vi, std::set<VirtualInstrument*>& seen) {
+static void Purge(VirtualInstrument* vi) {
+    std::set<VirtualInstrument*> seen;
     std::vector<VirtualInstrument*> left = {vi};
     while (!left.empty()) {
         VirtualInstrument* const next = left.back();
@@ -138,8 +139,7 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
     Transaction ended = std::move(*history->open);
     history->open.reset();
     if (ended.action == kPurgesUndo) {  // the user may go on typing
-        std::set<VirtualInstrument*> seen;
-        Purge(vi, seen);
+        Purge(vi);
         return 1;
     }
     if (ended.IsEmpty()) return 1;
@@ -183,8 +183,7 @@ void PurgeUndo(VirtualInstrument* vi) {
         if (HeapExtension(panel)->keyFocus) FinishKeyFocusEdit(panel);
         if (!kept.Get()) return;
     }
-    std::set<VirtualInstrument*> seen;
-    Purge(vi, seen);
+    Purge(vi);
 }
 
 int32_t CurTransactionKind(const VirtualInstrument* vi) {

@@ -143,7 +143,7 @@ void Dispatch(const WEvent& event) {
 enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
 
 void CloseUserInterface() {
-    if (gState != Interface::kRunning) return;
+    if (gState != Interface::kRunning) return UninitImageMgr();  // images can be made without a display
     gLacksMemory = false;
     UninitNativeDesktop();
     DisposeTip();

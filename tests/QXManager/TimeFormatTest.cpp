@@ -213,6 +213,16 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%I:%M %p", "0:30 PM", "2024-03-05 12:30:00"},
         {"%d%m%y", "311299", "1999-12-31 10:00:00"},
         {"%H:%M:%S%3u %x", "13:05", "2024-03-05 13:05:00"},
+        // Without seconds, as people write in Germany, England, Cambodia, Japan and Korea.
+        {"%X%3u\n%d.%m.%Y", "14:30 24.12.2026", "2026-12-24 14:30:00"},
+        {"%X%3u\n%d.%m.%Y", "14:30 24.12", "2024-12-24 14:30:00"},
+        {"%X, %d/%m/%Y", "14:30, 24/12/2026", "2026-12-24 14:30:00"},
+        {"%X %d %B %Y", "14:30 24 December 2026", "2026-12-24 14:30:00"},
+        {"%H時%M分%S秒 %Y年%m月%d日", "14時30分 2026年12月24日", "2026-12-24 14:30:00"},
+        {"%H時%M分%S秒 %Y年%m月%d日", "14時 26年12月24日", "2026-12-24 14:00:00"},
+        {"%H시 %M분 %S%3u초 %Y년", "14시 30분 15.250초 2026년", "2026-03-05 14:30:15"},
+        {"%H %M %S%3u %d.%m.%Y", "14 30 15.250 24.12.2026", "2026-12-24 14:30:15"},
+        {"%H時%M分%S %Y-%m-%d", "14時30分15 YYYY-MM-DD", "2024-03-05 14:30:15"},
     };
     for (const auto& test : kCases) {
         ATime128 time = At(2024, 3, 5, 10);
@@ -238,6 +248,9 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &year, &time, true, '.'));
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
     EXPECT_EQ(1, TextToAbsTime("%X %x", &date, &time, true, '.'));
+    std::string_view otherPoint = "10:15:07.5", threeDigits = "14:30:155";
+    EXPECT_EQ(1, TextToAbsTime("%X %d.%m.%Y", &otherPoint, &time, true, ',')) << "not in May";
+    EXPECT_EQ(1, TextToAbsTime("%X%3u\n%d.%m.%Y", &threeDigits, &time, true, '.')) << "not the 5th";
 }
 
 TEST(TimeFormat, Durations) {

@@ -35,11 +35,14 @@ constexpr const char kLevel[] = "kvtp://plant/level";
 constexpr uint32_t kPublish = 1, kSubscribe = 2, kBoth = 3;
 
 std::atomic<bool> gEnds;
-std::atomic<double> gWrites;  // by the only program that runs, when it isn't 0
+std::atomic<const DSHeader*> gWriter;  // null as soon as it has written gWritten
+double gWritten;
 
 int64_t WritesUntilItEnds(DSHeader* program, QE*, int64_t state) {
-    const double now = gWrites ? gWrites.exchange(0) : 0;
-    if (now) WriteDCOTransferData(program, 0, &now, kWriteFromDiagram, nullptr, nullptr, false);
+    if (gWriter == program) {
+        WriteDCOTransferData(program, 0, &gWritten, kWriteFromDiagram, nullptr, nullptr, false);
+        gWriter = nullptr;
+    }
     return gEnds ? kEndOfDiagram : -state;
 }
 
@@ -79,7 +82,7 @@ protected:
         EXPECT_EQ(0,
                   CfgGetConfigManager()->Write(FourCC("I32 "), std::string("kelvastReconnectPeriodMs"), &soon, true));
         gEnds = false;
-        gWrites = 0;
+        gWriter = nullptr;
         context = std::make_unique<TestContext>();
         sender = std::make_unique<Station>("Sender.vi", *context);
         receiver = std::make_unique<Station>("Receiver.vi", *context);
@@ -100,6 +103,17 @@ protected:
         WindowsFixture::Pump();
     }
     static void Run(const Station& station) { ASSERT_EQ(0, station.program->vi.Execution().Go()); }
+    static void WriteInProgram(const Station& station, double value) {
+        gWritten = value;
+        gWriter = station.program->Get();
+        while (gWriter) ThSleep(1);
+    }
+    void RunConnected() const {
+        Run(*sender);
+        Run(*receiver);
+        ASSERT_TRUE(WindowsFixture::PumpUntil(
+            [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    }
     template <class T>
     static T* Controller(T* control) {  // it shares the value with the VI
         EXPECT_EQ(0, static_cast<FPDCO*>(control->owner)->ShareData());
@@ -162,10 +176,7 @@ TEST_F(DataBindingThreadTest, AChartShowsEachValueAsAPoint) {
     EXPECT_EQ(0, MakeOwnChartRecord(chart));  // as when it is loaded
     Bind(Controller(chart), kSubscribe);
     Bind(Slide(*sender), kBoth);
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     std::vector<double> published;
     const QXLocalValue points(MakeArrayTD(1, GetFloat64TDR()));
     for (double value : {3.0, 5.0, 5.0}) {
@@ -189,10 +200,7 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
     Bind(Controller(number), kBoth);
     Bind(Slide(*receiver), kBoth);
     window = sender->Open();
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     ClickAt(50, 20);
     Key(XK_Home);
     Key(XK_1);
@@ -226,10 +234,7 @@ TEST_F(DataBindingThreadTest, APageTurnsWhileTheUserTypesOnIt) {
     Bind(Controller(tabs), kSubscribe);
     Bind(Slide(*receiver), kBoth);
     window = sender->Open();
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     ClickAt(50, 20);
     Key(XK_1);
     ASSERT_NE(nullptr, EditedLabel(tabs->heap));
@@ -244,10 +249,7 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
     StdSlide* const slide = Slide(*sender);
     Bind(slide, kBoth);
     Bind(Slide(*receiver), kBoth);
-    Run(*sender);
-    Run(*receiver);
-    ASSERT_TRUE(WindowsFixture::PumpUntil(
-        [&] { return StatusOf(*sender) == kKelvastConnected && StatusOf(*receiver) == kKelvastConnected; }));
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
     const auto comes = [&](double value) {
         BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &value});
         library.Tell("", 0);  // by now the value has come
@@ -267,9 +269,8 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
     expectEverywhere(3);
 
     comes(8);
-    const double four = 4;
-    WriteDCOTransferData(sender->program->Get(), 0, &four, kWriteFromDiagram, nullptr, nullptr, false);
-    expectEverywhere(four);
+    WriteInProgram(*sender, 4);
+    expectEverywhere(4);
 
     // While the connection is to come, the user's value waits.
     library.Behave().connects = false;
@@ -291,12 +292,11 @@ TEST_F(DataBindingThreadTest, ValuesOfProgramsArePublished) {
     Bind(Slide(*receiver), kSubscribe);
     for (const Station* const one : {sender.get(), receiver.get()}) Run(*one);
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
-    receiver->program->vi.Execution().Abort();  // only the sender writes
+    receiver->program->vi.Execution().Abort();
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(receiver); }));
-    gWrites = 3;
+    WriteInProgram(*sender, 3);
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return sender->Shown() == 3; }));
-    gWrites = 4.5;
-    while (gWrites) ThSleep(1);
+    WriteInProgram(*sender, 4.5);
     gEnds = true;
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(sender); }));
     WindowsFixture::Pump();

@@ -4,6 +4,7 @@
 #include "AppTexts.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
+#include "controls/String.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "tables/TableOnPanel.h"
@@ -53,6 +54,28 @@ TEST_F(ArrayOfClustersThreadTest, ARadioButtonThatNewElementsHavePressedAddsOne)
     ClickAt(70, 35);
     ASSERT_EQ(1, Value(array).ArrayElementCount());
     EXPECT_EQ(0, Value(array).Element(0).GetInt32());
+}
+
+// One control draws all rows. Where only some are drawn again, the user must still find the text of the others.
+TEST_F(ArrayOfClustersThreadTest, TheElementKeepsItsTextWhileOtherRowsAreDrawn) {
+    constexpr Rect kText = {10, 5, 30, 105}, kFirstRow = {30, 60, 45, 100}, kEdgeOfSecond = {88, 190, 90, 195};
+    IndexArray* const array =
+        AddArrayOfClusters(panel, (MakeClusterTD() << GetStringTDR()).Canonical(), {20, 50, 55, 195}, 2);
+    auto* const string = AddToClusters<StdString>(array, kStringClass, GetStringTDR(), kText);
+    const Label* const text = AddText(string, kTextPart, kText, kEditable);
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    ASSERT_EQ(0, Value(array).Element(0).Element(0).SetString("first"));
+    ASSERT_EQ(0, Value(array).Element(1).Element(0).SetString("second"));
+    Open();
+    ClickAt(70, 75);
+    ClickAt(10, 10);
+    WInvalRect(window, &kFirstRow);
+    WindowsFixture::Pump();
+    EXPECT_EQ("second", StrOf(text->GetText()));
+    WInvalRect(window, &kFirstRow);
+    WInvalRect(window, &kEdgeOfSecond);
+    WindowsFixture::Pump();
+    EXPECT_EQ("second", StrOf(text->GetText()));
 }
 
 TEST_F(ArrayOfClustersThreadTest, WhatIsTypedIntoATableShowsInItsElementAlone) {

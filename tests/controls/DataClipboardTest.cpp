@@ -19,6 +19,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
 #include "typedesc/Table.h"
+#include "vi/NewVI.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -73,6 +74,14 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     EXPECT_EQ("?", OthersGet()) << "no text any more, but an image";
     EXPECT_FALSE(CanPasteDataInto(to));
     EXPECT_TRUE(CanPasteDataInto(number));
+
+    ClickAt(20, 50);
+    SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+    Key(XK_Insert, ControlMask);
+    EXPECT_EQ("12.5", OthersGet());
+    std::vector<VirtualInstrument*> kept;
+    EXPECT_EQ(0, ListSpecialVIs(0, &kept));
+    EXPECT_TRUE(kept.empty()) << "nothing of the copied control is left in memory";
 }
 
 TEST_F(DataClipboardThreadTest, MenusDoNotWaitForTheTextOfOtherPrograms) {

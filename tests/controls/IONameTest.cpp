@@ -145,6 +145,11 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     provider.second = "new";
     EXPECT_TRUE(control->IsKnownName("new")) << "it has come meanwhile";
     EXPECT_FALSE(control->IsKnownName("dev2"));
+
+    SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+    Type("new");
+    Choose({XK_comma, XK_d, XK_Down, XK_Return});
+    EXPECT_EQ("new,new", TextIn(control)) << "the list goes on from the name that is typed";
 }
 
 TEST_F(IONameThreadTest, ASingleNameHasNoSeparators) {

@@ -116,6 +116,25 @@ TEST_F(ChartsThreadTest, TheLastNumbersShowWhenTheScaleIsLongerThanTheHistory) {
     EXPECT_TRUE(HasPlot(200));
 }
 
+TEST_F(ChartsThreadTest, ItMakesRoomForTheNumbersOfNewValues) {
+    constexpr int32_t kTotal = 1000000000;
+    AddChart(kStripChart, GetFloat64TDR());
+    graph->objFlags |= kGraphFitScaleLabels;
+    Part* const frame = FindPart(graph, kFramePart);
+    Write(std::vector<double>(10, 5));
+    OpenChart();
+    for (const double first : {0, kTotal - 50}) {  // the range begins anew, or moves on
+        frame->bounds.right = kPlotArea.right + 10;
+        x->map.minimum = first;
+        x->map.maximum = first + 50;
+        record->shown.total = kTotal;
+        Write({5, 5});
+        Display();
+        EXPECT_EQ(kTotal + 1, x->map.maximum);
+        EXPECT_GT(frame->bounds.right, x->bounds.right) << first;
+    }
+}
+
 // After 25 days with a thousand values each second.
 TEST_F(ChartsThreadTest, ValuesBeyondTheLargestNumberShow) {
     AddChart(kStripChart, GetFloat64TDR());

@@ -92,4 +92,31 @@ TEST_F(GraphsInArraysThreadTest, ScalesFitTheDataOfTheirCell) {
     EXPECT_EQ(upper, plot(1));
 }
 
+TEST_F(GraphsInArraysThreadTest, WhatIsTypedOverAMarkerStaysWhenTheArrayIsDrawn) {
+    SetPlots({{0, 10}, {0, 10}});
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    Open();
+    Scale* const scale = FindScale(graph, kYScalePart);
+    Rect end = {};
+    ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
+        end = marker.label->bounds;
+        return marker.index != kUpperMarker;
+    });
+    ObjLocalToGlobalRect(scale, &end);
+    const auto second = [&] {
+        std::vector<uint32_t> pixels = PictureOf(window);
+        return std::vector<uint32_t>(pixels.begin() + ptrdiff_t(pixels.size() / 2), pixels.end());
+    };
+    ClickAt((end.left + end.right) / 2, (end.top + end.bottom) / 2);
+    ASSERT_EQ(kUpperMarker, scale->activeMarker);
+    SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+    const std::vector<uint32_t> before = second();
+    Type("25");
+    WInvalRect(window, nullptr);
+    EXPECT_TRUE(before == second()) << "the other graph shows its own end";
+    EXPECT_EQ("25", StrOf(EditedLabel(panel->heap)->GetText()));
+    Key(XK_Return);
+    EXPECT_EQ(25, scale->map.maximum);
+}
+
 }  // namespace

@@ -27,7 +27,7 @@ TEST(PathTextFormatTest, ReadsEverySyntax) {
         {kUnix, "/a//b/", "a|a|b"},
         {kUnix, "./a/./b/", "r|a|b"},
         {kUnix, "a/../../b", "r||b"},
-        {kUnix, "//a", "a||a"},
+        {kUnix, "//a", "a|a"},
         {kUnix, "~", "a|home|me"},
         {kUnix, "~/x", "a|home|me|x"},
         {kUnix, "~nosuchuser/x", "r|~nosuchuser|x"},

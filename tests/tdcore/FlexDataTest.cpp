@@ -4,6 +4,7 @@
 #include "Texts.h"
 #include "Values.h"
 #include "data/StartWaveforms.h"
+#include "mgcore/PathRef.h"
 #include "qxrt/Paths.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -61,6 +62,10 @@ TEST_F(FlexDataTest, ValuesHaveTheirForm) {
     for (const char* name : {"a", "bc"}) ASSERT_EQ(0, FAppendName(*place, ShortText(name)));
     EXPECT_EQ("\x10\0\0\0\5\x09\0\0\2\0\1a\2bc\0"s, Flat(GetPathTDR(), place));
     std::string again;
+    EXPECT_EQ(0, Reread(Flat(GetPathTDR(), place), &again));
+    EXPECT_EQ(Flat(GetPathTDR(), place), again);
+    *place = FEmptyPath(*place);
+    (*place)->AppendUpDir().Append("a");  // "/../a"
     EXPECT_EQ(0, Reread(Flat(GetPathTDR(), place), &again));
     EXPECT_EQ(Flat(GetPathTDR(), place), again);
 

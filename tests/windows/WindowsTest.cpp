@@ -26,6 +26,14 @@ TEST_F(WindowsTest, NeedNoDisplayForEventsAlone) {
     EXPECT_EQ(nullptr, gDisplay);
 }
 
+TEST_F(WindowsTest, TakeTheImagesWithThemThoughThereWasNoDisplay) {
+    int32_t icon = 0;
+    ASSERT_EQ(0, ICreateDataImage(kIcon1, DSNewHClr(128), &icon));
+    GetWindowManagerService()->Release();
+    EXPECT_FALSE(IIsImageInUse(icon));
+    ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+}
+
 TEST_F(WindowsTest, LieOnEachOtherByTheirLayers) {
     const WindHandle a = Make('a', 4, {}, false);
     Make('b', 4);

@@ -77,7 +77,7 @@ private:
 };
 
 class Connection;
-std::mutex gMutex;  // guards connections and values
+std::mutex gMutex;  // guards connections, their URLs and values
 std::set<Connection*> gConnections;
 std::map<std::string, IFlexData*> gItems;
 
@@ -105,7 +105,10 @@ public:
         return 0;
     }
     HResult Connect(IZDStr* url, uint32_t, uint32_t) override {
-        m_url = std::string(url->GetData(), static_cast<size_t>(url->GetLength()));
+        {
+            const std::lock_guard lock(gMutex);
+            m_url.assign(url->GetData(), static_cast<size_t>(url->GetLength()));
+        }
         gConnects++;
         if (gBehaviour.connectResult) return gBehaviour.connectResult;
         if (gBehaviour.connects) Later([this] { Tell(kKelvastConnected, 0, ""), TellValue(); });
