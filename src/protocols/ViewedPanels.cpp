@@ -179,6 +179,11 @@ bool TakeFromItsPlace(VirtualInstrument& vi) {
     if (hasWindow) ClosePanel(panel);
     return hasWindow;
 }
+// True for a window whose user would lose his keys with it.
+bool IsTypedInto(const VirtualInstrument& vi) {
+    ObjectHeap* const panel = vi.GetFPHeap();
+    return VIPanelHasKeyFocus(&vi) && !HeapGetHost(panel) && WIsActive(HeapGetWindow(panel));
+}
 void ReturnToWindow(VirtualInstrument& vi) {
     TakeFromItsPlace(vi);
     PanelOpenOptions options;
@@ -387,9 +392,14 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelIsEmpty};
     if (FPClientVIRec* const followed = FindByKey(connection, message.viKey)) {
         // A VI of this machine. It goes on following the program, whether it can show here or not.
-        if (!err && !static_cast<StdSubPanel*>(object)->IsOfIdleVI()) {
-            followed->hadWindow |= TakeFromItsPlace(*followed->vi);
-            static_cast<StdSubPanel*>(object)->Insert(*followed->vi);
+        auto* const subPanel = err ? nullptr : static_cast<StdSubPanel*>(object);
+        if (subPanel && !subPanel->IsOfIdleVI()) {
+            if (IsTypedInto(*followed->vi)) {
+                subPanel->Remove();
+            } else {
+                followed->hadWindow |= TakeFromItsPlace(*followed->vi);
+                subPanel->Insert(*followed->vi);
+            }
         }
         connection.PostMessage(kFPClientSubPanelVIAck, message.viKey, std::make_shared<FPReserved>(sent.argument),
                                message.requestNumber);

@@ -26,6 +26,9 @@
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/StringUtils.h"
@@ -163,11 +166,12 @@ StdSubPanel* AddSubPanel(const VirtualInstrument& vi) {  // as if the panel had 
     AddPart<Cosmetic>(made, kCosmeticClass, kContentPart, place);
     return made;
 }
-// Shows another VI in a subpanel while its control says 1, and tells the number on the other panel.
+// Shows another VI in a subpanel while its control says 1, and tells the number on the other panel, and whether it shows.
 constexpr int32_t kShows = 1, kShowsNone = 2;
 int64_t ShowsInner(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     static int32_t before;
+    static std::atomic<bool> isShown;
     int32_t wanted = 0;
     ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr);
     const VirtualInstrument* const inner = FPFindVIByRemoteName(ContextOfVI(program->vi), "inner.vi");
@@ -179,12 +183,13 @@ int64_t ShowsInner(DSHeader* program, QE* element, int64_t state) {
         shows ? void(subPanel->Insert(*reinterpret_cast<VirtualInstrument*>(other))) : subPanel->Remove();
         TellViewersOfMethod(*ResolveQXObjRef(refnum), method);
         ReleaseServerRef(refnum);
+        isShown = shows != 0;
     };
     if (std::exchange(before, wanted) != wanted)
         PostUserProcEvent(change, reinterpret_cast<uintptr_t>(program->vi), reinterpret_cast<uintptr_t>(inner),
                           wanted == kShows, 0);
     QXLocalValue text(GetStringTDR());
-    text.SetString(std::to_string(inner->FPData().GetDCORecord(0)->operate.GetInt32()));
+    text.SetString(std::to_string(inner->FPData().GetDCORecord(0)->operate.GetInt32()) + (isShown ? " inside" : ""));
     WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
     return wanted == kStop || element->rAction ? kEndOfDiagram : -state;
 }
@@ -676,33 +681,39 @@ TEST_F(RTTargetsTest, SubPanelsShowVIsThatAreFollowedAlready) {
         SetControlFromBytes(into.Execution().DataBlock()->Header(), 0, value, sizeof value, kRunningVersion);
     };
     int32_t number = 0;
-    const auto isHeard = [&] {
+    const auto isHeard = [&](const char* where) {
         type(*inner, ++number);
-        return PumpFor([&] { return HearingPanel{vi}.Answer() == std::to_string(number); });
+        return PumpFor([&] { return HearingPanel{vi}.Answer() == std::to_string(number) + where; });
     };
     for (const bool hasWindow : {false, true, true}) {
         EXPECT_TRUE(!hasWindow || OpenFrontPanel(inner, true));
         type(vi, kShows);
         EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) == inner && SubPanelGetVIHeap(subPanel); }));
-        EXPECT_TRUE(isHeard()) << hasWindow;
+        EXPECT_TRUE(isHeard(" inside")) << hasWindow;
         type(vi, kShowsNone);
         EXPECT_TRUE(PumpFor([&] { return !SubPanelGetVI(subPanel) && IsPanelOpen(*inner) == hasWindow; })) << hasWindow;
-        EXPECT_TRUE(isHeard()) << hasWindow;
+        EXPECT_TRUE(isHeard("")) << hasWindow;
     }
 
-    // A copy shows while the VI isn't in memory here.
+    // The window stays while its user types. When he has closed it, a copy shows, as the VI isn't in memory any more.
+    EXPECT_TRUE(OpenFrontPanel(inner, true));
+    auto* const control = static_cast<Grouper*>(HeapUIDToObj(inner->GetFPHeap(), kNumber));
+    SelectTextRange(static_cast<Label*>(FindPart(control, kNumberTextPart)), 0, INT_MAX);
+    type(vi, kShows);
+    EXPECT_TRUE(isHeard(" inside"));
+    EXPECT_EQ(0, AllFPClientConnections()[0]->Sync());
+    ASSERT_FALSE(SubPanelGetVI(subPanel));
     EXPECT_EQ(0, VIRefRelease(first->refnum));
     const auto hasLeft = [&] { return !FPFindVIByRemoteName(target->GetNumber(), "inner.vi"); };
     HearingPanel{*inner}.Close(hasLeft);
     ASSERT_TRUE(hasLeft());
-    type(vi, kShows);
     EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) != nullptr; }));
     const Held<VIRef> again = OpenThere("inner.vi");
     ASSERT_TRUE(again);
     inner = again->VI();
     EXPECT_TRUE(OpenFrontPanel(inner, true));
     EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) == inner && VIHasRemoteFPObserver(inner); }));
-    EXPECT_TRUE(isHeard());
+    EXPECT_TRUE(isHeard(" inside"));
 
     type(vi, kStop);
     EXPECT_TRUE(PumpFor([&] { return !SubPanelGetVI(subPanel) && IsPanelOpen(*inner); })) << "as after runs here";
