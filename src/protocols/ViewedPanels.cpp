@@ -391,18 +391,13 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     VirtualInstrument* const owner = around ? around->vi : nullptr;
     MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelIsEmpty};
     if (FPClientVIRec* const followed = FindByKey(connection, message.viKey)) {
-        // A VI of this machine. It goes on following the program, whether it can show here or not.
+        // A VI of this machine. It goes on following the program, whether it can show here or not, and isn't
+        // acknowledged: the other machine would tell it everything again, also where its program wants the user to type.
         auto* const subPanel = err ? nullptr : static_cast<StdSubPanel*>(object);
-        if (subPanel && !subPanel->IsOfIdleVI()) {
-            if (IsTypedInto(*followed->vi)) {
-                subPanel->Remove();
-            } else {
-                followed->hadWindow |= TakeFromItsPlace(*followed->vi);
-                subPanel->Insert(*followed->vi);
-            }
-        }
-        connection.PostMessage(kFPClientSubPanelVIAck, message.viKey, std::make_shared<FPReserved>(sent.argument),
-                               message.requestNumber);
+        if (!subPanel || subPanel->IsOfIdleVI()) return;
+        if (IsTypedInto(*followed->vi)) return subPanel->Remove();
+        followed->hadWindow |= TakeFromItsPlace(*followed->vi);
+        subPanel->Insert(*followed->vi);
         return;
     }
     connection.shown.push_back(std::make_unique<FPClientVIRec>());

@@ -39,6 +39,7 @@
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIWindows.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -166,6 +167,20 @@ StdSubPanel* AddSubPanel(const VirtualInstrument& vi) {  // as if the panel had 
     AddPart<Cosmetic>(made, kCosmeticClass, kContentPart, place);
     return made;
 }
+constexpr uint32_t kNumber = 11;  // the UID of the control
+
+void GiveKeysToNumber(const VirtualInstrument& vi) {  // as the panel's program does
+    uint32_t refnum = 0;
+    uint8_t yes = 1;
+    PropEntry focus;
+    focus.flags = 0;
+    focus.id = 0x6332002;
+    focus.type = GetBooleanTDR();
+    focus.data = &yes;
+    GetObjRefnum(HeapUIDToObj(vi.GetFPHeap(), kNumber), 0, -1, 0, nullptr, &refnum);
+    TellViewersOfProperties(*ResolveQXObjRef(refnum), &focus, 1);
+    ReleaseServerRef(refnum);
+}
 // Shows another VI in a subpanel while its control says 1, and tells the number on the other panel, and whether it shows.
 constexpr int32_t kShows = 1, kShowsNone = 2;
 int64_t ShowsInner(DSHeader* program, QE* element, int64_t state) {
@@ -177,6 +192,8 @@ int64_t ShowsInner(DSHeader* program, QE* element, int64_t state) {
     const VirtualInstrument* const inner = FPFindVIByRemoteName(ContextOfVI(program->vi), "inner.vi");
     const auto change = [](uint64_t around, uint64_t other, uint64_t shows, uint64_t) {
         static StdSubPanel* const subPanel = AddSubPanel(*reinterpret_cast<VirtualInstrument*>(around));
+        static bool hasGivenKeys;
+        if (!std::exchange(hasGivenKeys, true)) GiveKeysToNumber(*reinterpret_cast<VirtualInstrument*>(other));
         CalledMethod method(shows ? 0x72583C00 : 0x72583C01, {{}});
         uint32_t refnum = 0;
         GetObjRefnum(subPanel, 0, -1, 0, nullptr, &refnum);
@@ -193,8 +210,6 @@ int64_t ShowsInner(DSHeader* program, QE* element, int64_t state) {
     WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
     return wanted == kStop || element->rAction ? kEndOfDiagram : -state;
 }
-
-constexpr uint32_t kNumber = 11;  // the UID of the control
 
 // Tells on its panel what its user does to the control, and asks him whether it may end. The panel may close at the
 // second try.
@@ -690,6 +705,7 @@ TEST_F(RTTargetsTest, SubPanelsShowVIsThatAreFollowedAlready) {
         type(vi, kShows);
         EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanel) == inner && SubPanelGetVIHeap(subPanel); }));
         EXPECT_TRUE(isHeard(" inside")) << hasWindow;
+        EXPECT_TRUE(!hasWindow || !VIPanelHasKeyFocus(inner)) << "the program has given it the keys once, not again";
         type(vi, kShowsNone);
         EXPECT_TRUE(PumpFor([&] { return !SubPanelGetVI(subPanel) && IsPanelOpen(*inner) == hasWindow; })) << hasWindow;
         EXPECT_TRUE(isHeard("")) << hasWindow;
