@@ -169,20 +169,22 @@ FPClientVIRec* FindByName(const FPClientConnection& connection, const std::strin
     return nullptr;
 }
 
-// A panel shows in one place only. Answers whether it was in a window.
-bool TakeFromItsPlace(VirtualInstrument& vi) {
+// A panel shows in one place only. Answers whether it was in a window. Who works there goes along to the next place:
+// otherwise his keys would go to any other window.
+bool TakeFromItsPlace(VirtualInstrument& vi, const BasicObject* subPanel = nullptr) {
     const VIHold hold(vi);
     ObjectHeap* const panel = vi.GetFPHeap();
     BasicObject* const host = panel ? HeapGetHost(panel) : nullptr;
     const bool hasWindow = !host && IsPanelOpen(vi);
     if (host) static_cast<StdSubPanel*>(host)->Remove();
+    if (hasWindow && subPanel && WIsActive(HeapGetWindow(panel))) WBringToFront(HeapGetWindow(subPanel->heap));
     if (hasWindow) ClosePanel(panel);
     return hasWindow;
 }
-// True for a window whose user would lose his keys with it.
-bool IsTypedInto(const VirtualInstrument& vi) {
-    ObjectHeap* const panel = vi.GetFPHeap();
-    return VIPanelHasKeyFocus(&vi) && !HeapGetHost(panel) && WIsActive(HeapGetWindow(panel));
+// True for a window that its user would miss: he types there, or doesn't see the subpanel, whose window is closed.
+bool StaysInWindow(const VirtualInstrument& vi, const StdSubPanel& subPanel) {
+    if (!IsPanelOpen(vi) || HeapGetHost(vi.GetFPHeap())) return false;
+    return !HeapGetWindow(subPanel.heap) || (VIPanelHasKeyFocus(&vi) && WIsActive(HeapGetWindow(vi.GetFPHeap())));
 }
 void ReturnToWindow(VirtualInstrument& vi) {
     TakeFromItsPlace(vi);
@@ -230,8 +232,10 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
         if (its->isOwn) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
             RedrawAfterRemoteChange(*vi);
-            if (its->wasClosed) CloseOpenPanel(*vi, false);
-            if (its->hadWindow && !GetFPProtocolGlobals().isShuttingDown) ReturnToWindow(*vi);
+            if (its->wasClosed)
+                CloseOpenPanel(*vi, false);
+            else if (its->hadWindow && !GetFPProtocolGlobals().isShuttingDown)
+                ReturnToWindow(*vi);
             return Tell(*its, err);
         }
         vi->SetExecState(kVIIsIdle);
@@ -326,7 +330,7 @@ MgErr Show(FPClientConnection& connection, FPClientVIRec& record, uint32_t viKey
     if (isOfHost && info.dataSpaceWord) MirrorVI(*vi, info.dataSpaceWord, connection.Channel());
     FPApplyOperateData(*vi, blocks[3].bytes, blocks[3].size);
     ShowMenu(*vi, isOwn, blocks[5], blocks[6]);
-    if (isOwn && !isInWindow) record.hadWindow = TakeFromItsPlace(*vi);
+    if (isOwn && !isInWindow) record.hadWindow = TakeFromItsPlace(*vi, record.subPanel.Get());
     if ((!isOwn || opens || !isInWindow) && (err = ShowInItsPlace(record, *vi))) return err;
     RedrawAfterRemoteChange(*vi);
     return kErrNone;
@@ -391,12 +395,12 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     VirtualInstrument* const owner = around ? around->vi : nullptr;
     MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelIsEmpty};
     if (FPClientVIRec* const followed = FindByKey(connection, message.viKey)) {
-        // A VI of this machine. It goes on following the program, whether it can show here or not, and isn't
-        // acknowledged: the other machine would tell it everything again, also where its program wants the user to type.
+        // A VI of this machine. It goes on following the program, whether it can show here or not. An answer would make
+        // the other machine tell it everything again, even where its program once wanted the user to type.
         auto* const subPanel = err ? nullptr : static_cast<StdSubPanel*>(object);
         if (!subPanel || subPanel->IsOfIdleVI()) return;
-        if (IsTypedInto(*followed->vi)) return subPanel->Remove();
-        followed->hadWindow |= TakeFromItsPlace(*followed->vi);
+        if (StaysInWindow(*followed->vi, *subPanel)) return subPanel->Remove();
+        followed->hadWindow |= TakeFromItsPlace(*followed->vi, subPanel);
         subPanel->Insert(*followed->vi);
         return;
     }

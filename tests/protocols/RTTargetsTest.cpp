@@ -711,7 +711,17 @@ TEST_F(RTTargetsTest, SubPanelsShowVIsThatAreFollowedAlready) {
         EXPECT_TRUE(isHeard("")) << hasWindow;
     }
 
-    // The window stays while its user types. When he has closed it, a copy shows, as the VI isn't in memory any more.
+    // The window stays while nobody sees the subpanel.
+    ClosePanel(vi.GetFPHeap());
+    type(vi, kShows);
+    EXPECT_TRUE(isHeard(" inside"));
+    EXPECT_EQ(0, AllFPClientConnections()[0]->Sync());
+    EXPECT_TRUE(IsPanelOpen(*inner) && !SubPanelGetVI(subPanel));
+    EXPECT_TRUE(OpenFrontPanel(&vi, true));
+    type(vi, kShowsNone);
+    EXPECT_TRUE(isHeard(""));
+
+    // It also stays while its user types. When he has closed it, a copy shows, as the VI isn't in memory any more.
     EXPECT_TRUE(OpenFrontPanel(inner, true));
     auto* const control = static_cast<Grouper*>(HeapUIDToObj(inner->GetFPHeap(), kNumber));
     SelectTextRange(static_cast<Label*>(FindPart(control, kNumberTextPart)), 0, INT_MAX);
