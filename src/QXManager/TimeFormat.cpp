@@ -319,9 +319,10 @@ bool ReadField(const Token& token, const Token* next, std::string_view* text, ch
     for (const FieldRange& field : kFields) {
         if (field.code != token.code) continue;
         int64_t value;
-        if (!ReadDigits(text, field.digits, &value)) return false;
-        if (token.code == 'Y' && value < 100)  // a short year: times have no years below 100
-            date->Set('y', value);
+        const bool isYear = token.code == 'Y' || (token.code == 'y' && (!next || next->kind == TimeFormat::kText));
+        if (!ReadDigits(text, isYear ? 4 : field.digits, &value)) return false;
+        if (isYear)  // in full or short, as people write it: times have no years below 100
+            date->Set(value < 100 ? 'y' : 'Y', value);
         else if (token.code == 'I')  // numbers from 13 on are for a clock with 24 hours; "0:30 PM" is written, too
             date->Set(value > 12 ? 'H' : 'I', std::min<int64_t>(value, 23));
         else
@@ -591,8 +592,11 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
-            isCut |= text->data() > start && IsDigit(text->data()[-1]) && IsDigit(text->front());
+            const bool isBehindNumber = text->data() > start && IsDigit(text->data()[-1]);
+            isCut |= isBehindNumber && IsDigit(text->front());
             good = SkipLiteral(token.text, text);
+            if (!good && isBehindNumber && !isascii(text->front()) && !isascii(token.text[0]))
+                return kFailed;  // words are marks here: "2026年" isn't 20時
             const bool isMark = good && ispunct(static_cast<unsigned char>(token.text.back()));
             const bool mayLack = next && !isMark && (next->code == 'S' || (good && next->code == 'M'));
             if (mayLack && LacksField(*text, next + 1, tokens.data() + tokens.size(), decimalPoint))
@@ -601,8 +605,6 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
                 return kFailed;
         } else {
             good = ReadField(token, next, text, decimalPoint, &date);
-            const bool isCutYear = token.code == 'y' && !text->empty() && IsDigit(text->front());
-            if (isCutYear && (!next || next->kind == TimeFormat::kText)) return kFailed;  // "1999" isn't 2019
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
             if (!placeholder.empty() && text->size() >= placeholder.size() &&
                 !strncasecmp(placeholder.data(), text->data(), placeholder.size())) {
@@ -614,7 +616,8 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     if (!good) return kFailed;
     if (date.hasFraction) time->fraction = date.fraction;
     if (!date.any) return kErrNone;
-    if (date.ampm >= 0 && !date.is24 && date.hour >= 0) date.hour = date.hour % 12 + 12 * date.ampm;
+    if (date.ampm >= 0 && date.hour < 0) return kFailed;  // "2 PM" isn't in February
+    if (date.ampm >= 0 && !date.is24) date.hour = date.hour % 12 + 12 * date.ampm;
     const auto take = [](int64_t value, int* field, int64_t base) {
         if (value >= 0) *field = static_cast<int>(value - base);
     };

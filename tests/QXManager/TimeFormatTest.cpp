@@ -201,6 +201,7 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},
         {"%H:%M", "25:00", "2024-03-05 23:00:00"},
         {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},
+        {"%m/%d/%y %H:%M", "12/31/1999 10:00", "1999-12-31 10:00:00"},
         {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
         {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"},
         {"%B %d", "july 4", "2024-07-04 10:00:00"},
@@ -243,12 +244,13 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ("2023-02-28", Text("%Y-%m-%d", lastOfJanuary));
     const Zone west("EST5");
     EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
-    std::string_view order = "13:05", date = "01/02/2020", year = "2020", inFull = "12/31/1999 10:00";
-    EXPECT_EQ(1, TextToAbsTime("%m/%d/%y %H:%M", &inFull, &time, true, '.')) << "not 2019";
+    std::string_view order = "13:05", date = "01/02/2020", year = "2020", hour = "2 PM";
+    EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y %I:%M %p", &hour, &time, true, '.')) << "not in February";
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &year, &time, true, '.'));
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
     EXPECT_EQ(1, TextToAbsTime("%X %x", &date, &time, true, '.'));
-    std::string_view otherPoint = "10:15:07.5", threeDigits = "14:30:155";
+    std::string_view dateAlone = "2026年12月24日", otherPoint = "10:15:07.5", threeDigits = "14:30:155";
+    EXPECT_EQ(1, TextToAbsTime("%H時%M分%S秒 %Y年%m月%d日", &dateAlone, &time, true, '.')) << "not at 20:26";
     EXPECT_EQ(1, TextToAbsTime("%X %d.%m.%Y", &otherPoint, &time, true, ',')) << "not in May";
     EXPECT_EQ(1, TextToAbsTime("%X%3u\n%d.%m.%Y", &threeDigits, &time, true, '.')) << "not the 5th";
 }
