@@ -71,6 +71,16 @@ TEST_F(FPDCODataInterfaceThreadTest, ACloneHasValuesOfItsOwn) {
     EXPECT_EQ("saved", TextOf(As<LStrHandle>(Controller(*clone, 1)->DataPtr(nullptr, 0))));
 }
 
+TEST_F(FPDCODataInterfaceThreadTest, AnInstanceBeginsWithWhatWasSaved) {
+    As<int32_t>(DCODefaultData(program->Get(), *GetFPDCOInfo(program->Get(), 0))) = 5;  // as a run leaves it
+    MgErr err = -1;
+    const VirtualInstrument* const clone = program->vi.Program()->NewClone(&err, {program->vi.Identity(), 0, 1});
+    ASSERT_EQ(0, err);
+    int32_t number = 0;
+    EXPECT_EQ(0, ReadDCOTransferData(ProgramOf(clone), 0, &number, kReadForDiagram, nullptr, nullptr));
+    EXPECT_EQ(42, number);
+}
+
 TEST_F(FPDCODataInterfaceThreadTest, ADefaultValueLivesAsLongAsSomebodySharesIt) {
     FPDCODataInterface& table = program->vi.FPData();
     FPDCOData* const copy = FPDCOData::NewCopy(*table.GetDCORecord(1), true);
