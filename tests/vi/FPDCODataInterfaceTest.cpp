@@ -8,6 +8,7 @@
 #include "heapobjs/FPDCO.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOfVI.h"
+#include "vi/Clones.h"
 
 namespace {
 
