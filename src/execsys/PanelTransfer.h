@@ -114,7 +114,7 @@ void ForgetPanelInput(DSHeader* program);
 // Asks for a message when the program writes the next value, since the panel could not take this one, which still
 // waits.
 void AskForNextValue(DSHeader* program, const FPDCOInfo& control);
-// Reads the value for the program, whether or not it has done so before.
+// Copies the value in the control's buffer, whether or not it has been read before.
 MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destination);
 // The type of the value in the diagram.
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);
