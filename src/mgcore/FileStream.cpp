@@ -41,10 +41,11 @@ std::mutex gWriting;              // held while it writes; lock it before the li
 
 }  // namespace
 
-// Others see what a program writes, and a signal that ends the process finds it in the file. To write each small piece
-// at once would slow down quick series; they collect their data while the thread rests.
+// Others see what a program writes, and a signal that ends the process finds it in the file. The first piece goes there
+// at once; those of a quick series are collected while the thread rests, or the series would take three times as long.
 void* FileStream::WriteBuffersOut(void*) {
     constexpr std::chrono::milliseconds kRest(1);
+    pthread_setname_np(pthread_self(), "QX_Files");
     for (;; std::this_thread::sleep_for(kRest)) {
         gIsWanted.wait(false);
         gIsWanted = false;

@@ -111,14 +111,15 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
 }
 
 TEST(SystemExecTest, AnAbortAlsoEndsACommandThatIsJustStarting) {
-    for (int i = 0; i < 50; i++) {
+    const std::string folder(100000, 'x');  // takes a while to be made a part of the command
+    for (int i = 0; i < 10; i++) {
         SystemCommandResult result;
         int32_t process = -1;  // 0 as soon as the call has begun
         std::thread killer([&] {
             while (__atomic_load_n(&process, __ATOMIC_ACQUIRE) < 0) std::this_thread::yield();
             SystemExecAbortProc(&process);
         });
-        EXPECT_EQ(0, SystemExec({"sleep 5"}, &result, &process));
+        EXPECT_EQ(0, SystemExec({"sleep 5", folder}, &result, &process));
         killer.join();
         ASSERT_EQ(137, result.exitCode) << i;
     }
