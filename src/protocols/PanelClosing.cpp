@@ -54,7 +54,8 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
     FPServerDeleteVIRef(connection, viRef);
     connection.requests.CompleteAll(viRef);
     if (served) {
-        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi);
+        const bool wasShown = FindRemoteFPObserver(*served.vi, connection) != nullptr;
+        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi, wasShown);
         FPRemoveRemoteObserver(*served.vi, connection);
         RedrawAfterRemoteChange(*served.vi);
         FPScheduleWebServerCloneRelease(*served.vi);
