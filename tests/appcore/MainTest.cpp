@@ -477,6 +477,19 @@ TEST_F(MainTest, WhoGetsNoThreadSaysSo) {
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(1), "cannot start: .* no thread");
 }
+TEST_F(MainTest, WhoCannotOpenItsDisplaySaysSo) {
+    const std::string before = getenv("DISPLAY");
+    setenv("DISPLAY", ":9999", 1);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(kErrGeneric, Main({folder / "a.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("the display \":9999\" cannot be opened")) << told;
+    EXPECT_EQ(0, gRuns);
+    setenv("DISPLAY", "", 1);
+    EXPECT_EQ(0, Main({folder / "a.vi"})) << "it names none";
+    EXPECT_EQ(1, gRuns);
+    setenv("DISPLAY", before.c_str(), 1);
+}
 TEST_F(MainTest, WhoLosesItsDisplaySaysSo) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<RunsUntilItIsStopped>(folder, "busy.vi", 1, nullptr, 0, true, true);
