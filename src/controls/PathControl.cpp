@@ -300,6 +300,7 @@ uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
     TSetText(label->textRec, reinterpret_cast<const uint8_t*>(full.data()), int32_t(full.size()));
     TSetSelection(label->textRec, start > same ? start + longer : start, end > same ? end + longer : end);
     TScrollToOffset(label->textRec, end > same ? end + longer : end, false);
+    record.text.flags &= ~kSelectsByMouse;  // other letters are under the mouse now
     oUpdate(label, 0);
     return reply;
 }

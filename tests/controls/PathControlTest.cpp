@@ -40,8 +40,11 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     Key(XK_Return);
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
-    ClickAt(20, 15);
+    ClickAt(90, 15);
     EXPECT_EQ(full, Shown());
+    Key('x');
+    EXPECT_EQ(full.size() + 1, Shown().size()) << "the click has selected nothing";
+    Key(XK_BackSpace);
     Key(XK_KP_Enter);
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
