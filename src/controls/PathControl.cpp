@@ -132,7 +132,7 @@ void StdPath::MakeRoomForButton() {
     constexpr int16_t kBesideButton = 4, kBesideFrame = 3;
     const Part* const button = FindPart(this, kBrowsePart);
     Label* const text = TextOfBox(this);
-    if (!button || !text || !FindPart(this, kFramePart) || button->bounds.right < text->bounds.right) return;
+    if (!button || !text || !FrameHoldsButton(this) || button->bounds.right < text->bounds.right) return;
     const int32_t right =
         button->IsHidden() ? button->bounds.right - kBesideFrame : button->bounds.left - kBesideButton;
     const int32_t wider = right - text->bounds.right;
