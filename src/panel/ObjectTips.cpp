@@ -127,8 +127,11 @@ void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t l
     place = {corner.v, corner.h, PinnedAdd16(corner.v, size.v), PinnedAdd16(corner.h, size.h)};
     gTextTip = {true, !WShowTipStrip(window, text, length, &place, font, 0, 1)};
 }
+void EndTextTip() {
+    if (std::exchange(gTextTip, {}).isShown && WTipStripOwner() && !WTipStripIsHelp()) WMenuBarState();
+}
 bool KeepTextTip() {
     if (std::exchange(gTextTip.isAskedFor, false)) return true;
-    if (std::exchange(gTextTip.isShown, false) && WTipStripOwner() && !WTipStripIsHelp()) WMenuBarState();
+    EndTextTip();
     return false;
 }
