@@ -542,6 +542,10 @@ TEST_F(NumericThreadTest, ItsFrameStaysAroundAFormatOfMoreLines) {
     NumericLabel* const text = NumberTextOf(number);
     text->masterPart = kFramePart;
     text->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    auto* const below = AddPart<Cosmetic>(number, kCosmeticClass, kGlyphCompanionPart, {32, 10, 40, 30});
+    below->image = GetPanelImage(301);
+    below->masterPart = kFramePart;
+    below->howGrow = kMoveWithBottom;
     Open();
     PropRequest format(GetStringTDR());
     int32_t height = 0;
@@ -557,6 +561,8 @@ TEST_F(NumericThreadTest, ItsFrameStaysAroundAFormatOfMoreLines) {
             EXPECT_EQ(inner.left, text->bounds.left) << lines;
             EXPECT_TRUE(!ofText || height == RectHeight(&inner)) << lines;
             height = RectHeight(&inner);
+            EXPECT_EQ(inner.bottom + 4, below->bounds.top) << lines;
+            EXPECT_EQ(0u, PixelsLeftBehind(window)) << lines;
         }
     }
     EXPECT_GT(height, 30);
