@@ -1,7 +1,10 @@
 /* Shows the panels of two VIs beside each other in a window of its own, below a line for text: panels VI VI */
+#define _XOPEN_SOURCE 700 /* for realpath, also with -std=c11 */
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <limits.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 #include "qxrt/Client.h"
@@ -9,10 +12,12 @@
 
 enum { kLine = 40 }; /* the height of the line */
 
-static MgErr ShowPanel(const QXHostFunctions* qx, const char* path, uint64_t window, uint32_t* vi, char* text) {
+static MgErr ShowPanel(const QXHostFunctions* qx, const char* name, uint64_t window, uint32_t* vi, char* text) {
+    char path[PATH_MAX];
     uint8_t waits = 0;
     void* const in[] = {NULL, &window};
     void* const run[] = {NULL, &waits};
+    if (!realpath(name, path)) return snprintf(text, 256, "There is no file %s.", name), 7;
     MgErr err = qx->OpenVIRef(0, path, 0, 0, vi, NULL, NULL, text);
     if (!err) err = qx->InvokeVIMethod(*vi, kQXOpenPanelInWindow, 2, in, text);
     return err ? err : qx->InvokeVIMethod(*vi, kQXRunVI, 2, run, text);

@@ -59,25 +59,28 @@ enum { /* options for calls */
  * follow. */
 enum {
     kQXRunVI = 1003,      /* runs independently, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
-    kQXAbortVI = 1004,    /* aborts the VI; a call only through the reference of that call, through others 1000 */
+    kQXAbortVI = 1004,    /* aborts the VI; a call only through the reference of that call, through others 1000. It can
+                           * run again when kQXVIState isn't 2 any more. */
     kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
     kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
     kQXOpenPanel = 1060,
     kQXClosePanel = 1061,
     kQXOpenPanelInWindow = 1143, /* 1: uint64_t, the number of an X window of the host; see HostWindows.h */
-    kQXVIState = 557 /* uint32_t: 0 it can't run, 1 idle, 2 runs, 3 reserved by a caller */
+    kQXVIState = 557             /* uint32_t: 0 it can't run, 1 idle, 2 runs, 3 reserved by a caller */
 };
 
+/* Other languages find the functions by their places: the version is in place 0, each place has 8 bytes, and a name
+ * with [3] takes three of them. The comments tell the place of the first function below them. */
 typedef struct QXHostFunctions {
     uint32_t version; /* 49, or 17 in the old table, which ends with GetSessionKind */
     uint32_t reserved;
 
-    /* The engine: see qxrt/Client.h. */
+    /* 1. The engine: see qxrt/Client.h. */
     MgErr (*InitQXClient)(QXClientRef* client, uint32_t kindAndOptions, void* arguments);
     MgErr (*UninitQXClient)(QXClientRef client);
     MgErr (*WaitQXClientReady)(QXClientRef client);
 
-    /* Applications and VIs. Without a machine the application is this one. A relative path starts from the folder of
+    /* 4. Applications and VIs. Without a machine the application is this one. A relative path starts from the folder of
      * the program, not from the working folder. With values and pane, the VI is also reserved for calls; 1390 and
      * 1559: its library doesn't allow that. */
     MgErr (*OpenAppRef)(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText);
@@ -96,8 +99,8 @@ typedef struct QXHostFunctions {
     QXHostContext* (*GetThread)(void); /* the calling thread */
     void (*ReleaseThread)(void);
 
-    /* Properties and methods, by their numbers; types of unknown ones are null. Reading replaces the old contents of
-     * a value. A method takes the addresses of its result, which has index 0, and of all its parameters; null for
+    /* 14. Properties and methods, by their numbers; types of unknown ones are null. Reading replaces the old contents
+     * of a value. A method takes the addresses of its result, which has index 0, and of all its parameters; null for
      * those that aren't needed. */
     QXHostType (*GetAppPropertyType)(uint32_t property);
     QXHostType (*GetVIPropertyType)(uint32_t property);
@@ -111,7 +114,7 @@ typedef struct QXHostFunctions {
                              char* errorText);
     MgErr (*InvokeVIMethod)(uint32_t vi, uint32_t method, uint32_t count, void* const* values, char* errorText);
 
-    /* Values. Functions without an error code answer 0 or null after a failure. */
+    /* 24. Values. Functions without an error code answer 0 or null after a failure. */
     QXHostType (*GetTerminalType)(QXHostType pane, uint32_t terminal);
     void* (*CreateQXClassInstance)(uint32_t kind, uint64_t word1, uint64_t word2, uint64_t word3, uint64_t word4,
                                    uint64_t word5);
@@ -143,14 +146,14 @@ typedef struct QXHostFunctions {
     void (*ConvertNum)(int32_t fromCode, const void* from, int32_t toCode, void* to);
     MgErr (*Unsupported50[4])(void);
 
-    /* Refnums of instruments and of libraries' sessions. */
+    /* 55. Refnums of instruments and of libraries' sessions. */
     MgErr (*GetNameOfRefnum)(RefObject* refnum, LStrHandle* name);
     MgErr (*GetRefnumOfName)(LStrHandle name, QXHostType type, RefObject** refnum);
     MgErr (*GetRefnumOfSession)(uint64_t session, QXHostType type, RefObject** refnum);
     MgErr (*GetSessionOfRefnum)(RefObject* const* refnum, uint64_t* session, QXHostType type);
     MgErr (*GetSessionKind)(QXHostType type, uint32_t* kind); /* 4 VISA, 3 IVI, 5 a library's session, 1 others */
 
-    /* The following functions exist only in the present table. */
+    /* 60. The following functions exist only in the present table. */
     MgErr (*FindNamedItem)(uint32_t application, const char* name, void** item);
     void* (*GetArrayElement)(QXHostType array, UHandle values, int32_t index, QXHostType* element);
     void* (*GetClusterElement)(QXHostType cluster, void* value, int32_t index, QXHostType* element);
@@ -177,7 +180,7 @@ typedef struct QXHostFunctions {
     MgErr (*FFileSystemCStrToPath)(const char* text, Path* path);
     MgErr (*FileInContainer)(Path path, uint32_t* type, uint32_t flags);
 
-    /* Projects, their items, and libraries among these. */
+    /* 79. Projects, their items, and libraries among these. */
     QXHostType (*GetProjectPropertyType)(uint32_t property);
     QXHostType (*GetItemPropertyType)(uint32_t property);
     QXHostType (*GetProjectMethodType)(uint32_t method, uint32_t parameter);
@@ -194,6 +197,7 @@ typedef struct QXHostFunctions {
     MgErr (*GetItemProperty)(uint32_t item, uint32_t property, void* value, char* errorText);
     MgErr (*SetItemProperty)(uint32_t item, uint32_t property, const void* value, char* errorText);
 
+    /* 92. Others. */
     QXHostType (*GetWaveformDataType)(QXHostType waveform);
     int32_t (*IsTypeValid)(QXHostType type);
     /* The hook is called on the user-interface thread when an error of the engine, such as missing memory, has ended

@@ -203,6 +203,15 @@ static void NoteOpenedDocument(const PathRef& path) {
     RecentFilesHaveChanged();
 }
 
+// The document behind a link, as on a desktop: what it uses lies beside it, not beside the link.
+static PathRef WithoutLink(const PathRef& path) {
+    std::error_code failed;
+    const std::string file = path.ToString(PathRefFormatUnix());
+    if (!std::filesystem::is_symlink(file, failed)) return path;
+    const std::string its = std::filesystem::canonical(file, failed);
+    return failed ? path : PathRef(its, PathRefFormatUnix());
+}
+
 static MgErr OpenForUser(PathRef path, uint64_t context, uint16_t mode) {
     if (GetAppQuitState()) {
         DbgMsg(kDPrintf) << "trying to load a doc when app is terminating";
@@ -215,7 +224,7 @@ static MgErr OpenForUser(PathRef path, uint64_t context, uint16_t mode) {
     }
     const MgErr err = TryMgErr([&]() -> MgErr {
         if (path.IsOfRootKind(PathRef::kRelative)) path = WithFolder(path);
-        path = ResolvePseudoPath(path, context);
+        path = WithoutLink(ResolvePseudoPath(path, context));
         path = RedirectPath(path, Redirection::kToComponent);
         ShowLaunchDocument(path.ElementName());
         return OpenDocument(path, context, mode);

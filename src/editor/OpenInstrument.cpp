@@ -81,31 +81,37 @@ static bool HasWindow(const VirtualInstrument& vi) {
     return heap && HeapGetWindow(HeapGetTop(heap));
 }
 
+enum Failure : int32_t { kNobodyCanStart = 2, kNoThread = 3 };
+static std::string TextOf(Failure failure, const VirtualInstrument& vi) {
+    constexpr int32_t kWhatFailed = 305;
+    return FillIn(GetAppIndString(kWhatFailed, failure), {GetVIDisplayName(&vi)});
+}
+
+// Answers the error when the VI has no panel either: nothing could follow then.
+static MgErr TellItRunsNot(const VirtualInstrument& vi, MgErr err, const std::string& text, const LoadState& load) {
+    TellUserAfterLoad(err, text, load);
+    if (HasWindow(vi)) return kErrNone;
+    NotifyHiddenProgramEnded();
+    return err;
+}
+
 // For a VI that doesn't run by itself: reports an error when no user can start it here.
 static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
-    constexpr int32_t kWhatFailed = 305, kNobodyCanStart = 2;
     if (!(load.flags & kLoadOpensPanel) || load.flags & (kOpenRunsNot | kLoadPrints) || HasWindow(vi) ||
         WStartUserInterface() || IsOpenToOtherMachines(ContextOfVI(&vi)))
         return kErrNone;
-    std::string text = GetAppIndString(kWhatFailed, kNobodyCanStart);
-    if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, GetVIDisplayName(&vi));
-    TellUserAfterLoad(kErrNotInThisState, text, load);
-    NotifyHiddenProgramEnded();
-    return kErrNotInThisState;
+    return TellItRunsNot(vi, kErrNotInThisState, TextOf(kNobodyCanStart, vi), load);
 }
 
-// Starts the VI if it is to run. Error 1003 when it can't run, and has no panel either: nothing could follow then.
+// Starts the VI if it is to run.
 static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     const uint64_t flags = load.flags;
     const bool runsByItself = vi.flags & viRunsWhenOpened && !(flags & kLoadPrints);
     if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return WaitForUser(vi, load);
-    if (!vi.GetExecState()) {
-        TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
-        if (HasWindow(vi)) return kErrNone;
-        NotifyHiddenProgramEnded();
-        return kErrNotExecutable;
-    }
-    if (vi.GetExecState() != kVIIsIdle || vi.Execution().Go()) return kErrNone;
+    if (!vi.GetExecState()) return TellItRunsNot(vi, kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
+    const MgErr err = vi.GetExecState() == kVIIsIdle ? vi.Execution().Go() : MgErr{kErrNotInThisState};
+    if (err == kErrNoMemory) return TellItRunsNot(vi, kErrNotInThisState, TextOf(kNoThread, vi), load);
+    if (err) return kErrNone;  // it runs already, or something that it calls does
     if (!HasWindow(vi)) {
         CloseAfterRun(vi);
         return kErrNone;

@@ -18,8 +18,8 @@ public:
     EventCallback& operator=(const EventCallback&) = delete;
 
     // Calls it for an event. Errors: kErrNoMemory when it is called too often within itself, kErrUnspecified when no
-    // caller is left, 1 when the connector pane doesn't fit the event. *discard: the answer to a question, whose record
-    // the callback may have changed.
+    // caller is left, kErrBadArg when the connector pane doesn't fit the event. *discard: the answer to a question,
+    // whose record the callback may have changed.
     virtual MgErr Call(Event& event, uint64_t ref, bool* discard);
 
 protected:

@@ -31,6 +31,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Errors.h"
+#include "saveload/LoadFailure.h"
 #include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
@@ -114,7 +115,7 @@ private:
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
     MgErr AddItem(CProjectDataItem& from, LibraryItem& to);
-    void TellListedTwice(const std::string& item);
+    void TellWhyNot(const std::string& text);
     void LeadReferencesToItems();
     static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
     static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
@@ -178,7 +179,11 @@ MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrPastEnd;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrLibraryChanged;
-    if (const MgErr err = CheckLibraryFileVersion(m_document->GetVersion())) return err;
+    const uint32_t version = m_document->GetVersion();
+    if (const MgErr err = CheckLibraryFileVersion(version)) {
+        TellWhyNot(LoadFailureReason({err, SavedVersionLoadCode(version)}, version));
+        return err;
+    }
     m_load.AddCachedDom(path, {m_document, m_digest});
     return kErrNone;
 }
@@ -282,16 +287,12 @@ static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
                               (owner && path.Compare(PathRef(owner->GetIdentity().GetPath()), PathRef::kExact)));
 }
 
-void LibraryReader::TellListedTwice(const std::string& item) {
-    constexpr int32_t kWhyNot = 14200, kListedTwice = 21;
+void LibraryReader::TellWhyNot(const std::string& text) {
     const Path file = m_identity.GetPath(), root = m_load.root.GetPath();
-    if (!file || !root || FPathCmp(file, root)) return;
-    std::string text = GetAppIndString(kWhyNot, kListedTwice);
-    for (const std::string& value : {PathRef(file).ToString(), item})
-        if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, value);
-    m_load.whyNot = text;
+    if (file && root && !FPathCmp(file, root)) m_load.whyNot = text;
 }
 MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
+    constexpr int32_t kWhyNot = 14200, kListedTwice = 21;
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
@@ -308,7 +309,9 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     // A library can't be its own member.
     if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
-    if (failed == kErrBadArg) TellListedTwice(from.GetLabel());
+    if (failed == kErrBadArg)
+        TellWhyNot(FillIn(GetAppIndString(kWhyNot, kListedTwice),
+                          {PathRef(library.GetIdentity().GetPath()).ToString(), from.GetLabel()}));
     if (failed) return failed == kErrNoMemory ? failed : kErrPastEnd;
     LibraryItem& item = *made;
     m_items.emplace_back(&from, &item);

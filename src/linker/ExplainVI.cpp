@@ -25,6 +25,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Errors.h"
+#include "saveload/LoadFailure.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
@@ -58,6 +59,7 @@ enum Reason : int32_t {
     kOtherName = 19,
     kForbiddenFile = 20,
     kRunsByItself = 22,
+    kUnusable = 23,
 };
 
 // Why the VI can't run when this reference finds nothing; 0: that doesn't matter.
@@ -72,14 +74,7 @@ int32_t ReasonOf(const LinkRef& ref, const LinkObj& refer) {
 }
 
 std::string Line(int32_t reason, std::initializer_list<std::string> values, int32_t list = kReasons) {
-    std::string text = GetAppIndString(list, reason);
-    size_t at = 0;
-    for (const std::string& value : values) {
-        if ((at = text.find("%s", at)) == text.npos) break;
-        text.replace(at, 2, value);
-        at += value.size();
-    }
-    return text;
+    return FillIn(GetAppIndString(list, reason), values);
 }
 
 // The next functions answer why a file can't be used, in words; an empty text when it can.
@@ -91,7 +86,7 @@ std::string FaultOf(const PathRef& file, MgErr err) {
 std::string FaultOfVI(const PathRef& file) {
     uint32_t version = 0;
     const MgErr err = ReadSavedVersionAndText(AutoPath(file), &version, nullptr);
-    return FaultOf(file, !err && SavedVersionLoadCode(version) ? MgErr{kErrOtherFormat} : err);
+    return err ? FaultOf(file, err) : LastLoadFailure(file);
 }
 std::string FaultOfLibrary(const PathRef& file, uint64_t context) {
     MgErr err = kErrNone;
@@ -186,8 +181,12 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
     const auto add = [&lines](const std::string& line) {
         if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
     };
-    const auto addFaultOfFile = [&add](const LinkRef& ref, const VirtualInstrument& vi) {
-        if (const std::string fault = FaultOfItem(ref.GetIdentity(), vi); !fault.empty()) add(fault);
+    // An item that isn't there, or whose file can't be used.
+    const auto addMissing = [&add](int32_t reason, const LinkRef& ref, const LinkIdentity& item,
+                                   const std::string& user, const VirtualInstrument& vi) {
+        const std::string fault = reason == kMissingFunction ? "" : FaultOfItem(ref.GetIdentity(), vi);
+        const std::string text = Line(fault.empty() ? reason : kUnusable, {item.GetDisplayString(), user});
+        add(fault.empty() ? text : text + "\n" + fault);
     };
     // Tells which parents a class lacks, or those above it.
     const auto addMissingParents = [&](const LinkObj* udClass, const VirtualInstrument& vi) {
@@ -203,9 +202,7 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     classes.push_back(parent);
                     continue;
                 }
-                add(Line(kMissingClass,
-                         {ref->GetIdentity().GetDisplayString(), classes[i]->GetIdentity().GetDisplayString()}));
-                addFaultOfFile(*ref, vi);
+                addMissing(kMissingClass, *ref, ref->GetIdentity(), classes[i]->GetIdentity().GetDisplayString(), vi);
             }
         }
     };
@@ -247,11 +244,12 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     std::vector<VirtualInstrument*> methods;
                     const LinkIdentity udClass = OwnerOf(ref.GetIdentity());
                     if (const int32_t reason = ReasonOfClass(ref, &methods)) {
-                        add(Line(reason, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
-                        if (reason == kMissingClass)
-                            addFaultOfFile(ref, vi);
-                        else
+                        if (reason == kMissingClass) {
+                            addMissing(reason, ref, udClass, vi.Identity().GetDisplayString(), vi);
+                        } else {
+                            add(Line(reason, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
                             addMissingParents(LookupLinkObj(udClass, kClass), vi);
+                        }
                         isExplained = true;
                     } else if (IsForOtherClassVersion(ref)) {
                         add(Line(kOtherVersion, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
@@ -266,8 +264,10 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                                            : udClass && (err || udClass->IsBad()) ? kBrokenClass
                                                                                   : 0;
                     if (!reason) continue;
-                    add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetName()}));
-                    if (reason == kMissingOwner) addFaultOfFile(ref, vi);
+                    if (reason == kMissingOwner)
+                        addMissing(reason, ref, ref.GetIdentity(), vi.Identity().GetName(), vi);
+                    else
+                        add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetName()}));
                     if (reason == kBrokenClass) addMissingParents(udClass, vi);
                     isExplained = true;
                 } else if (ref.GetRefee()) {
@@ -278,8 +278,7 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     }
                     if (ref.IsKindOf(FourCC("BSVB")) && used && !used->GetExecState()) visitVI(*used);
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
-                    add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
-                    if (reason != kMissingFunction) addFaultOfFile(ref, vi);
+                    addMissing(reason, ref, ref.GetIdentity(), vi.Identity().GetDisplayString(), vi);
                     isExplained = true;
                 }
             }

@@ -57,9 +57,15 @@ MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
 // The name in a folder or an archive that differs from the given one only in its case. Empty when there is none, or
 // several.
 static std::string NameIgnoringCase(const std::vector<std::string>& entries, const std::string& name) {
+    const std::wstring letters = StdStringToWString(name, kUTF8TextIfValid);
+    const auto isSame = [&](const std::string& entry) {
+        if (entry.size() != name.size()) return false;
+        return !strcasecmp(entry.c_str(), name.c_str()) ||
+               (!letters.empty() && !StdStringCaseCmp(StdStringToWString(entry, kUTF8TextIfValid), letters));
+    };
     std::string found;
     for (const std::string& entry : entries) {
-        if (entry.size() != name.size() || strcasecmp(entry.c_str(), name.c_str())) continue;
+        if (!isSame(entry)) continue;
         if (!found.empty()) return {};
         found = entry;
     }

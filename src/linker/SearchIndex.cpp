@@ -45,30 +45,36 @@ struct Place {
     uint32_t archive;  // the archive's type; 0 for a folder
 };
 
-// Links may lead anywhere, even in circles: each real folder is searched once, on the first way that leads to it.
+// Links may lead anywhere, even in circles: each real folder is searched once, on the first way that leads to it. Those
+// above the search are left out: a link to one would lead through the whole disk.
 class SeenFolders {
 public:
+    explicit SeenFolders(const std::string& start) {
+        for (std::string above = start; Add(above); above += "/..") continue;
+    }
     bool Enter(const std::string& folder) {
-        struct stat info;
-        if (stat(folder.c_str(), &info)) return false;
-        if (m_seen.emplace(info.st_dev, info.st_ino).second) return true;
+        if (Add(folder)) return true;
         DbgMsg(kDPrintf) << "not following ancestor dir link " << folder.c_str();
         return false;
     }
 
 private:
+    bool Add(const std::string& folder) {
+        struct stat info;
+        return !stat(folder.c_str(), &info) && m_seen.emplace(info.st_dev, info.st_ino).second;
+    }
     std::set<std::pair<dev_t, ino_t>> m_seen;
 };
 
 }  // namespace
 
 SearchIndex::SearchIndex(const std::string& folder, const GoesOn& goesOn) {
-    SeenFolders seen;
+    SeenFolders seen(folder);
     std::vector<Place> open{{folder, 0}}, next;
     while (!open.empty()) {
         const Place place = std::move(open.back());
         open.pop_back();
-        if (!place.archive && !seen.Enter(place.path)) continue;
+        if (!place.archive && !m_places.empty() && !seen.Enter(place.path)) continue;
         if (!place.archive && !goesOn(place.path)) {
             m_isComplete = false;
             return;

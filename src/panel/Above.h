@@ -18,7 +18,7 @@ void AskForNamesAgain(ObjectHeap* panel);  // instruments may have come or gone 
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // value: a copy of the control's value
 // Reply bits; controls without selections change nothing.
 uint32_t CutSelectedData(BasicObject* control);
-MgErr CopyImageToClipboard(BasicObject* object, bool besideText);  // besideText: keeps the clipboard's text
+MgErr CopyImageToClipboard(BasicObject* object);
 
 // Makes a copy of the control in a type definition's file follow that definition. Answers the object that stands for
 // the copy on the panel; null, and the copy has been disposed of, when that fails.

@@ -6,7 +6,6 @@
 #include "context/AppState.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
-#include "execsys/CleanupProcs.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
@@ -140,15 +139,6 @@ static void EndRunForNobodyLater(VirtualInstrument& vi) {
     };
     PostUserProcEvent(end, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
-// A program that knows of the closing ends by itself, and then leaves memory, too.
-static void CloseVILater(VirtualInstrument& vi) {
-    const CleanupProc close = [](void* ended) {
-        auto* const its = static_cast<VirtualInstrument*>(ended);
-        if (IsValidVI(its)) PostCloseVI(*its);
-    };
-    if (vi.Execution().IsRunning()) SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle);
-    PostCloseVI(vi);
-}
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->GetKind() == kClipboardVI) {
@@ -160,12 +150,11 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
         // A call may wait for an answer on this panel: then the target shows it again.
         if (IsValidVI(vi) && isViewed && vi->GetExecState() & kVIIsReserved) LetGoOfOwnPanel(*vi);
         if (!IsValidVI(vi)) return;
-        if (isViewed)
-            CloseViewedVILater(*vi);
-        else if (!programKnows && !ApplicationEndsWithPanels())
-            EndRunForNobodyLater(*vi);
-        else
-            CloseVILater(*vi);
+        if (isViewed) return CloseViewedVILater(*vi);
+        if (!programKnows && !ApplicationEndsWithPanels()) return EndRunForNobodyLater(*vi);
+        // A program that knows of the closing ends by itself, and then leaves memory, too.
+        if (vi->Execution().IsRunning()) CloseVIAfterRun(*vi);
+        PostCloseVI(*vi);
     }
 }
 

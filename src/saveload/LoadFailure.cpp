@@ -1,10 +1,11 @@
 #include "saveload/LoadFailure.h"
 
-#include <string>
+#include <map>
 
 #include "QXManager/Above.h"
 #include "linker/Above.h"
 #include "linker/DeferredAction.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
@@ -17,24 +18,26 @@
 
 constexpr int32_t kWhatFailed = 305, kReasons = 14547;
 
-static void Insert(std::string& text, const std::string& value) {
-    const size_t place = text.find("%s");
-    if (place != std::string::npos) text.replace(place, 2, value);
+std::string FillIn(std::string text, std::initializer_list<std::string> values) {
+    size_t at = 0;
+    for (const std::string& value : values) {
+        if ((at = text.find("%s", at)) == text.npos) break;
+        text.replace(at, 2, value);
+        at += value.size();  // the value may have a "%s", too
+    }
+    return text;
 }
 
-static std::string ReasonOf(LoadError error, uint32_t savedVersion) {
+std::string LoadFailureReason(LoadError error, uint32_t savedVersion) {
     if (error.loadCode == kLoadOlderVersion && IsVersionLoadable(savedVersion, kRunningVersion, true))
         error.loadCode = kLoadOlderIfAllowed;
-    std::string reason = GetAppIndString(kReasons, error.loadCode);
-    Insert(reason, savedVersion ? VersionToString(savedVersion, 0) : "?");
-    Insert(reason, VersionToString(kRunningVersion, 0));
-    return reason;
+    return FillIn(GetAppIndString(kReasons, error.loadCode),
+                  {savedVersion ? VersionToString(savedVersion, 0) : "?", VersionToString(kRunningVersion, 0)});
 }
 
 std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint32_t savedVersion) {
-    const std::string reason = ReasonOf(error, savedVersion);
-    std::string text = GetAppIndString(kWhatFailed, 1);
-    Insert(text, identity.GetDisplayString());
+    const std::string reason = LoadFailureReason(error, savedVersion);
+    const std::string text = FillIn(GetAppIndString(kWhatFailed, 1), {identity.GetDisplayString()});
     return reason.empty() ? text : text + "\n" + reason;
 }
 
@@ -65,10 +68,22 @@ void TellUserAfterLoad(MgErr err, const std::string& text, const LoadState& load
     TryMgErr([&] { QueueDeferredAction(new Telling(err, text)); });
 }
 
+// By the files. Users ask later why a VI can't run: then the load that knew why its callee is missing has long ended.
+static std::map<std::string, std::string>& LastFailures() {
+    static std::map<std::string, std::string> all;
+    return all;
+}
+std::string LastLoadFailure(const PathRef& file) {
+    const auto its = LastFailures().find(file.ToString(PathRefFormatUnix()));
+    return its == LastFailures().end() ? "" : its->second;
+}
+
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState& load, uint32_t savedVersion) {
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
+    const std::string reason = LoadFailureReason(error, savedVersion);
+    LastFailures()[RealPath(identity).ToString(PathRefFormatUnix())] = reason;
     if (!IsForUser(identity, error, load)) return;
-    load.whyNot = ReasonOf(error, savedVersion);
+    load.whyNot = reason;
     TellUserAfterLoad(error.mgErr, LoadFailureText(identity, error, savedVersion), load);
 }

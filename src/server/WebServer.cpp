@@ -198,6 +198,8 @@ MgErr PrepareWebServer(WebServerKind which, Kind& kind, const PathRef& configFil
         }
     }
     if (!err && which == kDebugWebServer) err = WriteDebugConfig(configFile, GetWebServerSettings()->debugPort);
+    if (err && kind.server)
+        DbgMsg(kDWarn) << "The web server's configuration " << configFile << " cannot be made; err=" << err;
     return IsThere(configFile) ? err : MgErr{kErrGeneric};
 }
 

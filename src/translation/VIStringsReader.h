@@ -59,7 +59,7 @@ struct StringsElement {
 class VIStringsFile {
 public:
     explicit VIStringsFile(std::string text);  // finds the sections, once
-    // Throws kErrNotOnThisPlatform when there is no such section, or the fault in a heading if that ended the search.
+    // Throws kNoSection when there is no such section, or the fault in a heading if that ended the search.
     // Elements for diagrams are left out.
     StringsElement Section(const std::string& viName) const;
     std::string Excerpt(size_t offset) const;  // at most 60 characters

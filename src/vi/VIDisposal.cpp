@@ -165,9 +165,15 @@ void PostCloseVI(VirtualInstrument& vi) {
     if (PostUserProcEvent(PostedCloseVIProc, reinterpret_cast<uintptr_t>(&vi), 0, 0, 0)) SetPurgeability(vi, true);
 }
 
-void AbortAndCloseVI(VirtualInstrument& vi) {
-    const CleanupProc close = [](void* ended) { PostCloseVI(*static_cast<VirtualInstrument*>(ended)); };
+void CloseVIAfterRun(VirtualInstrument& vi) {
+    const CleanupProc close = [](void* ended) {
+        auto* const its = static_cast<VirtualInstrument*>(ended);
+        if (IsValidVI(its)) PostCloseVI(*its);
+    };
     SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle);
+}
+void AbortAndCloseVI(VirtualInstrument& vi) {
+    CloseVIAfterRun(vi);
     vi.Execution().Abort();
 }
 

@@ -29,7 +29,8 @@ bool CloseVI(VirtualInstrument& vi);           // see TryClose of linker/CloseOp
 void PostCloseVI(VirtualInstrument& vi);
 
 bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds the VI, but it runs by itself
-void AbortAndCloseVI(VirtualInstrument& vi);      // closes the VI when its run has ended
+void CloseVIAfterRun(VirtualInstrument& vi);
+void AbortAndCloseVI(VirtualInstrument& vi);
 
 // Ends the runs of VIs, and closes them even if they are held, with all that only they kept in memory. False: some
 // stay, because others call them, or their code doesn't end.

@@ -24,6 +24,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "dialogs/FileDialog.h"
+#include "editor/FileTypeRegistry.h"
 #include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
 #include "heapobjs/Cosmetic.h"
@@ -31,6 +32,7 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "qxrt/Client.h"
+#include "qxrt/Resources.h"
 #include "qxrt/Time.h"
 #include "tdcore/NamedTypes.h"
 #include "windows/MainLoop.h"
@@ -397,6 +399,17 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     EXPECT_EQ(0, gRuns);
 }
 
+TEST_F(WithoutDisplayThreadTest, ALinkOpensTheVIWhereItLies) {
+    for (const char* const name : {"work", "desktop"}) std::filesystem::create_directory(folder / name);
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "work/part.vi", 1, nullptr, 0, true);
+    SaveVI<CountsItsRuns>(folder, "work/main.vi", 1, "part.vi", 0, true, true);
+    StopEngineCore();
+    std::filesystem::create_symlink("../work/main.vi", folder / "desktop/Start.vi");
+    EXPECT_EQ(0, Main({folder / "desktop/Start.vi"}));
+    EXPECT_EQ(1, gRuns);
+}
+
 TEST_F(WithoutDisplayThreadTest, AMissingDocumentAmongOthersGivesAnExitCode) {
     for (const bool isFirst : {true, false}) {
         gRuns = 0;
@@ -476,6 +489,44 @@ TEST_F(MainTest, WhoGetsNoThreadSaysSo) {
         _exit(Main({folder / "a.vi"}) ? 1 : 0);
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(1), "cannot start: .* no thread");
+}
+TEST_F(MainTest, WhoCannotOpenItsDisplaySaysSo) {
+    const std::string before = getenv("DISPLAY");
+    setenv("DISPLAY", ":9999", 1);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(kErrGeneric, Main({folder / "a.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("the display \":9999\" cannot be opened")) << told;
+    EXPECT_EQ(0, gRuns);
+    setenv("DISPLAY", "", 1);
+    EXPECT_EQ(0, Main({folder / "a.vi"})) << "it names none";
+    EXPECT_EQ(1, gRuns);
+    setenv("DISPLAY", before.c_str(), 1);
+}
+// The engine has its threads when the limit comes, but not those of the program.
+struct LimitingDocument : FileTypeHandler {
+    LimitingDocument() : FileTypeHandler(FourCC("NoTh")) {}
+    MgErr OpenFile(const PathRef&, uint64_t, uint16_t) override {
+        const rlimit none{1, 1};
+        setrlimit(RLIMIT_NPROC, &none);
+        return !getuid() && setresuid(54321, 54321, 54321) ? kErrGeneric : kErrNone;
+    }
+};
+TEST_F(MainTest, WhoGetsNoThreadForItsProgramSaysSo) {
+    const AutoPath document(PathRef(folder / "limit", PathRefFormatUnix()));
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    EXPECT_EQ(0, RCreateFile(document, 0, FourCC("QRNX"), FourCC("NoTh"), 0644));
+    SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true, true, {.runsWhereCalled = true});
+    StopEngineCore();
+    for (const auto& one : {std::filesystem::path(folder / "a.vi"), folder.Path(), folder.Path().parent_path()})
+        std::filesystem::permissions(one, std::filesystem::perms(0055), std::filesystem::perm_options::add);
+    const auto run = [this] {
+        const LimitingDocument handler;
+        unsetenv("DISPLAY");
+        alarm(60);  // it may wait for ever
+        _exit(Main({folder / "limit", folder / "a.vi"}) ? 1 : 0);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(1), "a.vi cannot start: .* no thread");
 }
 TEST_F(MainTest, WhoLosesItsDisplaySaysSo) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));

@@ -23,6 +23,10 @@ static const struct {
     {"terminals.txt", "$d", "panel.xml:170: this control has no line in terminals.txt"},
     {"terminals.txt", "$ain i32 More", "terminals.txt:6: the panel has no control for this terminal"},
     {"terminals.txt", "s/f64/f65/", "terminals.txt:3: no type: \"f65\""},
+    {"panel.xml", "s/\"Count\"/\"Count %\"/", "panel.xml:31: a percent sign is written as %25"},
+    {"terminals.txt", "2{h;d};4G", "terminals.txt:3: the panel's control for this line is a stdGraph"},
+    {"panel.xml", "s/$/\\r/; 3s/^/<!-- the controls\\n\\n-->\\n/; 14s/partID/part/g",
+     "panel.xml:17: no element: <part>"},
 };
 
 int main(int count, char** words) {

@@ -4,6 +4,7 @@
 
 #include <sys/stat.h>
 
+#include <clocale>
 #include <filesystem>
 
 #include "ConfigFixture.h"
@@ -105,6 +106,14 @@ TEST_F(FileLocatorTest, FoldersMayLinkToEachOther) {
     EXPECT_EQ(folder / "ring/15/last.vi", std::filesystem::canonical(found[0]));
     int steps = 0;
     EXPECT_FALSE(SearchIndex(folder / "ring", [&](const std::string&) { return ++steps < 3; }).IsComplete());
+
+    folder.Write("other.vi", "");  // beside the folder that is searched, and links lead above it
+    std::filesystem::create_directory_symlink("..", folder / "ring/up");
+    std::filesystem::create_directory_symlink("/", folder / "ring/root");
+    const auto isWithin = [&](const std::string& next) { return next.starts_with(folder / "ring") && ++steps < 100; };
+    const SearchIndex within(folder / "ring", isWithin);
+    EXPECT_TRUE(within.IsComplete());
+    EXPECT_TRUE(within.Find("other.vi").empty());
 }
 
 // Programs come from systems that don't mind the case of names.
@@ -117,6 +126,14 @@ TEST_F(FileLocatorTest, NamesMayDifferInTheirCase) {
     EXPECT_EQ(folder / "Sub/Name.vi",
               Found(LinkId("name.vi", 1, (folder / "sub/name.VI").c_str()), load, kLocatedInPlace));
     EXPECT_EQ("error 7", Found(LinkId("Two.vi", 1, (folder / "Two.vi").c_str()), load, kNotLocated));
+
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
+    folder.Write("Öl.vi", "");
+    load.GetSearchIndexes().ForgetNames();
+    EXPECT_EQ(folder / "Öl.vi", Found(LinkId("öl.vi", 1, (folder / "öl.vi").c_str()), load, kLocatedInPlace));
+    EXPECT_EQ("error 7", Found(LinkId("äl.vi", 1, (folder / "äl.vi").c_str()), load, kNotLocated));
+    setlocale(LC_CTYPE, before.c_str());
 }
 
 TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {

@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 
 #include "AppTexts.h"
+#include "DebugCapture.h"
 #include "TempFolder.h"
 #include "editor/Above.h"
 #include "mgcore/ConfigManager.h"
@@ -129,6 +130,14 @@ TEST_F(WebServerThreadTest, ItsSettingsAreThoseOfItsLibrary) {
     PathRef path;
     EXPECT_EQ(1, WebServerGetRootPath(&path)) << "it doesn't run";
     EXPECT_EQ(0, GetInUseWebServerPort());
+    std::filesystem::rename(m_folder / "webserver/webserver.defaults", m_folder / "defaults");
+    {
+        const DebugCapture log;
+        EXPECT_EQ(42, Set(kAppWebServer, true));
+        EXPECT_TRUE(log.Has(
+            kDWarn, "The web server's configuration " + (m_folder / "webserver.conf") + " cannot be made; err=7"));
+    }
+    std::filesystem::rename(m_folder / "defaults", m_folder / "webserver/webserver.defaults");
     ASSERT_EQ(0, Set(kAppWebServer, true));
     EXPECT_EQ("8123\n", m_folder.Read("webserver.conf")) << "it begins with the usual settings";
     EXPECT_TRUE(WebServerIsRunning());

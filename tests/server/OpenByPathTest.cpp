@@ -91,6 +91,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     SaveVI<Ends>(folder, "caller.vi", 1, "Filter.vi", 0, true);
     SaveVI<Ends>(folder, "reader.vi", 1, "notes.vi", 0, true);
     folder.Write("New.qxlib", "<Library QXVersion=\"24308000\"/>");
+    folder.Write("Old.qxlib", "<Library QXVersion=\"19008000\"/>");
     folder.Write("Tools.qxlib", R"(<Library QXVersion="22308000"><Item Name="own.vi" Type="VI" URL="../own.vi">
         <Property Name="ZD.LibItem.Scope" Type="Int">2</Property></Item></Library>)");
     const auto saveMember = [&](const char* name, const char* library) {
@@ -102,6 +103,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         <Item Name="pump.vi" Type="VI" URL="../pump.vi"/></Library>)");
     saveMember("merged.vi", "Merged.qxlib");
     saveMember("lone.vi", "New.qxlib");
+    saveMember("aged.vi", "Old.qxlib");
     saveMember("late.vi", "Tools.qxlib");
     saveMember("own.vi", "Tools.qxlib");
     const auto callOwn = [&](SavedLinks& links) {
@@ -111,9 +113,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     SaveVI<Ends>(folder, "guest.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = callOwn});
     const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
     SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = haveVariable});
-    const auto unusable = [&](const char* name) {
-        return "\nThe file " + (folder / name) + " is damaged, or was made for another version.";
-    };
+    SaveVI<Ends>(folder, "filler.vi", 1, "tank.vi", 0, true);
     const struct {
         const char* name;
         std::string why;
@@ -123,12 +123,26 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         {"cut.vi", "The data of its program cannot be read.", 15},
         {"tank.vi", "It has nodes of shared variables, which cannot run here.", 53},
         {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
-        {"reader.vi", "The VI notes.vi, which reader.vi calls, is missing." + unusable("notes.vi"), 1003},
-        {"lone.vi", "The library New.qxlib, to which lone.vi belongs, is missing." + unusable("New.qxlib"), 1003},
+        {"reader.vi",
+         "notes.vi, which reader.vi needs, could not be loaded.\nThe file " + (folder / "notes.vi") +
+             " is damaged, or was made for another version.",
+         1003},
+        {"filler.vi",
+         "tank.vi, which filler.vi needs, could not be loaded.\n"
+         "It has nodes of shared variables, which cannot run here.",
+         1003},
+        {"lone.vi",
+         "New.qxlib, which lone.vi needs, could not be loaded.\nThe file " + (folder / "New.qxlib") +
+             " is damaged, or was made for another version.",
+         1003},
+        {"aged.vi",
+         "Old.qxlib, which aged.vi needs, could not be loaded.\nIt was saved by version 19.0. This version (22.3) "
+         "loads it when the setting LoadBinaryCompatibleCodeWithoutRecompile is True.",
+         1003},
         {"late.vi", "The library Tools.qxlib did not list late.vi, which belongs to it, when it was loaded.", 1003},
         {"guest.vi", "Tools.qxlib:own.vi is private to its library, and guest.vi uses it.", 1003},
         {"merged.vi",
-         "The library Merged.qxlib, to which merged.vi belongs, is missing.\nThe file " + (folder / "Merged.qxlib") +
+         "Merged.qxlib, which merged.vi needs, could not be loaded.\nThe file " + (folder / "Merged.qxlib") +
              " lists pump.vi twice.",
          1003},
         {"b/a.vi", "Another VI of this name is in memory: " + (folder / "a.vi") + ".", 1445}};
@@ -161,8 +175,8 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhichFileNobodyMayRead) {
     ASSERT_EQ(0, seteuid(own));
     EXPECT_EQ(1003, err);
     EXPECT_EQ("The VI " + (folder / "reader.vi") +
-                  " cannot be used.\nThe VI secret.vi, which reader.vi calls, is missing.\nThere is no permission to "
-                  "read the file " +
+                  " cannot be used.\nsecret.vi, which reader.vi needs, could not be loaded.\nThere is no permission "
+                  "to read the file " +
                   (folder / "secret.vi") + ".",
               request.errorText);
 }

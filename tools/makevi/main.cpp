@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cctype>
 #include <charconv>
 #include <cstring>
 #include <fstream>
@@ -43,6 +44,13 @@ std::string ReadFile(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+// A file that people write, maybe on a system with other ends of lines.
+std::string ReadText(const std::string& path) {
+    std::string text = ReadFile(path);
+    std::erase(text, '\r');
+    return text;
+}
+
 // The terminals.
 
 struct Interface {
@@ -66,7 +74,7 @@ TDImpPtr TypeOf(std::string word, const std::string& name) {  // null for an unk
 
 Interface ReadInterface(const std::string& path) {
     Interface its;
-    std::istringstream file(ReadFile(path));
+    std::istringstream file(ReadText(path));
     std::string text;
     for (uint64_t line = 1; std::getline(file, text); line++) {
         std::istringstream words(text);
@@ -113,6 +121,7 @@ public:
         if (!m_refusal.why.empty()) throw m_refusal;
     }
     const std::vector<uint64_t>& Controls() const { return m_controls; }  // the line of each control
+    const std::vector<std::string>& Classes() const { return m_classes; }
     // The control that shows a history; -1 when there is none.
     int32_t Chart() const { return m_chart; }
 
@@ -152,6 +161,8 @@ private:
             if (attribute == "class" && !IsClass(value)) Refuse(Line(), "no class: \"" + value + "\"");
             if (attribute == "class") isObject = true, element.isControl = value == "fPDCO";
             if (attribute == "uid") uid = value;
+            const bool isOfControl = element.name == "ddo" && !m_open.empty() && m_open.back().isControl;
+            if (attribute == "class" && isOfControl) m_classes.push_back(value);
             if (attribute == "elements") element.elements = std::atoi(value.c_str());
         }
         if (isObject && !uid.empty() && !m_uids.insert(uid).second) Refuse(Line(), "another object has uid " + uid);
@@ -163,12 +174,20 @@ private:
         }
         m_open.push_back(element);
     }
+    // The engine reads the two digits behind each percent sign as a byte.
+    static bool HasLonePercent(const std::string& text) {
+        const auto isDigit = [&](size_t at) { return at < text.size() && std::isxdigit(uint8_t(text[at])); };
+        size_t at = text.find('"');
+        while (at != text.npos && (at = text.find('%', at)) != text.npos && isDigit(at + 1) && isDigit(at + 2)) at += 3;
+        return at != text.npos;
+    }
     void End(const std::string& name) {
         const Element ended = m_open.back();
         m_open.pop_back();
         if (ended.elements >= 0 && ended.elements != ended.children)
             Refuse(ended.line, "it has " + std::to_string(ended.children) + " elements, and says " +
                                    std::to_string(ended.elements));
+        if (HasLonePercent(ended.text)) Refuse(ended.line, "a percent sign is written as %25");
         if (name == "histTDOffset") m_chart = int32_t(m_controls.size()) - 1;
         const std::string type = "TypeID(" + std::to_string(m_controls.size()) + ")";
         if (name == "typeDesc" && !m_open.empty() && m_open.back().isControl && ended.text != type)
@@ -179,6 +198,7 @@ private:
     const XML_Parser m_parser;
     std::vector<Element> m_open;
     std::vector<uint64_t> m_controls;
+    std::vector<std::string> m_classes;
     int32_t m_chart = -1;
     std::set<std::string> m_uids;
     std::map<std::string, uint64_t> m_shown;                  // what zPlaneLists name, with their lines
@@ -259,6 +279,14 @@ private:
     std::vector<Number> m_numbers;
 };
 
+// The engine's reader knows no comments: blanks take their place, so that lines keep their numbers.
+std::string WithoutComments(std::string text) {
+    for (size_t at = 0; (at = text.find("<!--", at)) != text.npos;)
+        for (const size_t end = std::min(text.find("-->", at), text.size() - 3) + 3; at < end; at++)
+            if (text[at] != '\n') text[at] = ' ';
+    return text;
+}
+
 std::string ReadPanel(const std::string& path, const std::string& text) {
     LoadContext bytes(text.data(), text.size());
     PanelReader reader(bytes, path, text);
@@ -304,15 +332,23 @@ std::string MakeBlock(std::string code, uint32_t chart, uint32_t callee) {
     return block + Raw(0xBADEEBAD) + Raw(count) + Raw(1u) + Raw(uint64_t{0}) + Raw(kStart) + fixups + Raw(uint64_t{0});
 }
 
+// Whether a control of this class can have values of this type. Not all classes are known here.
+bool Shows(const std::string& control, const TDImpPtr& type) {
+    if (control == "stdString") return type.IsString();
+    if (control == "stdBool") return type.IsBoolean();
+    if (control == "stdNumeric" && type.IsArray()) return false;
+    return (control != "stdNumeric" && control != "stdGraph") || (!type.IsString() && !type.IsBoolean());
+}
+
 void MakeVI(const std::string& vi, const std::string& codeFile, const std::string& from) {
     const std::string code = ReadFile(codeFile), panelFile = from + "/panel.xml",
                       terminalsFile = from + "/terminals.txt";
     const Interface its = ReadInterface(terminalsFile);
     SavedMore more;
     more.runsWhereCalled = true;  // else panels would stand still during a turn
-    const std::string text = ReadFile(panelFile);
+    const std::string text = ReadText(panelFile);
     const PanelCheck panel(panelFile, text);
-    more.panel = ReadPanel(panelFile, text);
+    more.panel = ReadPanel(panelFile, WithoutComments(text));
     const std::string all = code + more.panel;
     more.signature = MD5Of(all.data(), all.size());
     const std::vector<uint64_t>& controls = panel.Controls();
@@ -320,6 +356,10 @@ void MakeVI(const std::string& vi, const std::string& codeFile, const std::strin
         throw Refusal{panelFile, controls[its.lines.size()], "this control has no line in terminals.txt"};
     if (controls.size() < its.lines.size())
         throw Refusal{terminalsFile, its.lines[controls.size()], "the panel has no control for this terminal"};
+    for (size_t i = 0; i < controls.size() && i < panel.Classes().size(); i++)
+        if (!Shows(panel.Classes()[i], its.terminals[i].type))
+            throw Refusal{terminalsFile, its.lines[i],
+                          "the panel's control for this line is a " + panel.Classes()[i] + ", which has another type"};
 
     more.terminals = its.terminals;
     more.value = ChartType();
