@@ -14,6 +14,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelEvents.h"
 #include "panel/PanelLocks.h"
+#include "panel/UsersPlace.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
@@ -93,6 +94,13 @@ static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction)
     FinishKeyFocusEdit(click.heap);
     if (root) DoAndTell(click, toldAction);
 }
+// Likewise, but then the user goes on where he was, unless the control has taken the keys.
+static void DoBesideEdit(const Click& click) {
+    const UsersPlace user(click.heap);
+    DoAfterEdit(click);
+    const BasicObject* const control = user.Control();
+    if (control && !FocusOf(HeapGetTop(control->heap))) user.Return();
+}
 static void DoColorAction(const Click& click) {
     constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
     click.record.colors = {kBothColors, kUnset, kUnset};
@@ -143,7 +151,7 @@ static void DoClick(const Click& click) {
             break;
         case kPopUpClickAction: {
             const BasicObject* const clicked = ClickedObject(click);  // a combo box lists its items beside its own text
-            FocusOf(clicked->heap) == clicked ? DoAndTell(click) : DoAfterEdit(click);
+            FocusOf(clicked->heap) == clicked ? DoAndTell(click) : DoBesideEdit(click);
             break;
         }
         case kLegendMenuAction:

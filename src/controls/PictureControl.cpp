@@ -89,8 +89,10 @@ uint32_t StdPicture::OffsetBy(Point offset) {
 }
 uint32_t StdPicture::Size(const Rect* r, int32_t changedPart) {
     if (r && changedPart == kContentPart) changedPart = AdjustMaster(this, changedPart);
+    const Part* const content = FindPart(this, kContentPart);
+    const Rect before = content ? content->bounds : Rect{};
     const uint32_t reply = DDO::Size(r, changedPart);
-    if (!(reply & kReplyFailed)) ReleaseCopy();
+    if (content && !DEqualRect(&before, &content->bounds)) ReleaseCopy();
     return reply;
 }
 uint32_t StdPicture::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {

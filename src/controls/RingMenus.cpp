@@ -12,6 +12,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "menus/IconMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/SlideListMenu.h"
@@ -130,6 +131,7 @@ int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow)
     Rect place = anchor ? anchor->bounds : ring->bounds;
     MenuSetMinWidth(menu, RectWidth(&place));
     const ObjWatcher lives(ring);
+    menu->isWanted = [&] { return lives && ObjOnShownTabPages(ring); };
     int32_t menuID = 0, chosen = 0;
     {
         const ObjCoordSystemScope port(ring);

@@ -335,7 +335,8 @@ static void MarkForDisplay(BasicObject* control, const void* old) {
     const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & kPictureErases));
     void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, kDataShown) : nullptr;
     if (value) control->DisplayVal(old, value, 0);
-    for (const int32_t keeper : {kGraphClass, kPictureClass, kCollectionClass})
+    // Tables may have been scrolled; the others keep data beside their value.
+    for (const int32_t keeper : {kGraphClass, kPictureClass, kCollectionClass, kTableControlClass, kDigitalTableClass})
         if (!value && ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
     if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(FindPart(control, kTypeDefControlPart), old);
     if (!ObjIsKindOf(control, kClusterClass)) return;

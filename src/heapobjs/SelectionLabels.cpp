@@ -12,6 +12,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/Strings.h"
 #include "windows/EventQueue.h"
@@ -208,6 +209,7 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         if (items[i].isDisabled) MenuDisableItem(menu, int32_t(i) + 1);
     }
     const ObjWatcher lives(label);
+    menu->isWanted = [&] { return lives && ObjOnShownTabPages(label); };
     ObjectHeap* const heap = label->heap;
     const BasicObject* const control = label->owner ? label->owner : label;
     RaiseControlNotifyEvent(heap, control, kControlNotification1);

@@ -3,6 +3,7 @@
 // A menu is laid out when necessary: its bounds are empty until then, and start at 0, 0. An open menu has a window, and
 // knows the submenu that is open from it.
 #pragma once
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -85,6 +86,7 @@ public:
     bool flagBit5 = false, flagBit6 = false;
     bool stopsAtEnds = false;  // the arrow keys stop at the first and last item
     bool inTracking = false;
+    std::function<bool()> isWanted;  // asked while the menu is open: it closes, and nothing is chosen, after false
     int32_t font = -1, fontHeight = 0;
     Rect launchRect = {};  // global: the item or other area from which the menu was opened
     std::vector<std::unique_ptr<BaseMenuItem>> items;

@@ -203,7 +203,7 @@ PullDown Tracker::Run(int32_t initialItem) {
         constexpr uint32_t kIdleMs = 50;
         WEvent event;
         WGetTrackEvent(&event, kIdleMs);
-        if (panel.IsGone()) Abort();
+        if (panel.IsGone() || (m_root && m_root->isWanted && !m_root->isWanted())) Abort();
         if (!IsOpen()) break;
         Handle(event);
         if (m_state < State::kEnded) m_left.CloseWhenDue();

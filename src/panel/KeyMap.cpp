@@ -23,6 +23,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
+#include "panel/UsersPlace.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -386,7 +387,6 @@ private:
     uint32_t Toggle(bool continues);
     uint32_t Step(KeyAction action, bool continues);
     uint32_t AfterFocus(KeyAction action, ActionRecord& record);
-    void ReturnFocus(BasicObject* object, int32_t start, int32_t end);
     uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record, bool continues, uint32_t toldAction);
 
     ObjectHeap* const m_heap;
@@ -422,15 +422,6 @@ uint32_t BoundAction::Focus(ActionRecord& record) {
     record.text.end = INT_MAX;
     return Send(m_object, kEventAction, record, false, kEventAction);
 }
-void BoundAction::ReturnFocus(BasicObject* object, int32_t start, int32_t end) {
-    ActionRecord record;
-    record.event = m_event;
-    record.event.what = weKey;
-    record.event.input.virtualKey = vkAttrFocus;
-    record.text.start = start;
-    record.text.end = end;
-    Send(object, kEventAction, record, false, kEventAction);
-}
 
 // Switches the control over. Another control that has the focus keeps it, perhaps in a subpanel: its text is taken over
 // first, since the program may need both, and selected again afterwards.
@@ -440,21 +431,14 @@ uint32_t BoundAction::Toggle(bool continues) {
         return kReplyFailed;
     }
     if (m_event.what == weKeyRepeat) return kReplyConsumed;  // a key that is held switches once
-    ObjectHeap* const top = HeapGetTop(m_heap);
-    BasicObject* const innermost = FindKeyNavigationOwner(top);
-    BasicObject* const focus = innermost ? innermost : FocusOf(top);
-    const uint32_t uid = focus ? focus->uid : 0;
-    ObjectHeap* const focusHeap = focus ? focus->heap : nullptr;
-    int32_t start = 0, end = INT_MAX;
-    const Label* const text = focus ? EditedLabel(focusHeap) : nullptr;
-    if (text && text->textRec) TGetSelection(text->textRec, &start, &end);
-    if (focus && focus != m_object) FinishKeyFocusEdit(m_heap);
+    const UsersPlace user(m_heap);
+    const bool isElsewhere = user.Control() != m_object;
+    if (isElsewhere) FinishKeyFocusEdit(m_heap);
     if (!m_lives) return kReplyFailed;
     ActionRecord record;
     record.event = m_event;
     const uint32_t reply = Send(m_object, kToggleAction, record, continues, kToggleAction);
-    if (!m_lives || !focus || focus == m_object) return reply;
-    if (IsHeapObject(focus) && focus->heap == focusHeap && focus->uid == uid) ReturnFocus(focus, start, end);
+    if (m_lives && isElsewhere) user.Return();
     return reply;
 }
 uint32_t BoundAction::Step(KeyAction action, bool continues) {

@@ -70,6 +70,7 @@ void Show(const Tip& tip) {
     const BasicObject* const object = window ? tip.object.Get() : nullptr;
     if (!object) return;
     const std::string text = TipOf(object);
+    if (text.empty()) return;  // a program has removed it meanwhile
     Point at = tip.where;
     WLocalToGlobal(window, &at);
     const Rect place = {at.v, at.h, int16_t(at.v + 10), int16_t(at.h + 10)};
@@ -126,8 +127,11 @@ void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t l
     place = {corner.v, corner.h, PinnedAdd16(corner.v, size.v), PinnedAdd16(corner.h, size.h)};
     gTextTip = {true, !WShowTipStrip(window, text, length, &place, font, 0, 1)};
 }
+void EndTextTip() {
+    if (std::exchange(gTextTip, {}).isShown && WTipStripOwner() && !WTipStripIsHelp()) WMenuBarState();
+}
 bool KeepTextTip() {
     if (std::exchange(gTextTip.isAskedFor, false)) return true;
-    if (std::exchange(gTextTip.isShown, false) && WTipStripOwner() && !WTipStripIsHelp()) WMenuBarState();
+    EndTextTip();
     return false;
 }

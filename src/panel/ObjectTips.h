@@ -9,4 +9,5 @@ void ShowObjectTip(ObjectHeap* heap);                                  // called
 void RefreshObjectTip(const BasicObject* object);                      // the object's tip has changed
 void EndObjectTip();  // the mouse has left the panel, or does something else
 
+void EndTextTip();
 bool KeepTextTip();  // after a move: hides a text that is no longer wanted; true when one stays

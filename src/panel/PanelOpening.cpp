@@ -11,6 +11,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Selection.h"
+#include "menus/Menus.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLoading.h"
@@ -273,7 +274,10 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }
     const ObjWatcher panel(extension->root);
-    if (window && options.show && !(isNew && StaysHiddenForNow(*vi, heap))) WBringToFront(window);
+    if (window && options.show && !(isNew && StaysHiddenForNow(*vi, heap))) {
+        if (!WIsActive(window)) StopMenuTracking();  // a list of another panel would lie over this one, or below it
+        WBringToFront(window);
+    }
     if (isNew && panel && !(vi->GetExecState() & kVIRuns)) ShowPagesOfValues(heap);
     if (isNew) FollowProgram(*vi);
     if (isNew && panel) ShowWhatRunsOnTarget(*vi);

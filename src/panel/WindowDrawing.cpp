@@ -105,7 +105,7 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
         DoMouse(event, heap, false);
         return;
     }
-    KeepTextTip();
+    EndTextTip();
     EndObjectTip();
     ToolbarHover(heap, *event);
     SetObjCursor(kArrow, event->window);

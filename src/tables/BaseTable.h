@@ -143,6 +143,7 @@ private:
     void DrawTableParts(int32_t state);
     uint32_t TrackScrollBar(bool vertical, ActionRecord& record);
     uint32_t TakeTextEvent(ActionRecord& record, uint32_t reply);
+    bool GoesOnInCell(const ActionRecord& record) const;
 };
 
 // Read and write a cell as a cluster of two numbers, its row and column; for list boxes the row alone.

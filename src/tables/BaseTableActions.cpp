@@ -18,6 +18,7 @@
 #include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/ObjectTips.h"
 #include "panes/BarTracking.h"
@@ -30,12 +31,10 @@
 
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
-static bool IsOnLine(CellZone zone) {
-    return zone == kOnBottomLine || zone == kOnRightLine || zone == kOnCorner;
-}
 bool BaseTable::IsDivider(CellIndex cell, CellZone zone) const {
-    return IsOnLine(zone) && (cell.row < 0 || cell.col < 0) &&
-           (HeapTakesAllInput(heap) || tableFlags & kColumnsAreSized);
+    const bool isEdited = HeapTakesAllInput(heap), isOfColumn = zone == kOnRightLine || zone == kOnCorner;
+    if (cell.row >= 0 && cell.col >= 0) return false;
+    return isOfColumn ? isEdited || tableFlags & kColumnsAreSized : isEdited && zone == kOnBottomLine;
 }
 bool BaseTable::CanEditCell(CellIndex cell) const {
     const bool isHeader = cell.row < 0 || cell.col < 0;
@@ -64,7 +63,7 @@ void BaseTable::EndOldTip() {
         grid->PlaceOf(gTip.cell, &bounds) ? GetCellInfo(gTip.cell.row, gTip.cell.col) : nullptr;
     if (cell && DEqualRect(&bounds, &gTip.bounds) && TextOfCell(*cell) == gTip.text) return;
     gTip = {};
-    KeepTextTip();
+    EndTextTip();
 }
 static void ShowTipOfCutText(Grid* grid, CellIndex index, Point where) {
     constexpr int32_t kMissing = 2, kMissingBelow = 6;  // pixels that may be cut off while a line can still be read
@@ -125,10 +124,23 @@ static void ScrollAcrossTo(BaseTable* table, int32_t pixels) {
     oUpdate(table, 0);
 }
 
+// Whether the user comes back to the cell that he was typing into.
+bool BaseTable::GoesOnInCell(const ActionRecord& record) const {
+    const Grid* const grid = GetGrid();
+    const Label* const editor = grid ? grid->Editor() : nullptr;
+    return IsKey(record.event) && record.event.input.virtualKey == vkAttrFocus && editor &&
+           record.text.record == editor->textRec && CanEditCell(EditedCell()) && !ObjIsHidden(this, true) &&
+           !ObjIsDisabled(this, true);
+}
 uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     constexpr int32_t kPixelsPerNotch = 30;
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const ObjWatcher self(this);
+    if (isForItself && action == kEventAction && GoesOnInCell(record)) {
+        const uint32_t reply = EditCell(EditedCell());
+        if (self && IsCellEdited()) SelectTextRange(GetGrid()->Editor(), record.text.start, record.text.end);
+        return reply;
+    }
     if (isForItself && action == kEventAction && IsKey(record.event) && IsCellEdited()) {
         InputEvent key = record.event.input;
         if (IsReturnKey(record.event)) key.virtualKey = vkReturn;

@@ -528,12 +528,7 @@ BasicCell* DigitalTable::GetCellInfo(int32_t row, int32_t col) {
 void DigitalTable::Draw(void* data, int32_t mode) {
     const PanelStateScope drawn(gDrawn);
     if (data) gDrawn = {this, data};
-    BaseTable::Draw(data, mode);
-}
-uint32_t DigitalTable::DisplayVal(const void*, const void* value, int32_t) {
-    if (!value || !ObjIsShown(this)) return 0;
-    oUpdate(this, 0);
-    return kReplyRedrawn;
+    SelectingTable::Draw(data, mode);
 }
 uint32_t DigitalTable::UseFormat(Format format) {
     constexpr uint32_t kLooksChanged = 0x80000100, kBits = 3u << 28;

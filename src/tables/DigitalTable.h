@@ -13,7 +13,6 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr EndLoadData(HeapLoad& load) override;
     void Draw(void* data, int32_t mode) override;
-    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;

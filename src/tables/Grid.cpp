@@ -269,7 +269,7 @@ bool Grid::BeginEdit(CellIndex index) {
     Label* const editor = Editor();
     Rect bounds;
     if (!editor || !PlaceOf(index, &bounds)) return false;
-    KeepTextTip();  // none may lie over the editor
+    EndTextTip();  // none may lie over the editor
     const BasicCell* const cell = owner->GetCellInfo(index.row, index.col);
     if (!cell || !cell->showsText) return false;
     labelPosRow = index.row;

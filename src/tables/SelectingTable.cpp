@@ -12,6 +12,7 @@
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
 #include "panel/KeyFocus.h"
@@ -36,6 +37,33 @@ SaveLoadErr SelectingTable::LoadObjectData(HeapLoad& load, const SLTag& tag, con
     if (tag.id == SaveTag("maxDataSel")) return LoadCellIndex(load.reader, &maxDataSel);
     if (tag.id == SaveTag("pivotDataSel")) return LoadCellIndex(load.reader, &pivotDataSel);
     return BaseTable::LoadObjectData(load, tag, field);
+}
+
+// Showing the value.
+
+void SelectingTable::FollowNewValue() {
+    objFlags &= ~kDisplayPending;
+    const bool scrollsAlone = !FindOwningArray(this);
+    if (scrollsAlone && DataSize(true) < m_drawnRows) ScrollBackToRows();
+    EndOldTip();
+}
+uint32_t SelectingTable::DisplayVal(const void*, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "NULL pointer passed in for new data in table's DisplayVal";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) {
+        objFlags |= kDisplayPending;
+        return 0;
+    }
+    FollowNewValue();
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+void SelectingTable::Draw(void* data, int32_t mode) {
+    if (objFlags & kDisplayPending) FollowNewValue();
+    m_drawnRows = DataSize(true);
+    BaseTable::Draw(data, mode);
 }
 
 // Selecting by mouse. A press marks a place, and opens the cell for typing; once the mouse reaches another cell, it

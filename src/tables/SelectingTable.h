@@ -11,6 +11,8 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     // Cut, copy and paste the selected cells. KeepSelected removes all others from a copy of the value; text: the same
@@ -41,6 +43,8 @@ protected:
 private:
     void ExtendSelection(CellIndex to);
     uint32_t BeginSelection(ActionRecord& record);
+    void FollowNewValue();
+    int32_t m_drawnRows;
 };
 
 MgErr CopyCellsAsText(const BaseTable& table);                  // copies them to the clipboard

@@ -186,20 +186,7 @@ BasicCell* TableControl::GetCellInfo(int32_t row, int32_t col) {
 void TableControl::Draw(void* data, int32_t mode) {
     const PanelStateScope drawn(gDrawn);
     if (data) gDrawn = {this, data};
-    BaseTable::Draw(data, mode);
-}
-uint32_t TableControl::DisplayVal(const void*, const void* value, int32_t) {
-    if (!value) {
-        DbgMsg(kDWarn) << "NULL pointer passed in for new data in table's DisplayVal";
-        return kReplyFailed;
-    }
-    if (!ObjIsShown(this)) return 0;
-    const int32_t rows = DataSize(true);
-    if (rows < m_shownRows && !FindOwningArray(this)) ScrollBackToRows();  // in arrays, tables scroll together
-    m_shownRows = rows;
-    EndOldTip();
-    oUpdate(this, 0);
-    return kReplyRedrawn;
+    SelectingTable::Draw(data, mode);
 }
 
 // Moving from cell to cell. The displays of the indices of the first cell in view come before the cells, the row's
@@ -269,9 +256,11 @@ MgErr TableControl::KeepSelected(const QXDataPtr& copy, std::string* text) const
 uint32_t TableControl::CutSelected() {
     const Block block = Selected();
     if (!block.rows || !block.cols) return 0;
+    const bool ofRows = block.cols == DataSize(false), ofCols = block.rows == DataSize(true);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         return RemoveArrayBlock({type, value}, ArrayBlockOf(block));
     });
+    if (ofRows != ofCols) (ofRows ? minDataSel.col : minDataSel.row) = kEveryIndex;  // they come back as such
     SelectNothing();
     FitAllRows();
     return reply;
@@ -279,13 +268,17 @@ uint32_t TableControl::CutSelected() {
 uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const QXLocalValue cells(ObjGetTDR(this));
     if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
-    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    const std::vector<int32_t> sizes = ArraySizes(cells);
+    if (!block.rows || !block.cols) {  // between rows or columns: what is there stays, also where less is pasted
+        block.rows = std::min(block.rows, sizes[0]);
+        block.cols = std::min(block.cols, sizes[1]);
+    }
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         return ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
     });
     FitAllRows();
     if (reply & kReplyFailed) return reply;
-    const std::vector<int32_t> sizes = ArraySizes(cells);
     minDataSel = pivotDataSel = {block.row, block.col};
     maxDataSel = {block.row + sizes[0] - 1, block.col + sizes[1] - 1};
     return reply;

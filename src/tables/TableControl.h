@@ -16,7 +16,6 @@ public:
     MgErr EndLoadData(HeapLoad& load) override;
     BasicObject* Init(Point place, int16_t templateId) override;
     void Draw(void* data, int32_t mode) override;
-    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
@@ -45,5 +44,4 @@ private:
     // Inserts or removes rows and columns with their headers and looks.
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
-    int32_t m_shownRows;  // of the last value that the program has written
 };

@@ -48,6 +48,13 @@ TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
     Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
     EXPECT_EQ(kRed, At(15, 15));
     EXPECT_EQ(kBlue, At(35, 15));
+    PropRequest isVisible(GetBooleanTDR());
+    for (const uint8_t on : {0, 1}) {
+        *static_cast<uint8_t*>(isVisible.value.data) = on;
+        isVisible.Write(picture, {0x6332000});
+        WindowsFixture::Pump();
+    }
+    EXPECT_EQ(kRed, At(15, 15)) << "also when it was hidden meanwhile";
 
     PropRequest mode(GetInt32TDR());
     constexpr uint32_t kEraseMode = 0x6339802;

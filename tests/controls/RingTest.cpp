@@ -7,6 +7,7 @@
 #include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
 #include "controls/String.h"
+#include "controls/TabControl.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -58,6 +59,20 @@ TEST_F(RingThreadTest, AValueShowsItsItem) {
         Set(ring, c.value);
         EXPECT_EQ(c.shown, Shown(ring)) << c.value;
     }
+}
+
+TEST_F(RingThreadTest, ItKeepsItsHeightInOtherFonts) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 50, 110}, {"off", "on"});
+    AddPart<Cosmetic>(ring, kCosmeticClass, kFramePart, {10, 10, 50, 110});
+    for (const int32_t id : {kNumberTextPart, kRingTextPart}) {
+        Part* const text = FindPart(ring, id);
+        text->masterPart = kFramePart;
+        text->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    }
+    Open();
+    ObjMessage message{};
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_EQ(40, RectHeight(&FindPart(ring, kFramePart)->bounds));
 }
 
 TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {
@@ -220,7 +235,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
 }
 
 // A program that works when the ring changes needs the text.
-TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpens) {
+TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpensAndTypingGoesOnThere) {
     const Rect place = {35, 10, 55, 110};
     auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
     AddText(text, kTextPart, place);
@@ -228,11 +243,47 @@ TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpens) {
     Open();
     ClickAt(50, 45);
     Type("ab");
+    Key(XK_Left);
     std::string taken;
     const std::function<void()> look = [&] { taken = TextIn(text); };
     WhileMenuIsOpen(look);
     ChooseLast(50, 20);
     EXPECT_EQ("ab", taken);
+    Type("c");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("acb", TextIn(text));
+}
+
+// Who is about to choose would do it in a list that isn't his any more, or lies over the new panel.
+TEST_F(RingThreadTest, ItsListClosesWhenItsProgramTurnsThePageOrOpensAPanel) {
+    constexpr Rect kPages = {0, 0, 90, 190};
+    auto* const tabs = AddControl<TabControl>(panel, kTabControlClass, GetUInt32TDR(), kPages);
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPages);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (int i = 0; i < 2; i++) {
+        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
+        page->owner = tabs;
+        page->bounds = kPages;
+        page->zPlaneList = NewObjList(tabs->heap, 0);
+        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
+    ASSERT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, ring->owner));
+    ring->owner->owner = tabs->PageAt(0);
+    ASSERT_EQ(0, ObjListInsert(&tabs->PageAt(0)->zPlaneList, ring->owner, ObjList::kAtEnd));
+    const std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    MakeFullPanel(*other);
+    Open();
+    const std::function<void()> opensPanel = [&] { OpenFrontPanel(other.get(), true); };
+    const std::function<void()> turnsPage = [&] { tabs->SelectPage(1); }, waits = [] {};
+    for (const auto& [act, chosen] : {std::pair(opensPanel, 0), {turnsPage, 0}, {waits, 2}}) {
+        tabs->SelectPage(0);
+        WActivate(window, 1);
+        WindowsFixture::Pump();
+        WhileMenuIsOpen(act);
+        ChooseLast(50, 20);
+        EXPECT_EQ(chosen, Value(ring));
+    }
 }
 
 TEST_F(RingThreadTest, WhatWasReadInTheMenuIsChosen) {

@@ -2,6 +2,7 @@
 
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/HeapLoad.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "saveload/HeapStream.h"
@@ -90,6 +91,16 @@ TEST_F(DigitalTableThreadTest, ProgramsScrollItAndSayWhereTextIsTyped) {
     cell.Write(table, {kEditPosition});
     EXPECT_EQ(0, cell.error);
     EXPECT_EQ((CellIndex{3, 1}), table->EditedCell()) << "the row that typing adds";
+}
+
+TEST_F(DigitalTableThreadTest, AShorterValueFillsTheRoom) {
+    Fill({}, std::vector<std::vector<uint8_t>>(50, {0, 1}));
+    Open();
+    table->SetFirstInView(true, 40);
+    Fill({}, {{0, 1}, {1, 0}});
+    oDisplayVal(table->owner, nullptr, Value().data, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, table->indexPosRow);
 }
 
 TEST_F(DigitalTableThreadTest, TypingChangesStatesAndAddsRows) {

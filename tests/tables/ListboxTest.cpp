@@ -308,7 +308,6 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
     EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
 }
 
-// What a property sets for items that come later is theirs.
 TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {
     Make(false, std::vector<std::string>(30, "item"));  // five of them fit
     const auto firstAfter = [&](int32_t first, int32_t items) {
@@ -324,6 +323,7 @@ TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {
     EXPECT_EQ(2, firstAfter(2, 30));
 }
 
+// What a property sets for items that come later is theirs.
 TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     constexpr uint32_t kWidth = 0x06337402, kItems = 0x06337409, kSymbols = 0x0633740A, kMovesItems = 0x0633741F;
     Make(false, {"a"});

@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/Boolean.h"
 #include "controls/DataClipboard.h"
 #include "controls/ObjectImages.h"
 #include "controls/String.h"
@@ -10,9 +11,11 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/ObjRecipe.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
@@ -21,6 +24,7 @@
 #include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/QXData.h"
+#include "windows/Input.h"
 #include "windows/Selections.h"
 #include "windows/TipStrips.h"
 
@@ -179,6 +183,21 @@ TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
     EXPECT_EQ("1-1\t\n", TextOf(copied.Get()));
 }
 
+TEST_F(TableControlThreadTest, TypingGoesOnInItsCellAfterAKeyThatPressesAButton) {
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {70, 100, 90, 150});
+    KeyMap(panel->heap).bind({vkF12, 0, 0}, button, KeyAction::Toggle);
+    Fill(2, 2);
+    Open();
+    ClickCell(2, 1);  // beyond the value
+    Type("ab");
+    Key(XK_F12);
+    EXPECT_EQ("ab", table->CellText({2, 1}));
+    EXPECT_EQ(1, *static_cast<uint8_t*>(button->owner->DataPtr(button, 0)));
+    Type("c");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", table->CellText({2, 1}));
+}
+
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
     Fill(2, 2);
     Open();
@@ -268,13 +287,44 @@ TEST_F(TableControlThreadTest, AShorterValueFillsTheRoom) {
     const auto firstAfter = [&](int32_t first, int32_t rows) {
         table->SetFirstInView(true, first);
         Fill(rows, 2);
-        table->DisplayVal(nullptr, Value().data, 0);
+        oDisplayVal(table->owner, nullptr, Value().data, 0);
+        WindowsFixture::Pump();
         return table->indexPosRow;
     };
     EXPECT_EQ(0, firstAfter(0, 30));
     EXPECT_EQ(6, firstAfter(20, 9)) << "three rows fit";
     EXPECT_EQ(0, firstAfter(6, 2));
     EXPECT_EQ(20, firstAfter(20, 2)) << "the user may type there";
+
+    // Nobody sees the table, or its window, when the value comes.
+    EXPECT_EQ(0, firstAfter(0, 30));
+    table->objFlags |= kObjHidden;
+    firstAfter(20, 9);
+    table->objFlags &= ~uint32_t{kObjHidden};
+    WInvalRect(window, nullptr);
+    WindowsFixture::Pump();
+    EXPECT_EQ(6, table->indexPosRow);
+    WHide(window);
+    firstAfter(6, 2);
+    WShow(window);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, table->indexPosRow);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
+// Else the next right click there would delete another one than he wants.
+TEST_F(TableControlThreadTest, RowsStayInPlaceWhenTheUserDeletesOthers) {
+    constexpr int32_t kDeleteRow = 380;
+    Fill(30, 2);
+    Open();
+    table->SetFirstInView(true, 28);
+    WindowsFixture::Pump();
+    for (int i = 0; i < 2; i++) {
+        ChooseItem(table, kDeleteRow, {20, 20});
+        WindowsFixture::Pump();
+    }
+    EXPECT_EQ(28, table->indexPosRow);
+    EXPECT_EQ("27-0", table->CellText({27, 0}));
 }
 
 TEST_F(TableControlThreadTest, ACellThatIsScrolledAwayTakesNoClicks) {
@@ -311,6 +361,10 @@ TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
     WindowsFixture::Pump();
     EXPECT_EQ(kColumnWidth + 30, table->Cells().looks.At({kEveryIndex, 0}).width);
     EXPECT_EQ(kColumnWidth, table->Cells().looks.At({kEveryIndex, 1}).width);
+    SendButton(window, ButtonPress, 30, 12 + kRowHeight - 1);
+    SendButton(window, ButtonRelease, 30, 14);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRowHeight, table->Cells().looks.At({kHeaderIndex, 0}).height) << "the titles stay";
 
     table->objFlags |= BaseTable::kShowsSelection;
     table->minDataSel = {0, 0};
@@ -381,6 +435,23 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     EXPECT_EQ(3, table->DataSize(false));
     EXPECT_EQ("2-1", table->CellText({2, 0}));
     EXPECT_EQ("2-0", table->CellText({2, 1}));
+
+    // The same for those that were selected by their cells. Nothing else moves or goes, whatever is pasted there.
+    for (const CellIndex last : {CellIndex{1, 2}, CellIndex{2, 0}}) {
+        Fill(3, 3);
+        table->minDataSel = {last.row == 1, 0};
+        table->maxDataSel = last;
+        for (const KeySym key : {XK_x, XK_v}) shortcut(key);
+        ASSERT_EQ(3, table->DataSize(true));
+        ASSERT_EQ(3, table->DataSize(false));
+        for (int32_t i = 0; i < 9; i++)
+            EXPECT_EQ(std::to_string(i / 3) + "-" + std::to_string(i % 3), table->CellText({i / 3, i % 3}));
+        shortcut(XK_x);
+        CopyTextToClipboard("new");
+        shortcut(XK_v);
+        EXPECT_EQ(9, table->DataSize(true) * table->DataSize(false));
+        EXPECT_EQ("2-2", table->CellText({2, 2}));
+    }
 }
 
 TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {

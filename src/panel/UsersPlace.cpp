@@ -1,0 +1,41 @@
+#include "panel/UsersPlace.h"
+
+#include "QXManager/TextRecord.h"
+#include "actions/Requests.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "panel/Above.h"
+#include "panel/KeyFocus.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+UsersPlace::UsersPlace(ObjectHeap* heap) {
+    const ObjectHeap* const top = HeapGetTop(heap);
+    const BasicObject* const inner = FindKeyNavigationOwner(top);
+    const BasicObject* const control = inner ? inner : FocusOf(top);
+    m_control = KeptObject(control);
+    const Label* const text = control ? EditedLabel(control->heap) : nullptr;
+    m_text = text ? text->textRec : nullptr;
+    if (m_text) TGetSelection(m_text, &m_start, &m_end);
+}
+void UsersPlace::Return() const {
+    BasicObject* const control = Control();
+    NewDoEventContext context;
+    if (!control || !ObjBuildDoitPath(control, {.includeSubPanels = true})) return;
+    ObjectHeap* const top = HeapGetTop(control->heap);
+    ActionRecord record;
+    record.heap = top;
+    record.event.what = weKey;
+    record.event.window = HeapGetWindow(top);
+    record.event.input.virtualKey = vkAttrFocus;
+    record.text = {control->heap, control, m_text, m_start, m_end, 0};
+    const ObjWatcher lives(control);
+    const uint32_t reply = HeapDoitEx(top, context.First(), kEventAction, record);
+    if (lives && FocusOf(control->heap) == control)
+        DlgDispatchEvent(top, context.First(), reply, &record, kEventAction);
+}

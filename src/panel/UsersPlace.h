@@ -1,0 +1,16 @@
+// Where the user is on a panel: the control with the focus, and what is selected in its text. Whoever takes over what
+// was typed, and does something else, brings him back there afterwards. For the UI thread.
+#pragma once
+#include "heapobjs/KeptObjects.h"
+
+class UsersPlace {
+public:
+    explicit UsersPlace(ObjectHeap* heap);                    // in the panel, or in one that a subpanel of it shows
+    BasicObject* Control() const { return m_control.Get(); }  // null when nothing had the focus, or it is gone
+    void Return() const;
+
+private:
+    KeptObject m_control;
+    TextRecord* m_text = nullptr;
+    int32_t m_start = 0, m_end = INT32_MAX;
+};
