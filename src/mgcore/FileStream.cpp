@@ -46,24 +46,25 @@ std::mutex gWriting;              // held while it writes; lock it before the li
 void* FileStream::WriteBuffersOut(void*) {
     constexpr std::chrono::milliseconds kRest(1);
     pthread_setname_np(pthread_self(), "QX_Files");
-    for (;; std::this_thread::sleep_for(kRest)) {
+    for (uint32_t round = 1;; round++, std::this_thread::sleep_for(kRest)) {
         gIsWanted.wait(false);
         gIsWanted = false;
         if (!gHasWriter) return nullptr;
         const std::lock_guard<std::mutex> lock(gWriting);
-        while (WriteOneOut()) {
+        while (WriteOneOut(round)) {
         }
     }
 }
 
-// False when no buffer waits.
-bool FileStream::WriteOneOut() {
+// False when each buffer that waited has had its turn in this round.
+bool FileStream::WriteOneOut(uint32_t round) {
     std::unique_lock<std::mutex> list(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_isRegular) continue;
         const std::unique_lock<std::mutex> lock(file->m_mutex, std::try_to_lock);
         if (!lock) gIsWanted = true;  // somebody works with the file: it is looked at again
-        if (!lock || !file->m_isDirty || file->m_hasFailed) continue;
+        if (!lock || !file->m_isDirty || file->m_hasFailed || file->m_lastRound == round) continue;
+        file->m_lastRound = round;
         list.unlock();  // the disk may be slow, and other files are opened meanwhile
         file->FlushLocked();
         return true;

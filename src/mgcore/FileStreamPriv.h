@@ -48,7 +48,7 @@ private:
     friend void FlushOpenFiles(const struct stat* one);
     static bool StartWriter();
     static void* WriteBuffersOut(void*);
-    static bool WriteOneOut();
+    static bool WriteOneOut(uint32_t round);
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
     // Call these with the mutex.
@@ -79,6 +79,7 @@ private:
     uint64_t m_grownFrom = 0, m_grownTo = 0;
     uint64_t m_lastStart = 0;                     // where the last small write began
     uint64_t m_partStart = 0, m_partEnd = 0;      // the range that a failed write has left; an end of 0: none
+    uint32_t m_lastRound = 0;                     // in which the thread for all files has written the buffer out
     size_t m_step = kLeastBuffer;                 // the size of the next read; grows with each consecutive one
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];
