@@ -149,10 +149,11 @@ XFont* Open(const std::string& name, const Request& request, bool search, bool* 
 }
 
 void SetMetrics(FontEntry& entry) {
-    int32_t ascent, descent;
-    GetXFontMetrics(entry.xFont, entry.size, &ascent, &descent);
+    int32_t ascent, descent, marks;
+    GetXFontMetrics(entry.xFont, entry.size, &ascent, &descent, &marks);
+    entry.marks = int16_t(std::clamp(marks, 0, 10000));
     entry.descent = int16_t(std::clamp(descent, 0, 10000));
-    entry.ascent = int16_t(std::clamp(ascent, 3 - std::min<int32_t>(entry.descent, 3), 10000));
+    entry.ascent = int16_t(std::clamp(ascent + entry.marks, 3 - std::min<int32_t>(entry.descent, 3), 10000));
 }
 
 int32_t gBuiltInFonts[3] = {-1, -1, -1};    // the standard fonts as they are without settings, by their roles

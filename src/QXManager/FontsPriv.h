@@ -28,7 +28,8 @@ void ChooseFontMode();
 struct XFont;  // an X font, font set or Xft font, by the mode
 XFont* OpenXFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // null: there is no such font
 void CloseXFont(XFont* font);
-void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descent);
+// marks: how far marks on capitals reach above the ascent that the font gives.
+void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descent, int32_t* marks);
 std::string GetXFontFamily(XFont* font);
 
 enum FontFlags : uint16_t {
@@ -54,6 +55,7 @@ struct FontEntry {
     uint16_t style = 0;
     int16_t weight = 0;
     int16_t ascent = 0, descent = 0;
+    int16_t marks = 0;        // the part of the ascent which only capitals with marks need
     uint16_t fixedWidth = 0;  // the width of every byte; 0: they differ
     uint16_t flags = 0;
     // 256 widths, or 128 when longer characters begin with the other bytes; then as many for the end of a text, where

@@ -176,9 +176,15 @@ void CloseSmoothFont(SmoothFont* font) {
             if (one && gDisplay) gXft->XftFontClose(gDisplay, one);
     delete font;
 }
-void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent) {
-    *ascent = font.faces[0].level->ascent;
-    *descent = font.faces[0].level->descent;
+void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent, int32_t* marks) {
+    constexpr FcChar32 kAcute = 0xC9;
+    constexpr FcChar8 kText[] = {0xC3, 0x89};
+    XftFont* const level = font.faces[0].level;
+    *ascent = level->ascent;
+    *descent = level->descent;
+    *marks = gXft->XftCharExists(gDisplay, level, kAcute)
+                 ? std::max(Measure(level, {0, kText, sizeof kText}).y - level->ascent, 0)
+                 : 0;
 }
 std::string SmoothFontFamily(const SmoothFont& font) {
     return FamilyOf(font.faces[0].level);

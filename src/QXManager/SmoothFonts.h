@@ -12,7 +12,7 @@ bool LoadSmoothFonts();  // false: this machine has no Xft library
 struct SmoothFont;
 SmoothFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // null: none
 void CloseSmoothFont(SmoothFont* font);
-void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent);
+void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent, int32_t* marks);
 std::string SmoothFontFamily(const SmoothFont& font);
 std::vector<std::string> ListSmoothFonts();
 

@@ -88,28 +88,33 @@ private:
     bool m_isUTF16 = false, m_isMultiByte = false;
 };
 
-// The number of bytes on each line of hexadecimal text, the same for all fonts in the text.
+// The number of bytes on each line of hexadecimal text, the same for all fonts and bytes in the text.
 int32_t HexBytesPerLine(const TextRecord& r, int32_t width) {
-    int32_t widest = 1;
+    int32_t widest = 1;  // of two bytes and the blank behind them
     const auto addFont = [&widest](int32_t font) {
-        Point32 blank;
-        TMeasureText(reinterpret_cast<const uint8_t*>(" \0"), TIsUTF16Font(font) ? 2 : 1, font, &blank);
-        widest = std::max(widest, blank.h);
+        for (int digit = 0; digit < 16; digit++) {
+            const auto byte = uint8_t(digit * 0x11);
+            const uint8_t bytes[] = {byte, byte};
+            int32_t length = sizeof bytes;
+            const AutoDSPtr<uint8_t> shown(TXPassWordStr(kHexText, bytes, &length, font));
+            Point32 size = {};
+            if (shown) TMeasureText(shown.Get(), length, font, &size);
+            widest = std::max(widest, size.h);
+        }
     };
     if (r.runs.empty()) addFont(r.style.font);
     for (const FontRun& run : r.runs) addFont(run.font);
-    const int32_t bytes = 2 * width / (5 * widest) & ~1;
-    return std::max(bytes, 1);
+    return std::max(width / widest * 2, 1);
+}
+int32_t FindHexLineEnd(const TextRecord& r, int32_t start, int32_t width, int32_t bytes) {
+    const int32_t rest = r.Length() - start;
+    if (rest <= bytes) return r.Length();
+    // A last byte may fit as well: it has no blank after it.
+    return rest == bytes + 1 && TRangeWidth(r, start, r.Length()) <= width ? r.Length() : start + bytes;
 }
 
 // Finds the end of the line that begins here. width 0: only at the end of a line of the text.
 int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool words) {
-    if (r.flags & kHexText && width) {
-        const int32_t rest = r.Length() - start, bytes = HexBytesPerLine(r, width);
-        if (rest <= bytes) return r.Length();
-        // A last byte may fit as well: it has no blank after it.
-        return rest == bytes + 1 && TRangeWidth(r, start, r.Length()) <= width ? r.Length() : start + bytes;
-    }
     if (!width && !TIsUTF16Font(r.style.font) && r.runs.empty()) {  // a fast search, for long texts
         const uint8_t* const text = r.Bytes();
         const uint8_t* const end = text + r.Length();
@@ -133,14 +138,15 @@ int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool word
     return r.Length();
 }
 
-void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
-    int32_t ascent = 0, descent = 0;
+// Marks on capitals reach into the line above. Only the first line has room for them. Answers how much it needs.
+int32_t SetLineHeight(const TextRecord& r, TextLine& line, int32_t end) {
+    int32_t ascent = 0, descent = 0, withMarks = 0;
     const auto addFont = [&](int32_t font) {
-        int16_t up = 0, down = 0;
-        if (TGetFontMetrics(font, &up, &down, nullptr))
-            TGetFontMetrics(gStandardFonts.application, &up, &down, nullptr);
-        ascent = std::max<int32_t>(ascent, up);
-        descent = std::max<int32_t>(descent, down);
+        const FontEntry* const entry = FindFont(font);
+        if (!entry) return;
+        ascent = std::max(ascent, entry->ascent - entry->marks);
+        descent = std::max<int32_t>(descent, entry->descent);
+        withMarks = std::max<int32_t>(withMarks, entry->ascent);
     };
     int32_t at = line.start;
     do {
@@ -149,7 +155,12 @@ void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
     } while (at < end);
     // Leaves room for the font of what is typed next.
     if (!r.runs.empty() && r.selStart >= line.start && r.selEnd <= end) addFont(r.style.font);
-
+    line.ascent = int16_t(ascent);
+    line.height = int16_t(ascent + descent);
+    return withMarks - ascent;
+}
+void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
+    SetLineHeight(r, line, end);
     int32_t shownEnd = end;
     if (!(r.flags & kHexText))
         while (shownEnd > line.start && IsLineEndAt(r, PrevChar(r, shownEnd))) shownEnd = PrevChar(r, shownEnd);
@@ -161,8 +172,6 @@ void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
         lettersEnd = previous;
     }
     const bool wrapped = shownEnd == end && end < r.Length();
-    line.ascent = int16_t(ascent);
-    line.height = int16_t(ascent + descent);
     line.centerWidth = TRangeWidth(r, line.start, lettersEnd);
     line.width = wrapped || lettersEnd == shownEnd ? line.centerWidth : TRangeWidth(r, line.start, shownEnd);
 }
@@ -171,9 +180,8 @@ void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
 void MakeLines(TextRecord& r, int32_t width, bool words) {
     std::vector<TextLine> old;
     size_t kept = 0;
-    // Another font may change the number of bytes.
-    const bool hasNewHexLines =
-        r.flags & kHexText && width && r.lines.size() > 1 && r.lines[1].start != HexBytesPerLine(r, width);
+    const int32_t hexBytes = r.flags & kHexText && width ? HexBytesPerLine(r, width) : 0;
+    const bool hasNewHexLines = hexBytes && r.lines.size() > 1 && r.lines[1].start != hexBytes;  // in another font
     const bool everything = !r.laidOut || r.changeStart < 0 || r.lines.empty() || hasNewHexLines;
     if (!everything) {
         const auto behind = std::upper_bound(r.lines.begin(), r.lines.end(), r.changeStart,
@@ -195,7 +203,9 @@ void MakeLines(TextRecord& r, int32_t width, bool words) {
             }
             return;
         }
-        const int32_t end = start < r.Length() ? FindLineEnd(r, start, width, words) : start;
+        const int32_t end = start >= r.Length() ? start
+                            : hexBytes          ? FindHexLineEnd(r, start, width, hexBytes)
+                                                : FindLineEnd(r, start, width, words);
         r.lines.push_back({start, 0, 0, 0, 0});
         MeasureLine(r, r.lines.back(), end);
         const bool more =
@@ -206,9 +216,16 @@ void MakeLines(TextRecord& r, int32_t width, bool words) {
 }
 
 void SetContentHeight(TextRecord& r) {
-    int64_t bottom = r.content.top;
-    for (const TextLine& line : r.lines) bottom += line.height;
-    r.content.bottom = int32_t(std::min<int64_t>(bottom, INT32_MAX / 2));
+    int32_t marks = SetLineHeight(r, r.lines[0], LineEnd(r, 0));
+    int64_t height = 0;
+    for (const TextLine& line : r.lines) height += line.height;
+    // The room for marks moves no text out of the frame that fits there. Frames of one line are a pixel lower than it.
+    const bool isOneLine = r.lines.size() == 1;
+    const int64_t room = RectHeight(&r.frame) + isOneLine - height;
+    if (!r.FitsToText() && (room >= 0 || isOneLine)) marks = int32_t(std::clamp<int64_t>(room, 0, marks));
+    r.lines[0].ascent = int16_t(r.lines[0].ascent + marks);
+    r.lines[0].height = int16_t(r.lines[0].height + marks);
+    r.content.bottom = int32_t(std::min<int64_t>(r.content.top + height + marks, INT32_MAX / 2));
 }
 int32_t WidestLine(const TextRecord& r) {
     int32_t widest = 0;
@@ -374,7 +391,7 @@ void TSetRectInternal(TextRecord& r, const Rect& outer) {
     r.view = outer;
     if (r.flags & kVerticalBar) r.view.right = int16_t(std::max(outer.right - bars.h, INT16_MIN));
     if (r.flags & kHorizontalBar) r.view.bottom = int16_t(std::max(outer.bottom - bars.v, INT16_MIN));
-    const int32_t oldWidth = RectWidth(&r.frame);
+    const int32_t oldWidth = RectWidth(&r.frame), oldHeight = RectHeight(&r.frame);
     r.frame = r.view;
     if (r.IsRotated()) DRotateRect(&r.frame);
 
@@ -391,6 +408,7 @@ void TSetRectInternal(TextRecord& r, const Rect& outer) {
     r.content = {r.frame.top, left, r.frame.top + height, left + contentWidth};
     r.ForgetColumn();
     if (width != oldWidth || r.FitsToText()) NoteAll(r);
+    if (RectHeight(&r.frame) != oldHeight) TNoteChange(r, 0, 0, 0);  // the first line may have another height
 }
 
 int32_t LineEnd(const TextRecord& r, size_t line) {
@@ -618,11 +636,16 @@ bool TNeedsOverflowMarks(TextRecord& r) {
 }
 int32_t TOverflowSides(const TextRecord& r) {
     constexpr int32_t slack = 4;
-    int32_t left = r.content.left, right = r.content.right;
-    if (!r.lines.empty() && r.lines.size() == 1) {  // the line may be wider than the content, which fits the view
+    int32_t left = r.content.left, width = Width(r.content);
+    if (r.lines.size() == 1) {  // the line may be wider than the content, which fits the view
         left = LineLeft(r, r.lines[0]);
-        right = left + r.lines[0].width;
+        width = r.lines[0].width;
     }
+    if (TIsSimpleText(r) && r.flags & (kAlignRight | kAlignCenter)) {  // such a text is drawn without its content
+        const int32_t room = RectWidth(&r.frame) - width;
+        left = r.frame.left + (r.flags & kAlignRight ? room : room / 2);
+    }
+    const int32_t right = left + width;
     int32_t sides = 0;
     if (left < r.frame.left - slack || r.content.top < r.frame.top - slack) sides |= 1;
     if (right > r.frame.right + slack || r.content.bottom > r.frame.bottom + slack) sides |= 2;

@@ -264,13 +264,13 @@ void CloseXFont(XFont* font) {
     delete font;
 }
 
-void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descent) {
-    *ascent = *descent = 0;
+void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descent, int32_t* marks) {
+    *ascent = *descent = *marks = 0;
     if (!font) {
         *ascent = size;
         *descent = size / 4;
     } else if (font->smooth) {
-        GetSmoothMetrics(*font->smooth, ascent, descent);
+        GetSmoothMetrics(*font->smooth, ascent, descent, marks);
     } else if (font->core) {
         *ascent = font->core->ascent;
         *descent = font->core->descent;

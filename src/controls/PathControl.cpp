@@ -132,7 +132,7 @@ void StdPath::MakeRoomForButton() {
     constexpr int16_t kBesideButton = 4, kBesideFrame = 3;
     const Part* const button = FindPart(this, kBrowsePart);
     Label* const text = TextOfBox(this);
-    if (!button || !text || !FindPart(this, kFramePart) || button->bounds.right < text->bounds.right) return;
+    if (!button || !text || !FrameHoldsButton(this) || button->bounds.right < text->bounds.right) return;
     const int32_t right =
         button->IsHidden() ? button->bounds.right - kBesideFrame : button->bounds.left - kBesideButton;
     const int32_t wider = right - text->bounds.right;
@@ -300,6 +300,7 @@ uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
     TSetText(label->textRec, reinterpret_cast<const uint8_t*>(full.data()), int32_t(full.size()));
     TSetSelection(label->textRec, start > same ? start + longer : start, end > same ? end + longer : end);
     TScrollToOffset(label->textRec, end > same ? end + longer : end, false);
+    record.text.flags &= ~kSelectsByMouse;  // other letters are under the mouse now
     oUpdate(label, 0);
     return reply;
 }

@@ -4,7 +4,7 @@
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/HeapObjSaveTable.h"
-#include "heapobjs/OHExtension.h"
+#include "heapobjs/ListedObjects.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -29,15 +29,8 @@ void Page::SetDescription(CLStrObj* text) {
     description = text;
 }
 
-// Files list the controls of pages among those of the panel: they get their page as owner. In damaged files an object
-// could contain itself: it stays where it is.
 MgErr Page::EndLoadData(HeapLoad& load) {
-    const BasicObject* const panel = HeapExtension(heap)->root;
-    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
-        BasicObject* const object = zPlaneList->At(i);
-        const bool isOfPanel = object && panel && object != panel && object->owner == panel;
-        if (isOfPanel && !object->IsKindOf(kPaneClass) && !IsOwnerOf(object, this)) object->owner = this;
-    }
+    TakeListedObjects(this, zPlaneList);
     return BasicObject::EndLoadData(load);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "QXManager/Images.h"
 #include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
 #include "heapobjs/Annex.h"
@@ -32,6 +33,12 @@ void* BrowseButtonValue(const BasicObject* button) {
     value = 0;
     const TDImpPtr type = ObjGetTDR(button);
     return !type || type.DataSize() <= sizeof value ? &value : nullptr;
+}
+bool FrameHoldsButton(const DDO* control) {
+    constexpr uint32_t kHoldsAll = 4;
+    const Part* const frame = FindPart(control, kFramePart);
+    return ObjIsKindOf(frame, kCosmeticClass) &&
+           IQueryProcImage(static_cast<const Cosmetic*>(frame)->image) == kHoldsAll;
 }
 
 void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record) {

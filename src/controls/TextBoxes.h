@@ -20,6 +20,7 @@ const void* ShownValueOf(const DDO* control);  // the value as the control's own
 // click.
 bool IsBrowseButton(const BasicObject* part);
 void* BrowseButtonValue(const BasicObject* button);  // null when a damaged panel has something else there
+bool FrameHoldsButton(const DDO* control);           // only there can the text take the room of a hidden button
 
 // Shows a menu of the engine's texts at the control, from the list with that number. Answers the number of the chosen
 // text, or 0. The control may have gone by then. disabled: a bit for each text that can't be chosen, from 0x2 on.

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "QXManager/DisplayFormat.h"
-#include "QXManager/Images.h"
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
@@ -84,14 +83,11 @@ uint32_t StdAbsTime::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_
 }
 
 uint32_t StdAbsTime::SetIndicator(bool indicator) {
-    constexpr uint32_t kUsualFrame = 4;
     uint32_t changed = DDO::SetIndicator(indicator);
     if (indicator) changed |= ShowHidePart(this, kBrowsePart, false);
-    const Part *const frame = FindPart(this, kFramePart), *const button = FindPart(this, kBrowsePart);
+    const Part* const button = FindPart(this, kBrowsePart);
     NumericLabel* const text = NumberTextOf(this);
-    const bool isUsual = ObjIsKindOf(frame, kCosmeticClass) &&
-                         IQueryProcImage(static_cast<const Cosmetic*>(frame)->image) == kUsualFrame;
-    if (indicator && isUsual && button && text && button->bounds.right >= text->bounds.right) {
+    if (indicator && button && text && FrameHoldsButton(this) && button->bounds.right >= text->bounds.right) {
         Rect place = text->bounds;
         const int32_t wider = button->bounds.right - place.right;
         place.right = button->bounds.right;  // the text takes the room of the button

@@ -22,10 +22,12 @@ uint32_t DDOCheckReply(BasicObject* object, int32_t partID, uint32_t reply) {
     if (!reply || !object->IsKindOf(kGrouperClass)) return reply;
     if (reply & kReplyRedraw && !object->IsKindOf(kTypeDefClass)) oUpdate(object, 1);
     if (!(reply & kReplyResized)) return reply;
+    const Part* const part = partID ? FindPart(object, partID) : nullptr;
     const bool othersMove =
         ObjClassId(object) != kGrouperClass &&
-        (HasAttachedPart(static_cast<const Grouper*>(object), partID) || IsCosmeticLabelPart(object, partID) ||
-         (partID == kButtonTextPart && BoolTextInButton(object)));
+        // A text that grows with its frame also moves what follows the frame, such as arrows and a unit.
+        (HasAttachedPart(static_cast<const Grouper*>(object), partID) || (part && part->masterPart) ||
+         IsCosmeticLabelPart(object, partID) || (partID == kButtonTextPart && BoolTextInButton(object)));
     MakeRoom(object, partID, othersMove);
     return reply;
 }

@@ -4,6 +4,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/ListedObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -89,7 +90,10 @@ BasicObject* Grouper::OwnPart(int32_t index) const {
 
 MgErr Grouper::EndLoadData(HeapLoad& load) {
     constexpr uint32_t kNoPopUp = 0x800;
-    if (ObjClassId(this) == kGrouperClass) objFlags |= kNoPopUp;
+    if (ObjClassId(this) == kGrouperClass) {
+        objFlags |= kNoPopUp;
+        TakeListedObjects(this, partsList);
+    }
     return Part::EndLoadData(load);
 }
 
@@ -212,6 +216,8 @@ uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
         if (answer & kReplyResized) gPanelState.lastRect = place;
         if (!(answer & kReplyFailed)) DDOCheckReply(this, id, answer);
     }
+    // Only what lies within a group's bounds is drawn and clicked.
+    if (self && ObjClassId(this) == kGrouperClass && reply & kReplyResized) Size(nullptr, 0);
     return reply;
 }
 

@@ -70,6 +70,7 @@ void Show(const Tip& tip) {
     const BasicObject* const object = window ? tip.object.Get() : nullptr;
     if (!object) return;
     const std::string text = TipOf(object);
+    if (text.empty()) return;  // a program has removed it meanwhile
     Point at = tip.where;
     WLocalToGlobal(window, &at);
     const Rect place = {at.v, at.h, int16_t(at.v + 10), int16_t(at.h + 10)};

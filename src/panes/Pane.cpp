@@ -11,6 +11,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/ListedObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -46,17 +47,8 @@ const HeapObjSaveTable& Pane::SaveTable() const {
 SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Grouper::LoadObjectData(load, tag, field);
 }
-// A panel is saved with its controls in the list of its values. After loading, each control belongs to the pane on
-// which it lies.
 MgErr Pane::EndLoadData(HeapLoad& load) {
-    const BasicObject* container = owner;
-    while (ObjIsKindOf(container, kSplitterClass)) container = container->owner;
-    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
-        BasicObject* object = zPlaneList->At(i);
-        if (object && container && object->owner == container && !object->IsKindOf(kPaneClass) &&
-            !IsOwnerOf(object, this))
-            object->owner = this;
-    }
+    TakeListedObjects(this, zPlaneList);
     paneFlags |= kDocBoundsAreOld;
     paneFlags &= ~uint32_t{kBarsAreChanging};
     minPaneSize = {std::max(minPaneSize.v, int16_t{1}), std::max(minPaneSize.h, int16_t{1})};

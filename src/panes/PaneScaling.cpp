@@ -125,21 +125,33 @@ static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
         for (int32_t j = ObjectsOnPage(tabs, i); self && j-- > 0;)
             if (BasicObject* const object = ObjectOnPage(tabs, i, j)) visit(object);
 }
-static void NoteMoved(BasicObject* tabs, Point by) {  // moves the exact places of all objects on the pages, too
-    ExactPlaces& places = PlacesByPane()[FindOwningPane(tabs)];
-    ForEachOnPages(tabs, [&](BasicObject* placed) {
-        BasicObject* const object = ControlOf(placed);
-        if (!object) return;
-        BasicObject* const wrapped = GetSizedContent(object);
-        BasicObject* const body = wrapped ? wrapped : object;
-        if (const auto kept = places.find(body); kept != places.end()) {
-            ExactPlace& place = kept->second;
-            DOffsetRect(&place.given, by.h, by.v);
-            place.v += by.v;
-            place.h += by.h;
-        }
-        if (ObjClassId(body) == kTabControlClass) NoteMoved(body, by);
-    });
+// Visits the objects of a group. False for other objects.
+template <class Visitor>
+static bool ForEachInGroup(BasicObject* object, Visitor visit) {
+    if (ObjClassId(object) != kGrouperClass || GetSizedContent(object)) return false;
+    const ObjWatcher self(object);
+    const auto* const group = static_cast<const Grouper*>(object);
+    const ObjList* const parts = group->partsList;
+    for (int32_t i = parts ? parts->count : 0; self && group->partsList == parts && i-- > 0;) {
+        BasicObject* const part = i < parts->count ? parts->At(i) : nullptr;
+        if (part && part->owner == object) visit(part);
+    }
+    return true;
+}
+static void NoteMoved(BasicObject* placed, Point by) {  // moves its exact place, and those of what moves with it
+    BasicObject* const object = ControlOf(placed);
+    const auto alike = [&](BasicObject* one) { NoteMoved(one, by); };
+    if (!object || ForEachInGroup(object, alike)) return;
+    BasicObject* const wrapped = GetSizedContent(object);
+    BasicObject* const body = wrapped ? wrapped : object;
+    ExactPlaces& places = PlacesByPane()[FindOwningPane(body)];
+    if (const auto kept = places.find(body); kept != places.end()) {
+        ExactPlace& place = kept->second;
+        DOffsetRect(&place.given, by.h, by.v);
+        place.v += by.v;
+        place.h += by.h;
+    }
+    if (ObjClassId(body) == kTabControlClass) ForEachOnPages(body, alike);
 }
 
 static ExactPlace Scaled(ExactPlace place, const Scaling& by) {
@@ -174,9 +186,13 @@ static void ScaleObjects(Pane* pane, const Scaling& by);  // each object keeps i
 static void ScaleOne(BasicObject* placed, const Scaling& by) {
     BasicObject* const object = ControlOf(placed);
     if (!object || !CanScaleObj(placed) || ScaleLine(object, by)) return;
+    const ObjWatcher lives(object);
+    if (ForEachInGroup(object, [&](BasicObject* one) { ScaleOne(one, by); })) {
+        if (lives) object->Size(nullptr, 0);
+        return;
+    }
     BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
-    const ObjWatcher lives(object);
     const Rect r = BodyOf(body);
     if (DEmptyRect(&r)) return;
     const ExactPlace old = ExactPlaceOf(body, r);
@@ -190,7 +206,7 @@ static void ScaleOne(BasicObject* placed, const Scaling& by) {
     const Point moved = MoveTo(object, body, place);
     oUpdate(object, 0);
     if (ObjClassId(body) == kTabControlClass) {
-        NoteMoved(body, moved);
+        ForEachOnPages(body, [&](BasicObject* one) { NoteMoved(one, moved); });
         const Scaling onPages = {by.factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
         return ForEachOnPages(body, [&](BasicObject* one) { ScaleOne(one, onPages); });
     }

@@ -367,6 +367,30 @@ TEST_F(SmoothFontsTest, LettersThatLeanOutOfTheirPlacesMoveNothingBehindThem) {
     TDisposeFont(font);
 }
 
+// The font's own ascent is that of letters without marks.
+TEST_F(SmoothFontsTest, CapitalsKeepTheirMarks) {
+    const int32_t font = Font("Nimbus Sans", 14);
+    const FontEntry* const entry = FindFont(font);
+    const auto line = int16_t(entry->ascent + entry->descent);
+    const auto inkOf = [&](const std::string& text, int16_t height, bool isEdited) {
+        const Rect r = {10, 10, int16_t(10 + height), 40};
+        Clear();
+        TextRecord* const record =
+            TNew(&r, kWrapWords | kEditable, Bytes(text), int32_t(text.size()), font, 0, 0xFFFFFF);
+        if (isEdited) TActivate(record, true);
+        DDrawTextRec(record, 0);
+        TDispose(record);
+        const std::string rows = Shown({0, 11, 50, 30});
+        return std::count(rows.begin(), rows.end(), '#');
+    };
+    for (const bool isEdited : {false, true}) {
+        EXPECT_LT(inkOf("E", line, isEdited), inkOf("\xC3\x89", line, isEdited));
+        EXPECT_EQ(inkOf("\xC3\x89", 40, isEdited), inkOf("\xC3\x89", line, isEdited));
+        EXPECT_EQ(inkOf("g", 40, isEdited), inkOf("g", int16_t(line - entry->marks), isEdited)) << "a low field";
+    }
+    TDisposeFont(font);
+}
+
 TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {
     const int32_t font = Font("DejaVu Sans", 12);
     EXPECT_TRUE(TIsFontSetFont(font));

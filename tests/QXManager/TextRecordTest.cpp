@@ -147,6 +147,26 @@ TEST_F(TextRecordTest, LinesOfHexDigitsHaveAsManyBytesInAllFonts) {
     TSetFont(m_text, larger, kChangeAll, false);
     EXPECT_EQ((std::vector<int32_t>{0, 4, 8, 12, 16, 20, 24, 28, 32, 36}), LineStarts(*m_text));
     TDisposeFont(larger);
+    const int32_t proportional = Font("*-Helvetica", 12);  // with narrow blanks
+    TSetText(m_text, Bytes("\xCC\xDD\xCC\xDD\xCC\xDD\xCC\xDD\xCC\xDD\xCC\xDD\x11\x11"), 14);
+    TSetFont(m_text, proportional, kChangeAll, false);
+    TXCalText(*m_text);
+    for (const TextLine& line : m_text->lines) EXPECT_LE(line.width, 120) << line.start;
+    TDisposeFont(proportional);
+}
+
+TEST_F(TextRecordTest, MarksOfCutTextsStandWhereTheyAreCut) {
+    enum : int32_t { kLeft = 1, kRight = 2 };
+    const struct {
+        uint32_t alignment;
+        int32_t sides;
+    } cases[] = {{0, kRight}, {kAlignRight, kLeft}, {kAlignCenter, kLeft | kRight}};
+    for (const uint32_t layout : {kOneLine, kUnwrapped})
+        for (const auto& c : cases) {
+            Make("-1.23456789e300", layout | c.alignment, {0, 0, 20, 50});
+            TXCalText(*m_text);
+            EXPECT_EQ(c.sides, TOverflowSides(*m_text)) << layout << " " << c.alignment;
+        }
 }
 
 TEST_F(TextRecordTest, KeepsStylesWithTheirLetters) {

@@ -39,7 +39,9 @@ public:
         Controller(70, kText, [this] { Cells(kTreeClass, 71, kText, {280, 100, 340, 190}); });
         m_out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 3);
         m_out.Array(SaveTag("zPlaneList"), 6);
-        for (const int32_t uid : {10, 20, 30, 50, 60, 70}) m_out.Reference(kArrayElementTag, uid);
+        for (const int32_t uid : {10, 20, 30, 50, 60}) m_out.Reference(kArrayElementTag, uid);
+        m_out.Object(kArrayElementTag, kGrouperClass, 80).Array(SaveTag("partsList"), 1);
+        m_out.Reference(kArrayElementTag, 70).Close(SaveTag("partsList")).Close(kArrayElementTag);
         m_out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
     }
     const std::string& Bytes() const { return m_out.Bytes(); }
@@ -247,6 +249,7 @@ TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
     auto* const tree = static_cast<Tree*>(control(6));
     EXPECT_EQ("e", tree->CellText({2, 0}));
     EXPECT_EQ(1, tree->Items().ParentOf(2));
+    EXPECT_TRUE(IsInGroup(tree));
     for (BaseTable* const cells : {static_cast<BaseTable*>(table), static_cast<BaseTable*>(tree)}) {
         EXPECT_EQ(40, cells->Cells().looks.At({2, 1}).width);
         EXPECT_EQ(0xFFFF00u, cells->Cells().looks.At({2, 1}).backColor);

@@ -7,7 +7,9 @@
 #include "controls/Boolean.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/FileModes.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
 #include "typedesc/Table.h"
@@ -40,8 +42,11 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     Key(XK_Return);
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
-    ClickAt(20, 15);
+    ClickAt(90, 15);
     EXPECT_EQ(full, Shown());
+    Key('x');
+    EXPECT_EQ(full.size() + 1, Shown().size()) << "the click has selected nothing";
+    Key(XK_BackSpace);
     Key(XK_KP_Enter);
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
@@ -100,6 +105,17 @@ TEST_F(PathControlThreadTest, ItsButtonLetsTheUserChooseAFile) {
         EXPECT_TRUE(isOpen) << action;
         EXPECT_EQ(file, Value().ToString()) << action;
     }
+}
+
+TEST_F(PathControlThreadTest, ItsTextStaysInItsFrameWhenTheButtonBesideItIsHidden) {
+    constexpr uint32_t kShowsButton = 0x633680B;
+    AddPart<Cosmetic>(path, kCosmeticClass, kFramePart, text->bounds)->image = GetPanelImage(301);
+    AddPart<StdBool>(path, kBooleanClass, kBrowsePart, {5, 115, 25, 135});
+    const Rect before = text->bounds;
+    PropRequest shows(GetBooleanTDR());
+    shows.Write(path, {kShowsButton});
+    EXPECT_TRUE(FindPart(path, kBrowsePart)->IsHidden());
+    EXPECT_TRUE(DEqualRect(&before, &text->bounds));
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {

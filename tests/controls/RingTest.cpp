@@ -61,6 +61,20 @@ TEST_F(RingThreadTest, AValueShowsItsItem) {
     }
 }
 
+TEST_F(RingThreadTest, ItKeepsItsHeightInOtherFonts) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 50, 110}, {"off", "on"});
+    AddPart<Cosmetic>(ring, kCosmeticClass, kFramePart, {10, 10, 50, 110});
+    for (const int32_t id : {kNumberTextPart, kRingTextPart}) {
+        Part* const text = FindPart(ring, id);
+        text->masterPart = kFramePart;
+        text->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    }
+    Open();
+    ObjMessage message{};
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_EQ(40, RectHeight(&FindPart(ring, kFramePart)->bounds));
+}
+
 TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {
     constexpr uint32_t kStringsAndValues = 0x633E004;
     StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "on"});

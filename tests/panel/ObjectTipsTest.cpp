@@ -50,10 +50,18 @@ TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
     tip.value.SetString("");
     tip.Write(boolean, {0x6332014});
     EXPECT_EQ(nullptr, WTipStripOwner());
-    tip.value.SetString("Stop");
+    const auto comeBack = [&] {
+        tip.value.SetString("Stop");
+        tip.Write(boolean, {0x6332014});
+        MoveTo(beside);
+        MoveTo(on);
+    };
+    comeBack();
+    tip.value.SetString("");
     tip.Write(boolean, {0x6332014});
-    MoveTo(beside);
-    MoveTo(on);
+    ShowObjectTip(boolean->heap);  // as the timer does
+    EXPECT_EQ(nullptr, WTipStripOwner()) << "removed before it shows";
+    comeBack();
     EXPECT_GT(leftOfTip(), 0);
     HeapExtension(Panel())->winFlags = kFrameMenuBar;
     Rect bar;

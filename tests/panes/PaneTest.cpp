@@ -171,6 +171,21 @@ TEST(PaneTest, ControlsKeepTheShapeThatTheyMustHave) {
         EXPECT_EQ(one.size.h, RectWidth(&main->bounds)) << one.classId << " " << one.flags;
     }
 }
+TEST(PaneTest, ControlsInGroupsScaleLikeOthers) {
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+    const Rect place = {30, 40, 50, 60};
+    auto* const group = AddToPane<Grouper>(pane, kGrouperClass, {20, 40, 50, 100});
+    AddPart<Cosmetic>(group, kCosmeticClass, 0, {20, 80, 40, 100});
+    DDO* const numbers[] = {AddToPane<DDO>(pane, kNumericClass, place), AddPart<DDO>(group, kNumericClass, 0, place)};
+    for (DDO* const number : numbers) AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, place);
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+    const Rect r = {0, 0, 200, 400};
+    pane->Size(&r, 0);
+    EXPECT_RECT((Rect{70, 80, 90, 120}), numbers[0]->bounds) << "numbers keep their height";
+    EXPECT_RECT(numbers[0]->bounds, numbers[1]->bounds);
+    EXPECT_RECT((Rect{40, 80, 90, 200}), group->bounds);
+}
 TEST(PaneTest, LinesStayStraight) {
     constexpr int32_t kLineGlyph = 232;
     static constexpr Point kEnds[][2] = {{{50, 10}, {50, 90}}, {{10, 30}, {90, 30}}, {{80, 10}, {20, 70}}};
