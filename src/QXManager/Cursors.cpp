@@ -201,7 +201,7 @@ int32_t ISetCursor(int32_t cursor, WindHandle window) {
     return 1;
 }
 
-MgErr ISetClipboard(int32_t image, bool besideText) {
+MgErr ISetClipboard(int32_t image) {
     const Image* found = ValidateImage(image);
     int32_t depth = 0, width = 0, height = 0;
     const Pixmap from = found && found->kind == kPixmapImage ? PixmapHostPixmap(image, &depth) : 0;
@@ -217,7 +217,7 @@ MgErr ISetClipboard(int32_t image, bool besideText) {
     XFreeGC(gDisplay, context);
     std::string png;
     if (IImageToFile(image, {}, &png)) png.clear();
-    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF, std::move(png), besideText);
+    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF, std::move(png));
     if (err) XFreePixmap(gDisplay, copy);
     return err;
 }

@@ -134,9 +134,8 @@ MgErr ICreateSystemCursor(int32_t which, int32_t* image);  // 1 arrow, 2 wait, 3
 // X's cursor; 0 frees the arrow, before the display is closed.
 unsigned long IGetNativeCursor(int32_t cursor);
 int32_t IIsValidCursorId(int32_t cursor);
-// Offers a pixmap to other programs, beside the text of the clipboard if asked to. kErrGeneric: another program doesn't
-// let go of the clipboard.
-MgErr ISetClipboard(int32_t image, bool besideText = false);
+// Offers a pixmap to other programs. kErrGeneric: another program doesn't let go of the clipboard.
+MgErr ISetClipboard(int32_t image);
 
 // Shares images by name: replaces the caller's image by the one that has the name, and counts this use if asked to.
 MgErr INamedImageRegister(int32_t* image, const char* name, bool count, uint32_t key);

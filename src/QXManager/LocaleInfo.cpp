@@ -1,13 +1,13 @@
 #include "QXManager/LocaleInfo.h"
 
 #include <langinfo.h>
-#include <strings.h>
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 
 #include "QXManager/TimeFormat.h"
+#include "mgcore/StringUtils.h"
 
 namespace {
 
@@ -104,6 +104,17 @@ void LoadLocaleInfo() {
     LoadFormat(kLocaleDateAndTime, D_T_FMT);  // may consist of the others
 }
 
+// Answers how many bytes of the text are this name, in any letter case.
+static size_t LengthOfName(std::string_view name, std::string_view text) {
+    constexpr size_t kMostBytes = 4;  // of a letter
+    std::wstring letters, written;
+    SystemToWString(name, &letters);
+    SystemToWString(text.substr(0, kMostBytes * letters.size()), &written);
+    written.resize(std::min(letters.size(), written.size()));
+    std::string bytes;
+    if (!StdStringCaseCmp(letters, written)) WStringToStdString(written, &bytes);
+    return bytes.size();
+}
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text) {
     // Japan's short months begin with a blank, which the blank of a format may have passed.
     const auto withoutBlanks = [](std::string_view t) {
@@ -113,11 +124,10 @@ int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view*
     int32_t found = -1;
     size_t length = 0;  // the longest name that fits: Vietnam's November begins with its October
     for (size_t i = 0; i < names.size(); i++) {
-        const std::string_view name = withoutBlanks(names[i]);
-        if (name.size() <= length || name.size() > rest.size()) continue;
-        if (strncasecmp(name.data(), rest.data(), name.size())) continue;
+        const size_t its = LengthOfName(withoutBlanks(names[i]), rest);
+        if (its <= length) continue;
         found = static_cast<int32_t>(i);
-        length = name.size();
+        length = its;
     }
     if (found >= 0) *text = rest.substr(length);
     return found;

@@ -194,15 +194,13 @@ bool StartsWithMark(std::string_view text) {
 }
 
 // Skips the literal text of a format. Blanks may differ, and a line's end may be one.
-bool SkipLiteral(const std::string& literal, std::string_view* text) {
-    std::string_view wanted = literal, rest = *text;
-    for (;;) {
-        SkipBlanks(&wanted, kBlanks);
+bool SkipLiteral(std::string_view literal, std::string_view* text) {
+    std::string_view rest = *text;
+    for (; !literal.empty(); literal.remove_prefix(1)) {
         SkipBlanks(&rest, kBlanks);
-        if (wanted.empty()) break;
-        if (rest.empty() || rest[0] != wanted[0]) return false;
+        if (IsBlank(literal.substr(0, 1))) continue;
+        if (rest.empty() || rest[0] != literal[0]) return false;
         rest.remove_prefix(1);
-        wanted.remove_prefix(1);
     }
     *text = rest;
     return true;
@@ -243,38 +241,15 @@ struct FieldRange {
     int16_t least, most;
 };
 constexpr FieldRange kFields[] = {
-    {'H', 2, 0, 23}, {'I', 2, 1, 12},   {'M', 2, 0, 59},  {'S', 2, 0, 59}, {'d', 2, 1, 31}, {'m', 2, 1, 12},
+    {'H', 2, 0, 23}, {'I', 2, 0, 23},   {'M', 2, 0, 59},  {'S', 2, 0, 59}, {'d', 2, 1, 31}, {'m', 2, 1, 12},
     {'y', 2, 0, 99}, {'Y', 4, 1, 9999}, {'j', 3, 1, 366}, {'U', 2, 0, 53}, {'w', 1, 0, 6},  {'W', 2, 0, 99},
 };
-
-bool IsNumber(const Token& token) {
-    return token.kind == TimeFormat::kCode && std::any_of(std::begin(kFields), std::end(kFields),
-                                                          [&](const FieldRange& f) { return f.code == token.code; });
-}
-
-// Whether the text leaves out the minutes or seconds, and goes on with what the format has behind them, from `next` on:
-// "13:05 12/31/2020", "13時 2020年12月31日".
-bool LacksField(std::string_view text, const Token* next, const Token* end, char decimalPoint) {
-    while (next != end && (next->kind == TimeFormat::kSeparator || next->code == 'u')) next++;
-    const bool hasText = next != end && next->kind == TimeFormat::kText, hasWord = hasText && !IsBlank(next->text);
-    if (hasWord && SkipLiteral(next->text, &text)) return true;
-    const bool isApart = text.starts_with(' ');
-    int64_t number;
-    if (!ReadDigits(&text, 18, &number)) return false;
-    uint64_t fraction;
-    const bool hasFraction = ReadFraction(&text, decimalPoint, &fraction);
-    if (hasWord) return !SkipLiteral(next->text, &text) && !IsBlank(text.substr(0, 1));
-    next += hasText;
-    if (next == end || !IsNumber(*next)) return StartsWithMark(text);
-    if (IsBlank(text)) return hasFraction && isApart;  // "13:05 24.12" has a date
-    SkipBlanks(&text);
-    return !IsDigit(text[0]) && !text.starts_with(Placeholder(*next, decimalPoint));
-}
 
 // Everything that a text says of a date and time.
 struct ReadDate {
     int64_t year = -1, month = -1, day = -1, yearDay = -1, hour = -1, minute = -1, second = -1, ampm = -1;
     bool is24 = false, any = false;
+    bool isPinned = false;  // a number was beyond its range
     uint64_t fraction = 0;
     bool hasFraction = false;
 
@@ -314,19 +289,24 @@ struct ReadDate {
     }
 };
 
-bool ReadField(const Token& token, const Token* next, std::string_view* text, char decimalPoint, ReadDate* date) {
+bool ReadField(const std::vector<Token>& tokens, size_t at, std::string_view* text, char decimalPoint, ReadDate* date) {
     const LocaleInfo& locale = GetLocaleInfo();
+    const Token& token = tokens[at];
+    const Token* const next = at + 1 < tokens.size() ? &tokens[at + 1] : nullptr;
+    const bool isApart =
+        (!at || tokens[at - 1].kind == TimeFormat::kText) && (!next || next->kind == TimeFormat::kText);
     for (const FieldRange& field : kFields) {
         if (field.code != token.code) continue;
         int64_t value;
-        const bool isYear = token.code == 'Y' || (token.code == 'y' && (!next || next->kind == TimeFormat::kText));
+        const bool isYear = token.code == 'Y' || (token.code == 'y' && isApart);
         if (!ReadDigits(text, isYear ? 4 : field.digits, &value)) return false;
-        if (isYear)  // in full or short, as people write it: times have no years below 100
+        if (isYear) {  // in full or short, as people write it: times have no years below 100
             date->Set(value < 100 ? 'y' : 'Y', value);
-        else if (token.code == 'I')  // numbers from 13 on are for a clock with 24 hours; "0:30 PM" is written, too
-            date->Set(value > 12 ? 'H' : 'I', std::min<int64_t>(value, 23));
-        else
-            date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
+            return true;
+        }
+        const int64_t pinned = std::clamp<int64_t>(value, field.least, field.most);
+        date->isPinned |= pinned != value;
+        date->Set(token.code == 'I' && pinned > 12 ? 'H' : token.code, pinned);  // "15:30" is meant for 24 hours
         return true;
     }
     switch (token.code) {
@@ -573,38 +553,61 @@ ATime128 TimeToReadInto(bool utc) {
     return time;
 }
 
-MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
-    tm fields;
-    if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
-    ReadDate date;
+// How texts are read into 10:00:00 of 2024-03-05:
+//
+//   format               text                       time
+//   %H:%M:%S %d.%m.%Y    14:30:05 24.12.2026        14:30:05  2026-12-24
+//                        14:30:05 24.12.2026;7      the same, and ";7" is left
+//                        14:30                      14:30:00  2024-03-05    the text may end early,
+//                        14:30:05 .12.2026          14:30:05  2026-12-05    and lack a field, but nothing between them
+//                        14:30 24.12.2026           refused
+//                        143005 24122026            14:30:05  2026-12-24    but digits may touch
+//
+// What people type may lack more. The first of these readings that fits counts:
+//
+//   as above, but with all that stands between numbers
+//   without seconds      14:30 24.12.2026           14:30:00  2026-12-24    as by %H:%M %d.%m.%Y
+//     nor marks          1430 24.12.2026            the same
+//   without minutes      14 24.12.2026              14:00:00  2026-12-24    as by %H %d.%m.%Y
+//   without marks        143005 24.12.2026          14:30:05  2026-12-24
+//
+//   else it is refused   14:30: 24.12.2026, 930 24.12.2026
+namespace {
+
+// What may lack between two numbers: nothing; marks, as in "15 16"; or all, if their digits touch, as in "20261224".
+enum class MayLack : uint8_t { kNothing, kMarks, kAll };
+
+bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPoint, std::string_view* text,
+               ReadDate* date) {
     const char* const start = text->data();
-    bool good = false, isCut = false;  // isCut: a number went on where the format has something else
-    const std::string expanded = ExpandTimeFormat(formatText);
-    const TimeFormat format(expanded);
-    const std::vector<Token>& tokens = format.Tokens();
+    bool good = false, touches = false;  // touches: the last number follows another one directly
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
-        const Token* const next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
+        const bool isText = token.kind == TimeFormat::kText, isBlank = isText && IsBlank(token.text);
         if (IsBlank(*text)) {
-            good = good && !isCut;  // "2020" isn't the 20th of December
-            break;
+            if (!isText) continue;
+            SkipLiteral(token.text, text);
+            return good && (isBlank || !touches);  // "2020" isn't the 20th of December
         }
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
-        } else if (token.kind == TimeFormat::kText) {
+        } else if (isText) {
             const bool isBehindNumber = text->data() > start && IsDigit(text->data()[-1]);
-            isCut |= isBehindNumber && IsDigit(text->front());
-            good = SkipLiteral(token.text, text);
-            if (!good && isBehindNumber && !isascii(text->front()) && !isascii(token.text[0]))
-                return kFailed;  // words are marks here: "2026年" isn't 20時
-            const bool isMark = good && ispunct(static_cast<unsigned char>(token.text.back()));
-            const bool mayLack = next && !isMark && (next->code == 'S' || (good && next->code == 'M'));
-            if (mayLack && LacksField(*text, next + 1, tokens.data() + tokens.size(), decimalPoint))
-                i++;
-            else if (StartsWithMark(*text) && (!good || (IsBlank(token.text) && next && IsNumber(*next))))
-                return kFailed;
+            touches = isBehindNumber && IsDigit(text->front());
+            // A blank may always lack beside a word or a zone: "2:30PM", "14:30-05:00".
+            const bool isZone = i + 1 < tokens.size() && (tokens[i + 1].code | 0x20) == 'z';
+            const bool lacksBlank =
+                isBlank && isBehindNumber && std::strchr(isZone ? "0123456789" : "0123456789.,:/-", text->front());
+            good = !lacksBlank && SkipLiteral(token.text, text);
+            if (good) continue;
+            const bool isWord = !isascii(token.text[0]);  // "2026年" isn't 20時
+            const bool isAllowed =
+                mayLack == MayLack::kMarks ? !isBlank : mayLack == MayLack::kAll && touches && !isWord;
+            if (!isAllowed) return false;
+            SkipBlanks(text);
+            if (!IsDigit(text->front())) return false;
         } else {
-            good = ReadField(token, next, text, decimalPoint, &date);
+            good = ReadField(tokens, i, text, decimalPoint, date);
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
             if (!placeholder.empty() && text->size() >= placeholder.size() &&
                 !strncasecmp(placeholder.data(), text->data(), placeholder.size())) {
@@ -613,9 +616,34 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
             }
         }
     }
-    if (!good) return kFailed;
+    return good;
+}
+
+// The format as people write it without its seconds ('S'), or minutes and seconds ('M'). The mark in front of them
+// goes, too, or else the word behind them. At the end of a format nothing changes, since texts may end early.
+std::vector<Token> Without(char code, std::vector<Token> tokens) {
+    const auto isMark = [](char c) { return ispunct(static_cast<unsigned char>(c)) != 0; };
+    const auto at = std::find_if(tokens.begin(), tokens.end(), [code](const Token& t) { return t.code == code; });
+    const auto end = std::find_if(tokens.rbegin(), tokens.rend(), [code](const Token& t) {
+                         return t.code == code || t.code == 'S' || t.code == 'u';
+                     }).base();
+    if (at == tokens.begin() || at == tokens.end() || end == tokens.end()) return tokens;
+    std::string &before = (at - 1)->text, &behind = end->text;
+    if (isMark(before.back()))
+        before.pop_back();
+    else
+        while (!behind.empty() && !isMark(behind[0]) && !IsBlank(behind.substr(0, 1))) behind.erase(0, 1);
+    tokens.erase(at, end);
+    std::erase_if(tokens, [](const Token& t) { return t.text.empty(); });
+    return tokens;
+}
+
+MgErr TakeOver(ReadDate date, bool utc, ATime128* time) {
+    tm fields;
+    if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
     if (date.hasFraction) time->fraction = date.fraction;
     if (!date.any) return kErrNone;
+    if (date.year > 99 && date.year < 1000) return kFailed;  // "206" was to be another year
     if (date.ampm >= 0 && date.hour < 0) return kFailed;  // "2 PM" isn't in February
     if (date.ampm >= 0 && !date.is24) date.hour = date.hour % 12 + 12 * date.ampm;
     const auto take = [](int64_t value, int* field, int64_t base) {
@@ -643,4 +671,34 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     const MgErr err = BrokenDownTimeToATime128(fields, time->fraction, time, utc);
     ClampATime128(time);
     return err;
+}
+
+}  // namespace
+
+MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
+    const TimeFormat format(ExpandTimeFormat(formatText));
+    ReadDate date;
+    if (!ReadAlong(format.Tokens(), MayLack::kAll, decimalPoint, text, &date)) return kFailed;
+    return TakeOver(date, utc, time);
+}
+
+MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc,
+                         char decimalPoint) {
+    const TimeFormat format(ExpandTimeFormat(formatText));
+    const std::vector<Token>& whole = format.Tokens();
+    const std::vector<Token> withoutSeconds = Without('S', whole), withoutMinutes = Without('M', whole);
+    for (const auto& [tokens, mayLack] : {std::pair{&whole, MayLack::kNothing},
+                                          {&withoutSeconds, MayLack::kNothing},
+                                          {&withoutSeconds, MayLack::kMarks},
+                                          {&withoutMinutes, MayLack::kNothing},
+                                          {&whole, MayLack::kMarks}}) {
+        std::string_view rest = *text;
+        ReadDate date;
+        if (!ReadAlong(*tokens, mayLack, decimalPoint, &rest, &date)) continue;
+        if (date.isPinned && mayLack == MayLack::kMarks) continue;
+        date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
+        *text = rest;
+        return TakeOver(date, utc, time);
+    }
+    return kFailed;
 }

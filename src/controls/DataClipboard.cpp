@@ -87,8 +87,9 @@ bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
     if (text.empty() || !TakesText(control)) return false;
     if (ObjIsKindOf(control, kStringClass)) return !value->SetString(text);
     if (ObjIsKindOf(control, kTableControlClass)) return ReadCells(text, value);
-    return !ScanDataFromDisplay(NumberFormatOf(NumberTextOf(control)), text, value->type, ShownNumber(control),
-                                value->data, control);
+    const std::string_view format = NumberFormatOf(NumberTextOf(control));
+    return (value->type.HasUnits() || NumberTakesText(format, value->type, text)) &&
+           !ScanDataFromDisplay(format, text, value->type, ShownNumber(control), value->data, control);
 }
 
 }  // namespace
@@ -145,7 +146,7 @@ uint32_t CopyDataOf(DDO* control) {
     std::string text;
     if (KeepSelected(control, LastCopiedValue(), &text)) return kReplyFailed;
     CopyTextToClipboard(text);
-    CopyImageToClipboard(control, !text.empty());
+    if (text.empty()) CopyImageToClipboard(control);  // other programs would take the image, and not the text
     SetClipboardKind(kValuesCopied);  // the text on the clipboard comes from here
     return 0;
 }

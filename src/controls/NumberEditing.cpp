@@ -218,27 +218,35 @@ static bool GoToField(const DDO* control, NumericLabel* text, bool forward) {
     return true;
 }
 
-bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionRecord& record) {
-    const uint16_t code = record.event.input.virtualKey;
-    if (!IsKey(record.event) || (code >= vkFocusForward && code <= vkAttrFocus)) return true;
+static bool TakesKey(std::string_view format, const TDImpPtr& type, InputEvent* key, std::string_view pasted) {
+    const std::vector<FormatSegment> parts = ParseFormatText(format);
     std::string shown;
-    for (const FormatSegment& part : ParseFormatText(format)) {
+    for (const FormatSegment& part : parts) {
         shown += part.isText ? part.text : part.display.timeFormat;  // "hours" may stand within a time, too
     }
-    std::string_view pasted;
-    if (record.event.input.virtualKey == vkPaste && record.text.record)
-        pasted = WithoutLineEnd(TextOf(TGetText(record.text.record)));
-    for (const FormatSegment& part : ParseFormatText(format)) {
-        if (!part.isText && !part.error && part.display.conversion != '.')
-            return NumericKeyAllowed(record.event.input, type, part.display, shown, pasted);
+    for (const FormatSegment& part : parts) {
+        if (part.isText || part.error || part.display.conversion == '.') continue;
+        MakeKeyPlain(key, part, shown);
+        return NumericKeyAllowed(*key, type, part.display, shown, pasted);
     }
     return true;
 }
+bool NumberTakesKey(std::string_view format, const TDImpPtr& type, ActionRecord& record) {
+    InputEvent& key = record.event.input;
+    if (!IsKey(record.event) || (key.virtualKey >= vkFocusForward && key.virtualKey <= vkAttrFocus)) return true;
+    const bool isPaste = key.virtualKey == vkPaste && record.text.record;
+    return TakesKey(format, type, &key, isPaste ? WithoutLineEnd(TextOf(TGetText(record.text.record))) : "");
+}
+bool NumberTakesText(std::string_view format, const TDImpPtr& type, std::string_view text) {
+    InputEvent paste = {};
+    paste.virtualKey = vkPaste;
+    return TakesKey(format, type, &paste, WithoutLineEnd(text));
+}
 
-static bool IsAccepted(const DDO* control, const NumericLabel* text, const ActionRecord& record) {
+static bool IsAccepted(const DDO* control, const NumericLabel* text, ActionRecord& record) {
     const TDImpPtr type = SingleNumberType(control);
-    return !type || type.HasUnits() ||  // the user may type the name of a unit, too
-           NumberTakesKey(NumberFormatOf(text), type, record);
+    return !type || NumberTakesKey(NumberFormatOf(text), type, record) ||
+           type.HasUnits();  // the user may type the name of a unit, too
 }
 
 static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply) {
@@ -246,7 +254,6 @@ static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply
     if (!text) return reply;
     InputEvent& key = record.event.input;
     const bool isKey = IsKey(record.event), isOperable = PartIsOperable(control);
-    if (isKey) MakeKeyPlain(&key);
     if (isKey && IsReturnKey(record.event)) key.virtualKey = vkEnter;
     if (isKey && HasKeys(control, text) && !(reply & ~uint32_t{kReplyTrackOn})) {
         if ((key.virtualKey == vkUp || key.virtualKey == vkDown) && isOperable) {

@@ -25,8 +25,9 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
 // What a control does with an action, once DDO::Doit has answered.
 uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& record, uint32_t reply);
 
-// Whether the key can be typed into a number of this format.
-bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionRecord& record);
+// Whether the key can be typed into a number of this format, or the text pasted. Makes the key plain, too.
+bool NumberTakesKey(std::string_view format, const TDImpPtr& type, ActionRecord& record);
+bool NumberTakesText(std::string_view format, const TDImpPtr& type, std::string_view text);
 uint32_t CommitNumberText(DDO* control);  // takes over the typed text, if it is a number
 // Brings a value that is stored already into its range, and shows it.
 uint32_t ShowNewNumber(DDO* control);

@@ -164,8 +164,8 @@ static MgErr GiveImageOf(BasicObject* control, const Take& take) {
     IRelease(image);
     return err;
 }
-MgErr CopyImageToClipboard(BasicObject* control, bool besideText) {
-    return GiveImageOf(control, [=](int32_t image) { return ISetClipboard(image, besideText); });
+MgErr CopyImageToClipboard(BasicObject* control) {
+    return GiveImageOf(control, [](int32_t image) { return ISetClipboard(image); });
 }
 
 // Saves the object as a drawing, which other programs print in any size.

@@ -149,7 +149,7 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
     if (old.data) old.GetTimestamp(&time);
     const ATime128 start = old.type.IsTimestamp() && IsNeverSet(time) ? TimeToReadInto(display.engineering) : time;
     ATime128 read = start;
-    if (const MgErr err = TextToAbsTime(format, text, &read, display.engineering, point)) return err;
+    if (const MgErr err = TypedTextToAbsTime(format, text, &read, display.engineering, point)) return err;
     out.SetTimestamp(Fixed128Compare(read, start) ? read : time);
     return kErrNone;
 }

@@ -46,7 +46,7 @@ size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const
     return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
 }
 
-void MakeKeyPlain(InputEvent* key) {
+static void ReplaceWideForm(InputEvent* key) {
     constexpr wchar_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kToPlain = 0xFF01 - '!';
     // The characters on the keys of point and minus.
     constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;
@@ -63,6 +63,15 @@ void MakeKeyPlain(InputEvent* key) {
     if (!plain) return;
     key->virtualKey = vkAscii;
     key->character = static_cast<uint32_t>(plain);
+}
+void MakeKeyPlain(InputEvent* key, const FormatSegment& number, std::string_view shown) {
+    ReplaceWideForm(key);
+    const char sign = static_cast<char>(key->character), conversion = number.display.conversion;
+    if (key->virtualKey != vkAscii || (sign != '.' && sign != ',')) return;
+    // Keyboards name the decimal key of their number pad as they like. Dates have points, too.
+    const bool isDecimalKey = key->modifiers & kKeypadModifier && conversion != 'T';
+    const bool isInDuration = conversion == 't' && shown.find(sign) == std::string_view::npos;
+    if (isDecimalKey || isInDuration) key->character = static_cast<uint8_t>(number.DecimalPoint());
 }
 
 bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,

@@ -7,12 +7,14 @@
 #include "tdcore/TDImpPtr.h"
 
 struct DisplayFormat;
+struct FormatSegment;
 
 std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format);  // empty: all characters are valid
 // Finds the first invalid character. The text's length when there is none.
 size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format);
-// Replaces the wide forms of digits, signs and points, which input methods produce, with the plain ones.
-void MakeKeyPlain(InputEvent* key);
+// Replaces the wide forms of digits, signs and points, which input methods produce, with the plain ones; and the point
+// or comma that stands for the decimal sign with the one that the number has.
+void MakeKeyPlain(InputEvent* key, const FormatSegment& number, std::string_view shown);
 // Whether a key may reach the text. shown: the characters that the text has besides the number; pasted: the text that
 // the key would paste.
 bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,

@@ -18,7 +18,7 @@ void AskForNamesAgain(ObjectHeap* panel);  // instruments may have come or gone 
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // value: a copy of the control's value
 // Reply bits; controls without selections change nothing.
 uint32_t CutSelectedData(BasicObject* control);
-MgErr CopyImageToClipboard(BasicObject* object, bool besideText);  // besideText: keeps the clipboard's text
+MgErr CopyImageToClipboard(BasicObject* object);
 
 // Makes a copy of the control in a type definition's file follow that definition. Answers the object that stands for
 // the copy on the panel; null, and the copy has been disposed of, when that fails.
@@ -74,6 +74,7 @@ void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // draws the pane
 bool ShowPanelToViewer(VirtualInstrument& vi);
 void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // the panel opens; its program may run on a target
 void HidePanelFromViewers(VirtualInstrument& vi);
+void LetGoOfOwnPanel(VirtualInstrument& vi);  // a target that runs the VI hears that its user has closed the panel
 // Asks the user when others view the panel, or when he operates one of another machine; false: the panel stays open.
 bool MayClosePanelForViewers(VirtualInstrument& vi);
 void ViewersEventIsHandled(const ObjectHeap* panel);  // the panel may be gone; see panel/PanelLocks.h

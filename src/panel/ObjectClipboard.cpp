@@ -223,7 +223,7 @@ MgErr RefreshClipboardImage() {
     const Rect place = {0, 0, Pinned(RectHeight(&all)), Pinned(RectWidth(&all))};
     if (pane->Size(&place, 0) & kReplyFailed) return kErrNoMemory;
     SetPaneOrigin(pane, {Pinned(-all.top), Pinned(-all.left)});
-    return CopyImageToClipboard(pane, false);
+    return CopyImageToClipboard(pane);
 }
 
 bool CanPaste(const ObjectHeap* heap) {

@@ -269,20 +269,16 @@ MgErr WGetPrimarySelection(LStrHandle text) {
     return GetText(kPrimarySelection, text);
 }
 MgErr SetSelectionPixmap(int32_t index, unsigned long pixmap, unsigned long foreground, unsigned long background,
-                         std::string png, bool besideText) {
+                         std::string png) {
     if (index < 0 || index >= kSelections) return kErrBadArg;
     if (!WStartUserInterface()) return kErrGeneric;
     Offer& offer = gOffers[index];
-    const bool keepsText = besideText && offer.isOwned && offer.hasText;
-    std::string text = keepsText ? std::move(offer.text) : std::string();
     Clear(&offer);
     if (!Own(index)) {
         DbgMsg(kDPrintf) << "SetSelectionPixmap: failed to obtain ownership";
         return kErrGeneric;
     }
     offer.isOwned = offer.hasPixmap = true;
-    offer.hasText = keepsText;
-    offer.text = std::move(text);
     offer.pixmap = pixmap;
     offer.foreground = foreground;
     offer.background = background;

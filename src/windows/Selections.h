@@ -23,6 +23,6 @@ bool OwnsClipboard();  // whether the data come from the engine itself
 bool OthersOfferText();
 enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };
 // Offers a pixmap, which then belongs to the selection, unless this fails. png: the same image as a file, which most
-// programs prefer; may be empty. besideText: also keeps offering the current text.
+// programs prefer; may be empty.
 MgErr SetSelectionPixmap(int32_t selection, unsigned long pixmap, unsigned long foreground, unsigned long background,
-                         std::string png = {}, bool besideText = false);
+                         std::string png = {});

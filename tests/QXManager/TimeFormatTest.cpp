@@ -190,69 +190,100 @@ TEST(TimeFormat, ANameMayBeginWithAnother) {  // as Vietnam's October to Decembe
     EXPECT_EQ(-1, MatchLocaleName({"Tháng mười", ""}, &text));
 }
 
+TEST(TimeFormat, NamesAreReadInAnyCase) {
+    LocaleFolder locales(LC_ALL);
+    if (!locales.Use("el_GR")) GTEST_SKIP() << "needs localedef and its sources";
+    LoadLocaleInfo();
+    std::string_view text = "25 δεκεμβρίου 2026 3 ΜΜ;";
+    ATime128 time = At(2024, 3, 5);
+    EXPECT_EQ(0, TextToAbsTime("%d %B %Y %I %p", &text, &time, true, '.'));
+    EXPECT_EQ("2026-12-25 15", Text("%Y-%m-%d %H", time));
+    EXPECT_EQ(";", text);
+    ResetLocaleInfo();
+}
+
+// What programs scan is read once along the whole format. People may leave out more.
 TEST(TimeFormat, ReadsTimeStamps) {
+    using Reader = decltype(TextToAbsTime);
+    constexpr const char* kRefused = nullptr;
     const struct {
         const char* format;
         const char* text;
-        const char* result;  // from 2024-03-05 10:00:00
+        const char* left;
+        const char *scanned, *typed;  // from 2026-12-24 10:30:05.5
     } kCases[] = {
-        {"%H:%M", "13:05", "2024-03-05 13:05:00"},
-        {"%I:%M %p", "12:30 AM", "2024-03-05 00:30:00"},
-        {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},
-        {"%H:%M", "25:00", "2024-03-05 23:00:00"},
-        {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},
-        {"%m/%d/%y %H:%M", "12/31/1999 10:00", "1999-12-31 10:00:00"},
-        {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
-        {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"},
-        {"%B %d", "july 4", "2024-07-04 10:00:00"},
-        {"%x", "12/31/1600", "1600-12-31 10:00:00"},
-        {"%H:%M:%S %x", "13:05", "2024-03-05 13:05:00"},
-        {"%x %.3X", "07/04/2023 13:05:06", "2023-07-04 13:05:06"},
-        {"%X %x", "12:30 7/4/23", "2023-07-04 12:30:00"},
-        {"%I:%M:%S %p", "2:30 PM", "2024-03-05 14:30:00"},
-        {"%I:%M %p", "15:30", "2024-03-05 15:30:00"},
-        {"%I:%M %p", "0:30 PM", "2024-03-05 12:30:00"},
-        {"%d%m%y", "311299", "1999-12-31 10:00:00"},
-        {"%H:%M:%S%3u %x", "13:05", "2024-03-05 13:05:00"},
-        // Without seconds, as people write in Germany, England, Cambodia, Japan and Korea.
-        {"%X%3u\n%d.%m.%Y", "14:30 24.12.2026", "2026-12-24 14:30:00"},
-        {"%X%3u\n%d.%m.%Y", "14:30 24.12", "2024-12-24 14:30:00"},
-        {"%X, %d/%m/%Y", "14:30, 24/12/2026", "2026-12-24 14:30:00"},
-        {"%X %d %B %Y", "14:30 24 December 2026", "2026-12-24 14:30:00"},
-        {"%H時%M分%S秒 %Y年%m月%d日", "14時30分 2026年12月24日", "2026-12-24 14:30:00"},
-        {"%H時%M分%S秒 %Y年%m月%d日", "14時 26年12月24日", "2026-12-24 14:00:00"},
-        {"%H시 %M분 %S%3u초 %Y년", "14시 30분 15.250초 2026년", "2026-03-05 14:30:15"},
-        {"%H %M %S%3u %d.%m.%Y", "14 30 15.250 24.12.2026", "2026-12-24 14:30:15"},
-        {"%H時%M分%S %Y-%m-%d", "14時30分15 YYYY-MM-DD", "2024-03-05 14:30:15"},
+        {"%H:%M", "13:05", "", "2026-12-24 13:05:05.5", "2026-12-24 13:05:05.5"},
+        {"%I:%M %p", "12:30 AM", "", "2026-12-24 00:30:05.5", "2026-12-24 00:30:05.5"},
+        {"%I:%M %p", "1:30pm", "", "2026-12-24 13:30:05.5", "2026-12-24 13:30:05.5"},
+        {"%I:%M %p", "15:30", "", "2026-12-24 15:30:05.5", "2026-12-24 15:30:05.5"},
+        {"%I:%M %p", "0:30 PM", "", "2026-12-24 12:30:05.5", "2026-12-24 12:30:05.5"},
+        {"%H:%M", "25:00", "", "2026-12-24 23:00:05.5", "2026-12-24 23:00:05.5"},
+        {"%H:%M", "12:x", "", kRefused, kRefused},
+        {"%H:%M:%S%u", "12:00:00.25x", "x", "2026-12-24 12:00:00.2", "2026-12-24 12:00:00.2"},
+        {"%H:%M:%S %z", "13:05:06-05:00", "", "2026-12-24 13:05:06.5", "2026-12-24 13:05:06.0"},
+        {"%d/%m/%y", "05/03/70", "", "1970-03-05 10:30:05.5", "1970-03-05 10:30:05.5"},
+        {"%m/%d/%y %H:%M", "12/31/1999 10:00", "", "1999-12-31 10:00:05.5", "1999-12-31 10:00:05.5"},
+        {"%m/%d/%y", "12/24/206", "", kRefused, kRefused},
+        {"%d%m%y", "3112991234", "1234", "1999-12-31 10:30:05.5", "1999-12-31 10:30:05.5"},
+        {"%j %Y", "60 2024", "", "2024-02-29 10:30:05.5", "2024-02-29 10:30:05.5"},
+        {"%d/%m/%Y", "DD/MM/YYYY", "", "2026-12-24 10:30:05.5", "2026-12-24 10:30:05.5"},
+        {"%B %d", "july 4", "", "2026-07-04 10:30:05.5", "2026-07-04 10:30:05.5"},
+        {"%x", "12/31/1600", "", "1600-12-31 10:30:05.5", "1600-12-31 10:30:05.5"},
+        {"%x %.3X", "07/04/2023 13:05:06", "", "2023-07-04 13:05:06.5", "2023-07-04 13:05:06.0"},
+        {"%H시 %M분 %S%3u초 %Y년", "14시 30분 15.250초 2025년", "", "2025-12-24 14:30:15.2", "2025-12-24 14:30:15.2"},
+        {"%X%3u\n%x", "15:16:17\n/25/26", "", "2026-12-25 15:16:17.5", "2026-12-25 15:16:17.0"},
+        {"%Hh%M\t%d.%m.%Y", "14h01\t25.12.2026", "", "2026-12-25 14:01:05.5", "2026-12-25 14:01:05.5"},
+        // What follows is for the program.
+        {"%Y %m %d %H %M %S", "2026 12 25 14 05 33 -12.5", " -12.5", "2026-12-25 14:05:33.5", "2026-12-25 14:05:33.0"},
+        {"%H\t%M\t%S\t%d\t%m", "14\t05\t33\t25\t12, 7", ", 7", "2026-12-25 14:05:33.5", "2026-12-25 14:05:33.0"},
+        {"%Hh%M", "14h01, Paris", ", Paris", "2026-12-24 14:01:05.5", "2026-12-24 14:01:05.5"},
+        {"%H:%M:%S\n", "14:05:33\n", "", "2026-12-24 14:05:33.5", "2026-12-24 14:05:33.0"},
+        // Without seconds, as people write in Germany, England, the USA, Sweden, Finland, Japan and Korea.
+        {"%X%3u\n%d.%m.%Y", "14:30 25.12.2026", "", kRefused, "2026-12-25 14:30:05.5"},
+        {"%X%3u\n%d.%m.%Y", "14:30 25.12", "", kRefused, "2026-12-25 14:30:05.5"},
+        {"%X, %d/%m/%Y", "14:30, 25/12/2026", "", kRefused, "2026-12-25 14:30:05.5"},
+        {"%I:%M:%S%3u %p\n%x", "2 PM\n12/25/2026", "", kRefused, "2026-12-25 14:30:05.5"},
+        {"%X%3u\n%Y-%m-%d", "14:30:\n2026-12-25", "", "2026-12-25 14:30:05.5", "2026-12-25 14:30:05.5"},
+        {"%H.%M.%S%3u\n%d.%m.%Y", "14 25.12.2026", "", kRefused, "2026-12-25 14:30:05.5"},
+        {"%H時%M分%S秒 %Y年%m月%d日", "14時01分 2026年12月25日", "", kRefused, "2026-12-25 14:01:05.5"},
+        {"%H시 %M분 %S초 %Y년", "14시 25년", "", kRefused, "2025-12-24 14:30:05.5"},
+        // Without marks.
+        {"%X%3u\n%d.%m.%Y", "151617\n25.12.2026", "", "2026-12-25 15:16:17.5", "2026-12-25 15:16:17.0"},
+        {"%X%3u\n%d.%m.%Y", "15:16 17.250\n25.12.2026", "", kRefused, "2026-12-25 15:16:17.2"},
+        {"%X%3u\n%d.%m.%Y", "1516\n25.12.2026", "", kRefused, "2026-12-25 15:16:05.5"},
+        {"%X%3u\n%d.%m.%Y", "15 16", "", kRefused, "2026-12-24 15:16:05.5"},
+        {"%X%3u\n%d-%m-%Y", "15 25-12-2026", "", kRefused, "2026-12-25 15:30:05.5"},
+        {"%d.%m.%Y %X", "25122026", "", "2026-12-25 10:30:05.5", "2026-12-25 10:30:05.5"},
+        {"%Y %m %d", "20261225", "", "2026-12-25 10:30:05.5", kRefused},
+        // These mean something else.
+        {"%X\n%d.%m.%Y", "930\n25.12.2026", "", kRefused, kRefused},
+        {"%X\n%d.%m.%Y", "14:30:155", "", kRefused, kRefused},
+        {"%X %d.%m.%Y", "10:15:07,5", "", kRefused, kRefused},
+        {"%X %x", "01/02/2020", "", kRefused, kRefused},
+        {"%m/%d/%Y", "2020", "", kRefused, kRefused},
+        {"%m/%d/%Y", "13:05", "", kRefused, kRefused},
+        {"%m/%d/%Y %I:%M %p", "2 PM", "", kRefused, kRefused},
+        {"%H時%M分%S秒 %Y年%m月%d日", "2026年12月25日", "", kRefused, kRefused},
     };
     for (const auto& test : kCases) {
-        ATime128 time = At(2024, 3, 5, 10);
-        std::string_view text = test.text;
-        EXPECT_EQ(0, TextToAbsTime(test.format, &text, &time, true, '.')) << test.text;
-        EXPECT_EQ(test.result, Text("%Y-%m-%d %H:%M:%S", time)) << test.text;
-        EXPECT_EQ("", text);
+        const std::pair<Reader*, const char*> kReaders[] = {{TextToAbsTime, test.scanned},
+                                                            {TypedTextToAbsTime, test.typed}};
+        for (const auto& [read, result] : kReaders) {
+            ATime128 time = At(2026, 12, 24, 10, 30, 5);
+            time.fraction = uint64_t{1} << 63;
+            std::string_view text = test.text;
+            EXPECT_EQ(result ? 0 : 1, read(test.format, &text, &time, true, '.')) << test.text;
+            if (!result) continue;
+            EXPECT_EQ(result, Text("%Y-%m-%d %H:%M:%S%1u", time)) << test.text;
+            EXPECT_EQ(test.left, text);
+        }
     }
-    ATime128 time = At(2024, 3, 5);
-    std::string_view text = "12:00:00.5x", wrong = "12:x";
-    EXPECT_EQ(0, TextToAbsTime("%H:%M:%S%u", &text, &time, true, '.'));
-    EXPECT_EQ(uint64_t{1} << 63, time.fraction);
-    EXPECT_EQ("x", text);
-    EXPECT_EQ(1, TextToAbsTime("%H:%M", &wrong, &time, true, '.'));
     ATime128 lastOfJanuary = At(2024, 1, 31);
     std::string_view month = "2/2023";
     EXPECT_EQ(0, TextToAbsTime("%m/%Y", &month, &lastOfJanuary, true, '.'));
     EXPECT_EQ("2023-02-28", Text("%Y-%m-%d", lastOfJanuary));
     const Zone west("EST5");
     EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
-    std::string_view order = "13:05", date = "01/02/2020", year = "2020", hour = "2 PM";
-    EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y %I:%M %p", &hour, &time, true, '.')) << "not in February";
-    EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &year, &time, true, '.'));
-    EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
-    EXPECT_EQ(1, TextToAbsTime("%X %x", &date, &time, true, '.'));
-    std::string_view dateAlone = "2026年12月24日", otherPoint = "10:15:07.5", threeDigits = "14:30:155";
-    EXPECT_EQ(1, TextToAbsTime("%H時%M分%S秒 %Y年%m月%d日", &dateAlone, &time, true, '.')) << "not at 20:26";
-    EXPECT_EQ(1, TextToAbsTime("%X %d.%m.%Y", &otherPoint, &time, true, ',')) << "not in May";
-    EXPECT_EQ(1, TextToAbsTime("%X%3u\n%d.%m.%Y", &threeDigits, &time, true, '.')) << "not the 5th";
 }
 
 TEST(TimeFormat, Durations) {

@@ -41,6 +41,29 @@ struct DataClipboardThreadTest : TextOnPanelTest {
     static void Set(DDO* control, const std::string& text) {
         QXDataPtr{GetStringTDR(), control->owner->DataPtr(control, 0)}.SetString(text);
     }
+    static std::string OthersMayAskFor() {
+        Display* const other = XOpenDisplay(nullptr);
+        const ::Window asker = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 1, 1, 0, 0, 0);
+        const Atom targets = XInternAtom(other, "TARGETS", 0);
+        XConvertSelection(other, XInternAtom(other, "CLIPBOARD", 0), targets, targets, asker, CurrentTime);
+        XSync(other, 0);
+        WindowsFixture::Pump();
+        XSync(gDisplay, 0);
+        Atom type;
+        int format;
+        unsigned long count = 0, left;
+        unsigned char* data = nullptr;
+        XGetWindowProperty(other, asker, targets, 0, 100, 0, AnyPropertyType, &type, &format, &count, &left, &data);
+        std::string names;
+        for (unsigned long i = 0; i < count; i++) {
+            char* const name = XGetAtomName(other, reinterpret_cast<Atom*>(data)[i]);
+            names += std::string(name) + " ";
+            XFree(name);
+        }
+        XFree(data);
+        XCloseDisplay(other);
+        return names;
+    }
     static std::string OthersGet() {
         const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
         return TGetClipboard(text.Get()) ? "?" : StrOf(text.Get());
@@ -54,6 +77,7 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     Set(from, "value");
     ASSERT_EQ(0, CopyDataOf(from));
     EXPECT_EQ("value", OthersGet());
+    EXPECT_EQ("TARGETS COMPOUND_TEXT UTF8_STRING STRING ", OthersMayAskFor()) << "an image would come before the text";
     EXPECT_FALSE(CanPasteDataInto(number));
     PasteDataInto(to);
     EXPECT_EQ("value", TextIn(to));
@@ -64,6 +88,9 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     EXPECT_TRUE(CanPasteDataInto(number));
     PasteDataInto(number);
     EXPECT_EQ(12.5, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
+    CopyTextToClipboard("1,234.56");
+    EXPECT_FALSE(CanPasteDataInto(number)) << "not as 1";
+    CopyTextToClipboard("12.5");
 
     number->GetRangeItem(StdNumeric::kMaximum).SetDouble(10);
     number->dsw |= kLowersToMost;

@@ -138,7 +138,8 @@ TEST_F(NumericThreadTest, WhatItsFormatSaysMayBeTypedToo) {
         const char *format, *typed, *shown;
         double value;
     } cases[] = {{"%.1f kg", "6 kg", "6.0 kg", 6},
-                 {"%<%H hours %M minutes>t", "3 hours 4 minutes", "03 hours 04 minutes", 11040}};
+                 {"%<%H hours %M minutes>t", "3 hours 4 minutes", "03 hours 04 minutes", 11040},
+                 {"%<%M-%S%1u>t", "59-30,5", "59-30.5", 3570.5}};
     std::vector<StdNumeric*> numbers;
     for (const auto& c : cases) {
         const auto top = int16_t(10 + 30 * numbers.size());
@@ -257,6 +258,32 @@ TEST_F(NumericThreadTest, TakesWhatAnInputMethodMakesOfItsKeys) {
         EXPECT_EQ("-12.50", Shown(number)) << typed;
     }
     setlocale(LC_CTYPE, before.c_str());
+}
+
+// Number pads have one key for it, which writes a comma in some countries.
+TEST_F(NumericThreadTest, TheDecimalKeyWritesTheSignOfTheNumber) {
+    StdNumeric* const numbers[] = {Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f"),
+                                   Add(GetFloat64TDR(), {40, 10, 60, 110}, "%,;%.2f")};
+    Open();
+    for (const char sign : {',', '.'}) {
+        for (int i = 0; i < 2; i++) {
+            Set(numbers[i], 1);
+            ClickAt(20, 20 + 30 * i);
+            TSetSelection(NumberTextOf(numbers[i])->textRec, 0, 100);
+            Type("24");
+            WEvent key = {};
+            key.what = weKey;
+            key.window = window;
+            key.input.virtualKey = vkAscii;
+            key.input.character = static_cast<uint8_t>(sign);
+            key.input.modifiers = kKeypadModifier;
+            WDispatchEvent(&key);
+            Type("9");
+            Key(XK_KP_Enter);
+        }
+        EXPECT_EQ("24.90", Shown(numbers[0])) << sign;
+        EXPECT_EQ("24,90", Shown(numbers[1])) << sign;
+    }
 }
 
 TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {

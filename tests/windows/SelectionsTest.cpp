@@ -220,13 +220,6 @@ TEST_F(SelectionsThreadTest, OtherProgramsGetTheClipboard) {
     Pump();
     EXPECT_EQ("its file", client.Answer());
     ASSERT_EQ(0, TSetClipboard(m_text));
-    ASSERT_EQ(0, SetSelectionPixmap(kClipboardSelection, 0, 0, 0, "its file", true));
-    for (const auto& [target, answer] : {std::pair{"image/png", "its file"}, {"STRING", "one\ntwo"}}) {
-        client.Ask("CLIPBOARD", target);
-        Pump();
-        EXPECT_EQ(answer, client.Answer()) << "both";
-    }
-    ASSERT_EQ(0, TSetClipboard(m_text));
     client.Ask("PRIMARY", "STRING");
     Pump();
     EXPECT_NE("one\ntwo", client.Answer()) << "nothing is selected";
