@@ -133,7 +133,8 @@ public:
     }
     MgErr Start(VirtualInstrument& vi) override {
         MgErr err = Command(vi, kRTRun);
-        if (err == kErrVINotInMemory) {  // the target has dropped the VI with older programs that used it
+        // The target has dropped the VI with older programs that used it. Here it may have been closed meanwhile.
+        if (err == kErrVINotInMemory && IsValidVI(&vi)) {
             err = DownloadApp(vi);
             if (!err) err = Command(vi, kRTRun);
         }
