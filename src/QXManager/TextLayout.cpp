@@ -219,10 +219,9 @@ void SetContentHeight(TextRecord& r) {
     int32_t marks = SetLineHeight(r, r.lines[0], LineEnd(r, 0));
     int64_t height = 0;
     for (const TextLine& line : r.lines) height += line.height;
-    // The room for marks moves no text out of the frame that fits there. Frames of one line are a pixel lower than it.
-    const bool isOneLine = r.lines.size() == 1;
-    const int64_t room = RectHeight(&r.frame) + isOneLine - height;
-    if (!r.FitsToText() && (room >= 0 || isOneLine)) marks = int32_t(std::clamp<int64_t>(room, 0, marks));
+    // The room for marks moves no text out of the frame that fits there. Frames can be a pixel lower than their text.
+    const int64_t room = RectHeight(&r.frame) + 1 - height;
+    if (!r.FitsToText() && (room >= 0 || r.lines.size() == 1)) marks = int32_t(std::clamp<int64_t>(room, 0, marks));
     r.lines[0].ascent = int16_t(r.lines[0].ascent + marks);
     r.lines[0].height = int16_t(r.lines[0].height + marks);
     r.content.bottom = int32_t(std::min<int64_t>(r.content.top + height + marks, INT32_MAX / 2));

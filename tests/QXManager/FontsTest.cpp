@@ -387,6 +387,7 @@ TEST_F(SmoothFontsTest, CapitalsKeepTheirMarks) {
         EXPECT_LT(inkOf("E", line, isEdited), inkOf("\xC3\x89", line, isEdited));
         EXPECT_EQ(inkOf("\xC3\x89", 40, isEdited), inkOf("\xC3\x89", line, isEdited));
         EXPECT_EQ(inkOf("g", 40, isEdited), inkOf("g", int16_t(line - entry->marks), isEdited)) << "a low field";
+        EXPECT_EQ(inkOf("g\ng", 60, isEdited), inkOf("g\ng", int16_t(2 * (line - entry->marks) - 1), isEdited));
     }
     TDisposeFont(font);
 }
