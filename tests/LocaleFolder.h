@@ -18,9 +18,9 @@ public:
     LocaleFolder(const LocaleFolder&) = delete;
 
     // False: localedef isn't here, or has no sources.
-    bool Use(const std::string& language) {
-        const std::string name = language + ".UTF-8", made = m_folder / name;
-        return !system(("localedef -i " + language + " -f UTF-8 '" + made + "' > /dev/null 2>&1").c_str()) &&
+    bool Use(const std::string& language, const std::string& encoding = "UTF-8") {
+        const std::string name = language + "." + encoding, made = m_folder / name;
+        return !system(("localedef -i " + language + " -f " + encoding + " '" + made + "' > /dev/null 2>&1").c_str()) &&
                setlocale(m_category, name.c_str());
     }
 

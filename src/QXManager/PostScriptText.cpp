@@ -16,6 +16,7 @@
 #include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -128,10 +129,14 @@ uint32_t NextCharacter(std::string_view& text) {
     return character;
 }
 
-// Converts text to the printer's encoding. False when the printer lacks a character. Text that isn't UTF-8 is taken to
-// be converted already.
-bool ToPrinterText(const std::string& text, std::string* out) {
-    if (!IsLocaleUTF8()) return *out = text, true;
+// Converts text to the printer's encoding. False when the printer lacks a character. Text that isn't in the locale's
+// encoding is taken to be converted already.
+bool ToPrinterText(std::string text, std::string* out) {
+    if (!IsLocaleUTF8()) {
+        std::wstring characters;
+        SystemToWString(text, &characters);
+        text = WStringToUTF8(characters);
+    }
     std::string converted;
     for (std::string_view left = text; !left.empty();) {
         const uint32_t character = NextCharacter(left);

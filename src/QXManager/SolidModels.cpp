@@ -117,6 +117,14 @@ void Tab(Patches* out) {
         *z = kEdge;
     });
 }
+// The lower end of a slide's bar: open at the top.
+void BarEnd(Patches* out) {
+    Tab(out);
+    for (SolidPatch& patch : *out) {
+        for (float& x : patch.x) x = -x;
+        for (float& y : patch.y) y = -y;
+    }
+}
 void FlatPlate(Patches* out) {
     AddEdged(out, kSquare, Line({0, 0}, {0.12f, 0.04f}));
 }
@@ -214,7 +222,7 @@ constexpr Row kRows[] = {
     {HollowDisc, false, 0.7f, 0, 0},
     {Plate, true, 0.7f, 0, 0},
     /* 25 */ {Well, false, 0.7f, 14, 14},
-    {Plate, false, 0.7f, 10, W},
+    {BarEnd, false, 0.7f, 10, W},
     {Column, true, 0.7f, 3, 3},
     {FlatPlate, true, 0.7f, 101, W},
     {Plate, true, 0.4f, 27, 5},

@@ -561,10 +561,11 @@ ATime128 TimeToReadInto(bool utc) {
 //                        14:30                      14:30:00  2024-03-05    the text may end early,
 //                        14:30:05 .12.2026          14:30:05  2026-12-05    and lack a field, but nothing between them
 //                        14:30 24.12.2026           refused
+//                        143005 24122026            14:30:05  2026-12-24    but digits may touch
 //
 // What people type may lack more. The first of these readings that fits counts:
 //
-//   as programs do, but with all blanks between numbers
+//   as above, but with all that stands between numbers
 //   without seconds      14:30 24.12.2026           14:30:00  2026-12-24    as by %H:%M %d.%m.%Y
 //     nor marks          1430 24.12.2026            the same
 //   without minutes      14 24.12.2026              14:00:00  2026-12-24    as by %H %d.%m.%Y
@@ -573,7 +574,8 @@ ATime128 TimeToReadInto(bool utc) {
 //   else it is refused   14:30: 24.12.2026, 930 24.12.2026
 namespace {
 
-enum class MayLack : uint8_t { kBlanks, kNothing, kMarks };  // between two numbers
+// What may lack between two numbers: nothing; marks, as in "15 16"; or all, if their digits touch, as in "20261224".
+enum class MayLack : uint8_t { kNothing, kMarks, kAll };
 
 bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPoint, std::string_view* text,
                ReadDate* date) {
@@ -598,8 +600,12 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
                 isBlank && isBehindNumber && std::strchr(isZone ? "0123456789" : "0123456789.,:/-", text->front());
             good = !lacksBlank && SkipLiteral(token.text, text);
             if (good) continue;
+            const bool isWord = !isascii(token.text[0]);  // "2026年" isn't 20時
+            const bool isAllowed =
+                mayLack == MayLack::kMarks ? !isBlank : mayLack == MayLack::kAll && touches && !isWord;
+            if (!isAllowed) return false;
             SkipBlanks(text);
-            if (!IsDigit(text->front()) || mayLack != (isBlank ? MayLack::kBlanks : MayLack::kMarks)) return false;
+            if (!IsDigit(text->front())) return false;
         } else {
             good = ReadField(tokens, i, text, decimalPoint, date);
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
@@ -613,17 +619,17 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
     return good;
 }
 
-// The format as people write it without this field. The mark in front of it goes, too, or else the word behind it. At
-// the end of a format nothing changes, since texts may end early.
+// The format as people write it without its seconds ('S'), or minutes and seconds ('M'). The mark in front of them
+// goes, too, or else the word behind them. At the end of a format nothing changes, since texts may end early.
 std::vector<Token> Without(char code, std::vector<Token> tokens) {
     const auto isMark = [](char c) { return ispunct(static_cast<unsigned char>(c)) != 0; };
     const auto at = std::find_if(tokens.begin(), tokens.end(), [code](const Token& t) { return t.code == code; });
-    if (at == tokens.begin() || at == tokens.end()) return tokens;
-    const auto end = std::find_if(at + 1, tokens.end(),
-                                  [](const Token& t) { return t.code != 'u' && t.kind != TimeFormat::kSeparator; });
-    if (end == tokens.end()) return tokens;
+    const auto end = std::find_if(tokens.rbegin(), tokens.rend(), [code](const Token& t) {
+                         return t.code == code || t.code == 'S' || t.code == 'u';
+                     }).base();
+    if (at == tokens.begin() || at == tokens.end() || end == tokens.end()) return tokens;
     std::string &before = (at - 1)->text, &behind = end->text;
-    if (!before.empty() && isMark(before.back()))
+    if (isMark(before.back()))
         before.pop_back();
     else
         while (!behind.empty() && !isMark(behind[0]) && !IsBlank(behind.substr(0, 1))) behind.erase(0, 1);
@@ -672,7 +678,7 @@ MgErr TakeOver(ReadDate date, bool utc, ATime128* time) {
 MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
     const TimeFormat format(ExpandTimeFormat(formatText));
     ReadDate date;
-    if (!ReadAlong(format.Tokens(), MayLack::kBlanks, decimalPoint, text, &date)) return kFailed;
+    if (!ReadAlong(format.Tokens(), MayLack::kAll, decimalPoint, text, &date)) return kFailed;
     return TakeOver(date, utc, time);
 }
 
@@ -680,7 +686,7 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
                          char decimalPoint) {
     const TimeFormat format(ExpandTimeFormat(formatText));
     const std::vector<Token>& whole = format.Tokens();
-    const std::vector<Token> withoutSeconds = Without('S', whole), withoutMinutes = Without('M', withoutSeconds);
+    const std::vector<Token> withoutSeconds = Without('S', whole), withoutMinutes = Without('M', whole);
     for (const auto& [tokens, mayLack] : {std::pair{&whole, MayLack::kNothing},
                                           {&withoutSeconds, MayLack::kNothing},
                                           {&withoutSeconds, MayLack::kMarks},

@@ -50,6 +50,7 @@
 #include "qxrt/Files.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
+#include "windows/Display.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -224,6 +225,10 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     if (!err) err = CheckTempSpace();
     std::vector<LaunchDocument> documents;
     if (!err && isTopLevel) err = TakeLaunchDocuments(&documents);
+    if (!err && isTopLevel && !IsRTTarget() && IsDisplayNamed() && !WStartUserInterface()) {
+        fputs("Qarnix ends. Without DISPLAY, programs run without their panels.\n", stderr);
+        err = kErrGeneric;
+    }
     if (!err) {
         if (isTopLevel && !(gTrailerFlags & kHasPrograms) && !IsRTTarget() && !gDebugSwitches.unattended)
             ShowStartWindow();

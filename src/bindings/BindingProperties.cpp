@@ -15,7 +15,7 @@
 #include "vi/VI.h"
 
 static constexpr uint32_t kAccessBits = 3, kBindingsChanged = 0x80000004;
-static constexpr BindingKind kOther(BindingKind kind) {
+static constexpr BindingKind OtherThan(BindingKind kind) {
     return kind == BindingKind::kKelvast ? BindingKind::kVBX : BindingKind::kKelvast;
 }
 
@@ -49,7 +49,7 @@ MgErr BindControl(BasicObject* object, BindingKind kind, const std::string& url,
     const FPDCO* const bound = BoundObject(object);
     if (!bound) return kErrControlKind;
     const uint32_t mode = (access <= kAccessBits ? access : 0) | (enabled ? BitsOf(kind).enabled : 0);
-    if (BindingOf(object, kOther(kind))) Change(*bound, kOther(kind), std::nullopt);
+    if (BindingOf(object, OtherThan(kind))) Change(*bound, OtherThan(kind), std::nullopt);
     Change(*bound, kind, SavedBinding{url, {}, mode, bound->GetDCOIndex(), bound->uid});
     return kErrNone;
 }

@@ -7,6 +7,7 @@
 #include "bindings/Above.h"
 #include "bindings/FPKelvast.h"
 #include "bindings/VBXClient.h"
+#include "context/ExecBehaviors.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/PanelTransfer.h"
@@ -197,8 +198,8 @@ void DataBinding::Publish(const QXDataPtr& value) {
 }
 void DataBinding::WriteWaiting() {
     TakeArrived(m_cookie);  // an older one
+    m_valueWaits = false;   // also when it is refused: nobody expects it to be written hours later
     m_error = Write(*m_value);
-    m_valueWaits = m_error != 0;
 }
 
 void DataBinding::TakeStatus(uint32_t status, int32_t error, const std::string& text) {
@@ -284,7 +285,8 @@ void ReplaceBinding(VirtualInstrument& vi, BindingKind kind, uint32_t uid, const
 }
 
 void FollowRuns(VirtualInstrument& vi) {
-    if (vi.flags7 & vi7ShowsRemoteVI || !ProgramOf(&vi)) return;  // it is connected where it runs
+    const bool runsHere = !(vi.flags7 & vi7ShowsRemoteVI) && ExecBehaviorOf(vi).RunsLocally();
+    if (!runsHere || !ProgramOf(&vi)) return;  // it is connected where it runs
     for (const BindingKind kind : kKinds) {
         for (size_t i = 0; i < BindingsOf(vi, kind).size(); i++) {
             DataBinding& one = *BindingsOf(vi, kind)[i];

@@ -42,7 +42,7 @@ void FPKelvast::LookLater() {
     const UserProc look = [](uint64_t cookie, uint64_t number, uint64_t, uint64_t) {
         auto* const its = static_cast<FPKelvast*>(Find(static_cast<MagicCookie>(cookie)));
         if (!its || its->m_look != number) return;
-        if (its->Status() == kKelvastFailed)
+        if (its->HasFailed())
             its->Open();
         else if (its->Status() == kKelvastReconnecting)
             its->LookLater();
@@ -52,7 +52,7 @@ void FPKelvast::LookLater() {
 
 void FPKelvast::TakeStatus(uint32_t status, int32_t error, const std::string& text) {
     DataBinding::TakeStatus(status, error, text);
-    if (status == kKelvastFailed && m_wasConnected) LookLater();
+    if (HasFailed() && m_wasConnected) LookLater();
     m_wasConnected = status == kKelvastConnected;
 }
 
@@ -93,6 +93,6 @@ MgErr FPKelvast::GetStatus(uint32_t* status, std::string* text) const {
 }
 DataBinding::SignImage FPKelvast::Sign() const {
     if (!HasLibrary()) return VIRuns() ? kFailedSign : kWaitsSign;
-    if (Status() == kKelvastFailed) return kFailedSign;
+    if (HasFailed()) return kFailedSign;
     return Status() == kKelvastConnected || Status() == kKelvastIdle ? kConnectedSign : kWaitsSign;
 }

@@ -20,6 +20,10 @@ private:
     MgErr Write(QxVariant& value) override { return KelvastHResultToMgErr(SetFlexData(&value)); }
     SignImage Sign() const override;
     bool HasLibrary() const;
+    // Libraries have two ways to tell of a failed attempt.
+    bool HasFailed() const {
+        return Status() == kKelvastFailed || (Status() == kKelvastNotConnected && LastError() < 0);
+    }
     void LookLater();
 
     uint32_t m_look = 0;  // the number of the next look after a failed connection; earlier ones don't count

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "InterfaceToData/QXDataInterface.h"
 #include "execsupp/ErrorClusters.h"
 #include "heapobjs/Blinking.h"
 #include "kelvast/KelvastBaseClass.h"
@@ -20,19 +21,6 @@
 
 namespace {
 
-uint32_t gPoints;  // the engine runs while there is any
-
-const zd::variable::TaggerFunctions* StartEngine() {
-    const zd::variable::TaggerFunctions* engine = nullptr;
-    if (zd::variable::GetTagger(&engine)) return nullptr;
-    if (!gPoints && engine->zd_tagger_qx_fpb_Initialize()) return nullptr;
-    gPoints++;
-    return engine;
-}
-void StopEngine(const zd::variable::TaggerFunctions& engine) {
-    if (!--gPoints) engine.zd_tagger_qx_fpb_Finalize();
-}
-
 // The machine may be named by its alias: \\press\line\speed.
 std::string WithAddress(const std::string& url, uint64_t context) {
     if (!url.starts_with("\\\\")) return url;
@@ -43,8 +31,8 @@ std::string WithAddress(const std::string& url, uint64_t context) {
 }  // namespace
 
 void VBXClient::Open() {
-    const zd::variable::TaggerFunctions* const engine = StartEngine();
-    if (!engine) return TakeStatus(kKelvastFailed, kErrNoDataLibrary, "");
+    const zd::variable::TaggerFunctions* engine;
+    if (zd::variable::StartTagger(&engine)) return TakeStatus(kKelvastFailed, kErrNoDataLibrary, "");
     constexpr uint16_t kAlways = 4, kWrites = 8, kReads = 1;
     struct {
         uint32_t version = 1;
@@ -56,15 +44,11 @@ void VBXClient::Open() {
     const MgErr err = engine->zd_tagger_qx_fpb_Connect(url.c_str(), Cookie(), &options, &m_point);
     if (!err) return;
     m_point = 0;
-    StopEngine(*engine);
     TakeStatus(kKelvastFailed, err, "");
 }
 void VBXClient::Close() {
     const zd::variable::TaggerFunctions* const engine = zd::variable::LoadedTagger();
-    if (m_point && engine) {
-        engine->zd_tagger_qx_fpb_Disconnect(m_point);
-        StopEngine(*engine);
-    }
+    if (m_point && engine) engine->zd_tagger_qx_fpb_Disconnect(m_point);
     m_point = 0;
     TakeQuality(0);
 }
@@ -148,7 +132,10 @@ MgErr OnVBXDataUpdate(uint32_t binding, const void* begin, const void* end) {
     });
 }
 MgErr OnVBXStatusUpdate(uint32_t binding, uint32_t status, uint32_t error) {
-    return TryMgErr([&] { StatusHasChanged(binding, status, static_cast<int32_t>(error), ""); });
+    // Some errors are those of the system's components, of which users find nothing in the engine's lists.
+    const auto code = static_cast<int32_t>(error);
+    const MgErr known = HResultToMgErr(code);
+    return TryMgErr([&] { StatusHasChanged(binding, status, known && known != kErrGeneric ? known : code, ""); });
 }
 MgErr OnVBXQualityUpdate(uint32_t binding, uint32_t flags) {
     return TryMgErr([&] { QualityHasChanged(binding, flags); });

@@ -244,6 +244,15 @@ bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     return true;
 }
 
+void StdSlide::Invalidate(int32_t mode) {
+    StdNumeric::Invalidate(mode);
+    if (IsHidden() || mode > 1) return;
+    ForEachPart([](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (part && part->partID == kThumbPart) UpdateWithEdges(part);
+    });
+}
+
 // The fill reaches from its thumb to an end of the scale, or to the next thumb on that side.
 bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
     const Scale* const scale = GetScale();

@@ -3,6 +3,7 @@
 // their digital displays have the number of their thumb as partOrder.
 #pragma once
 #include "controls/Numeric.h"
+#include "graphs/ScaleArcs.h"
 
 class Cosmetic;
 class Scale;
@@ -29,6 +30,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    void Invalidate(int32_t mode) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
@@ -73,6 +75,12 @@ private:
 // Whether the item that stands at this place along a slide's scale can't be chosen.
 bool MarkerIsDisabledItem(const Scale* scale, double value);
 
+struct KnobDial {
+    double radius, v, h;  // of the arc; its centre is counted from the upper left corner of the part that it follows
+    ColorRing ring;
+    bool operator==(const KnobDial&) const = default;
+};
+
 class StdKnob final : public StdSlide {
 public:
     int32_t outerR, innerR;  // the ends of the needle, from the centre
@@ -81,4 +89,11 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+
+private:
+    // Windows grow by single pixels, and a small dial has no room for its texts. So the dial's exact share of the knob
+    // is kept, as long as it shows as it was fitted last.
+    KnobDial m_wanted, m_fitted;
+    bool m_staysInside;
+    double m_outerR, m_innerR;
 };

@@ -62,23 +62,26 @@ uint32_t StdKnob::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
 }
 
 // When a knob is resized, its dial keeps its place on the part below, and its share of that part's height.
-struct Dial {
-    int16_t radius;
-    Point centre;
-};
-static void FitDial(Scale* scale, const Dial& before, const Rect& from, const Rect& to) {
+static KnobDial DialOf(const Scale* scale, const Rect& part) {
+    const ScaleMap& map = scale->map;
+    return {double(map.radius), double(map.arcCentre.v - part.top), double(map.arcCentre.h - part.left),
+            ColorRingOf(scale)};
+}
+static KnobDial Scaled(const KnobDial& dial, const Rect& from, const Rect& to) {
     const double ratio = double(RectHeight(&to)) / RectHeight(&from);
-    const auto scaled = [ratio](int32_t old, int32_t oldStart, int32_t oldEnd, int32_t start, int32_t end) {
-        const int32_t oldMiddle = (oldStart + oldEnd) / 2;
-        return int16_t(std::abs(old - oldMiddle) <= 1 ? (start + end) / 2
-                                                      : std::lround((old - oldStart) * ratio) + start);
+    const auto scaled = [ratio](double old, int32_t oldSize, int32_t size) {
+        return std::abs(old - oldSize / 2.0) <= 1.5 ? size / 2.0 : old * ratio;
     };
+    return {dial.radius * ratio,
+            scaled(dial.v, RectHeight(&from), RectHeight(&to)),
+            scaled(dial.h, RectWidth(&from), RectWidth(&to)),
+            {dial.ring.inner * ratio, dial.ring.outer * ratio}};
+}
+static void FitDial(Scale* scale, const KnobDial& dial, const Rect& part) {
     ScaleMap& map = scale->map;
-    map.radius = int16_t(std::clamp(before.radius * ratio + 0.5, 1.0, 16000.0));
-    map.arcCentre = {scaled(before.centre.v, from.top, from.bottom, to.top, to.bottom),
-                     scaled(before.centre.h, from.left, from.right, to.left, to.right)};
-    Part* const ramp = FindPart(scale, kColorRampPart);
-    if (ObjIsKindOf(ramp, kCosmeticClass)) PlaceColorRampOnArc(scale, ramp);
+    map.radius = int16_t(std::clamp(dial.radius + 0.5, 1.0, 16000.0));
+    map.arcCentre = {int16_t(part.top + std::ceil(dial.v - 0.5)), int16_t(part.left + std::ceil(dial.h - 0.5))};
+    PlaceColorRing(scale, dial.ring);
     if (scale->objFlags & Scale::kFollowsSize) CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
 }
@@ -97,7 +100,7 @@ static void PullInside(Scale* scale, const Rect& housing) {
         if (over > 0) to.top = int16_t(to.top + over + 1);
         if (now.bottom > housing.bottom) to.bottom = int16_t(2 * housing.bottom - now.bottom - 1);
         if (RectHeight(&to) < 1) return;
-        FitDial(scale, {scale->map.radius, scale->map.arcCentre}, housing, to);
+        FitDial(scale, Scaled(DialOf(scale, housing), housing, to), to);
     }
 }
 uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
@@ -105,21 +108,36 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     Scale* const scale = GetScale();
     if (!part || !scale || !scale->IsCircular()) return StdSlide::Size(r, changedPart);
     const Rect from = gPanelState.lastRect, to = part->bounds;
-    const Dial dial = {scale->map.radius, scale->map.arcCentre};
+    const KnobDial shown = DialOf(scale, from);
+    const bool isAsFitted = shown == m_fitted;
+    const KnobDial dial = isAsFitted ? m_wanted : shown;
     const Part* const housing = FindPart(this, kHousingPart);
-    const bool liesInside = housing && ObjListSearch(partsList, housing) >= ObjListSearch(partsList, scale) &&
-                            IsWithin(scale, housing == part ? from : housing->bounds);
+    const bool liesInside =
+        housing && ObjListSearch(partsList, housing) >= ObjListSearch(partsList, scale) &&
+        ((isAsFitted && m_staysInside) || IsWithin(scale, housing == part ? from : housing->bounds));
     if (const uint32_t failed = StdSlide::Size(nullptr, changedPart)) return failed;
     if (RectHeight(&from) < 1 || RectHeight(&to) < 1 || DEqualRect(&from, &to)) return 0;
     const Part* const needle = FindPart(this, kThumbPart);
     if (needle && needle->masterPart == changedPart) {
         const double ratio = double(RectHeight(&to)) / RectHeight(&from);
-        const auto scaled = [ratio](int32_t radius) { return int32_t(std::clamp(radius * ratio + 0.5, 0.0, 16000.0)); };
-        innerR = scaled(innerR);
-        outerR = scaled(outerR);
+        const auto follow = [ratio](int32_t* radius, double* exact) {
+            if (int32_t(*exact + 0.5) != *radius) *exact = *radius;
+            *exact = std::clamp(*exact * ratio, 0.0, 16000.0);
+            *radius = int32_t(*exact + 0.5);
+        };
+        follow(&innerR, &m_innerR);
+        follow(&outerR, &m_outerR);
     }
-    if (scale->masterPart == changedPart) FitDial(scale, dial, from, to);
+    const bool follows = scale->masterPart == changedPart;
+    if (follows) {
+        m_wanted = Scaled(dial, from, to);
+        FitDial(scale, m_wanted, to);
+    }
     if (liesInside) PullInside(scale, housing->bounds);
+    if (follows) {
+        m_fitted = DialOf(scale, to);
+        m_staysInside = liesInside;
+    }
     MoveThumbs(ShownNumber(this), true);
     bounds = UnionOfPartRects(this);
     return 0;

@@ -49,7 +49,7 @@ uint32_t HistoryProperty(StdGraph* chart, PropCall& call) {
     double first, last;
     Scale* const x = FindScale(chart, kXScalePart);
     if (x && GetChartXRange(chart, &first, &last) && last > x->map.UpperEnd())
-        SetScaleRange(x, kExactRange, last - (x->map.UpperEnd() - x->map.LowerEnd()), last);
+        SetScaleRange(x, kExactRange | kAutoscale, last - (x->map.UpperEnd() - x->map.LowerEnd()), last);
     chart->objFlags |= kGraphRedrawAll;
     return RedrawGraphAfterAttr(chart, call, true);
 }

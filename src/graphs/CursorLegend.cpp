@@ -26,6 +26,7 @@
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/SharedTDs.h"
+#include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -384,7 +385,8 @@ void DrawCursorLegendSamples(StdGraph* graph, BasicObject* object) {
         if (!grid->PlaceOf(legend->ToGrid({row, column}), &bounds, &visible)) break;
         const int32_t cursor = NumberIn(legend->Items().At(legend->Items().ItemInRow(row)).tag, "CURSOR_");
         const CursorData* const mark = ItemAt(cursors, cursor);
-        if (mark) DrawMarkSample(*mark, InsetRect(visible, 1));
+        const ClipScope clipped(visible);
+        if (mark) DrawMarkSample(*mark, InsetRect(bounds, 1));
     }
 }
 

@@ -20,6 +20,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
+#include "heapobjs/UnitLabels.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "tables/BaseTable.h"

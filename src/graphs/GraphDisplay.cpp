@@ -122,6 +122,7 @@ void StdGraph::Draw(void* data, int32_t mode) {
         DbgMsg(kDWarn) << "StdGraph::Draw: bad private data";
         return;
     }
+    if (!data) data = DataPtr(nullptr, kDataShown);  // elements beyond the end of an array show the default value
     const Part* const frame = FindPart(this, kFramePart);
     if (!frame) DbgMsg(kDWarn) << "Graph missing frame";
     const Part* const viewport = graphType == kMixedSignalGraph ? FindPart(this, kViewportPart) : nullptr;

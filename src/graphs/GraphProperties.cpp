@@ -97,24 +97,25 @@ int32_t CurrentPlotArea(const StdGraph* graph) {
 }
 
 uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
-    const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
-    if (graph->graphType == kMixedSignalGraph && area && !call.IsRead()) {
-        constexpr int32_t kLeast = 5, kMost = 16000;
-        const int32_t oldWidth = RectWidth(&area->bounds), oldHeight = RectHeight(&area->bounds);
-        int32_t width = oldWidth, height = oldHeight;
-        TakePair(call, which, &width, &height);
-        width = std::clamp(width, kLeast, kMost);
-        height = std::clamp(height, kLeast, kMost);
-        if (width == oldWidth && height == oldHeight) return 0;
-        oUpdate(graph, 0);  // the old places of the plot areas below are drawn again, too
-        SizeStackedPlotArea(graph, CurrentPlotArea(graph), width, height);
-        oUpdate(graph, 0);
-        SetHeapDocMod(graph->heap, kSizeChanged);
-        return kReplyRedrawn | kReplyLookChanged | kReplyResized;
-    }
-    const uint32_t reply = PartSizeProperty(graph, kContentPart, CurrentPlotArea(graph), which, call);
-    if (!call.IsRead() && reply && graph->Size(nullptr, kContentPart)) return call.Fail(kErrNoMemory);
-    return reply;
+    constexpr int32_t kLeast = 5, kMost = 16000;
+    const int32_t number = CurrentPlotArea(graph);
+    const Part* const area = FindPart(graph, kContentPart, number);
+    if (!area) return call.Fail(kErrNoPart);
+    const int32_t oldWidth = RectWidth(&area->bounds), oldHeight = RectHeight(&area->bounds);
+    if (call.IsRead()) return GivePair(call, which, oldWidth, oldHeight);
+    int32_t width = oldWidth, height = oldHeight;
+    TakePair(call, which, &width, &height);
+    width = std::clamp(width, kLeast, kMost);
+    height = std::clamp(height, kLeast, kMost);
+    if (width == oldWidth && height == oldHeight) return 0;
+    oUpdate(graph, 0);  // the old places of the other parts are drawn again, too
+    if (graph->graphType == kMixedSignalGraph)
+        SizeStackedPlotArea(graph, number, width, height);
+    else if (const MgErr err = SizeGraphByPlotArea(graph, number, width, height))
+        return call.Fail(err);
+    oUpdate(graph, 0);
+    SetHeapDocMod(graph->heap, kSizeChanged);
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 
 uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {

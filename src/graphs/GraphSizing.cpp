@@ -14,6 +14,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -23,11 +24,14 @@ Rect Moved(const Rect& r, const Rect& from, const Rect& to) {
             PinnedAdd16(r.bottom, to.bottom - from.bottom), PinnedAdd16(r.right, to.right - from.right)};
 }
 
-// Plot areas that lie one below the other share a change of the height. Scales stay beside their plot areas.
+int32_t gSizedArea = -1;  // the plot area whose size a program sets; -1: it sizes the graph
+
+// Plot areas that lie one below the other share a change of the height, unless a program sizes one of them. Scales stay
+// beside their plot areas.
 struct StackedAreas {
     explicit StackedAreas(StdGraph* graph) : m_graph(graph) {
         const int32_t count = GetPlotAreaBounds(graph, &m_all);
-        for (int32_t i = 0; count > 1 && i < count; i++) {
+        for (int32_t i = 0; (count > 1 || gSizedArea >= 0) && i < count; i++) {
             if (const Part* const area = FindPart(graph, kContentPart, i)) m_areas.push_back({i, area->bounds});
         }
         if (m_areas.empty()) return;
@@ -44,7 +48,10 @@ struct StackedAreas {
         for (const auto& area : m_areas) heights += RectHeight(&area.place);
         for (const auto& area : m_areas) {
             const int32_t old = RectHeight(&area.place);
-            const int32_t height = heights > 0 ? std::max(old + change * old / heights, kLeastHeight) : old;
+            const int32_t share = gSizedArea >= 0 ? (area.number == gSizedArea ? change : 0)
+                                  : heights > 0   ? change * old / heights
+                                                  : 0;
+            const int32_t height = std::max(old + share, kLeastHeight);
             const int16_t top = PinnedAdd16(area.place.top, offset);
             const Rect place = {top, all.left, PinnedAdd16(top, height), all.right};
             if (Part* const part = FindPart(m_graph, kContentPart, area.number)) part->Size(&place, 0);
@@ -54,12 +61,14 @@ struct StackedAreas {
         }
         for (const auto& [scale, old] : m_scales) {
             const bool atEnd = scale->IsHorizontal() ? old.top >= m_all.bottom : old.left >= m_all.right;
-            const Rect& now = scale->bounds;
+            const Rect& now = scale->bounds;  // its texts may be longer now: the edge beside the plots counts
             Point by = {};
             if (scale->IsHorizontal())
-                by.v = int16_t((atEnd ? all.bottom - m_all.bottom : all.top - m_all.top) - (now.top - old.top));
+                by.v = int16_t(atEnd ? all.bottom - m_all.bottom - (now.top - old.top)
+                                     : all.top - m_all.top - (now.bottom - old.bottom));
             else
-                by.h = int16_t((atEnd ? all.right - m_all.right : all.left - m_all.left) - (now.left - old.left));
+                by.h = int16_t(atEnd ? all.right - m_all.right - (now.left - old.left)
+                                     : all.left - m_all.left - (now.right - old.right));
             if (by.v || by.h) scale->OffsetBy(by);
         }
     }
@@ -101,6 +110,17 @@ uint32_t StdGraph::Size(const Rect* r, int32_t changedPart) {
     gPanelState.lastRect = last;
     objFlags |= kGraphRedrawAll;
     return 0;
+}
+
+MgErr SizeGraphByPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height) {
+    const Part* const area = FindPart(graph, kContentPart, plotArea);
+    Part* const frame = FindPart(graph, kFramePart);
+    if (!area || !frame) return kErrNoPart;
+    Rect r = frame->bounds;
+    r.right = PinnedAdd16(r.right, width - RectWidth(&area->bounds));
+    r.bottom = PinnedAdd16(r.bottom, height - RectHeight(&area->bounds));
+    const PanelStateScope only(gSizedArea, plotArea);
+    return frame->Size(&r, 0) || graph->Size(nullptr, kFramePart) ? kErrNoMemory : kErrNone;
 }
 
 // Legends grow by whole rows, and plot areas stay within the graph.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
+#include <vector>
 
 #include "QXManager/TimeFormat.h"
 #include "execsupp/TextResults.h"
@@ -14,6 +15,7 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScalePriv.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
@@ -26,11 +28,7 @@
 
 // Moves the left edges of the plot areas, with the scales at their left.
 static void NarrowPlotAreas(StdGraph* graph, int32_t by) {
-    constexpr int32_t kLeastWidth = 20;
-    const Part* const first = FindPart(graph, kContentPart);
-    by = std::min(by, RectWidth(&first->bounds) - kLeastWidth);
-    if (by <= 0) return;
-    const int32_t left = first->bounds.left;
+    const int32_t left = FindPart(graph, kContentPart)->bounds.left;
     graph->ForEachPart([&](BasicObject* object) {
         auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
         if (part && part->partID == kYScalePart && part->bounds.left < left) part->OffsetBy({0, int16_t(by)});
@@ -42,13 +40,43 @@ static void NarrowPlotAreas(StdGraph* graph, int32_t by) {
     SettlePlotAreas(graph);
 }
 
-// Enlarges the frame when the texts of a scale reach beyond it. All other parts stay where the user has put them, unless
-// the frame has reached the edge of the panel, tab page or cluster: then the plot areas make room.
+// The scales further out than a vertical one, at the same side of its plot area.
+struct ScalesBeyond {
+    std::vector<Scale*> scales;
+    int32_t by = 0;    // how far they have to move, so that its texts don't run into them
+    int32_t edge = 0;  // how far the outermost of all reaches then
+};
+static ScalesBeyond FindScalesBeyond(const StdGraph* graph, const Scale& scale, bool isRight) {
+    constexpr int32_t kGap = 6;
+    const int32_t outwards = isRight ? 1 : -1;
+    const auto start = [&](const Scale& it) { return (isRight ? it.bounds.left : it.bounds.right) * outwards; };
+    const auto end = [&](const Scale& it) { return (isRight ? it.bounds.right : it.bounds.left) * outwards; };
+    ScalesBeyond found;
+    int32_t first = INT32_MAX, last = end(scale);
+    graph->ForEachPart([&](BasicObject* part) {
+        auto* const other = part->IsKindOf(kScaleClass) ? static_cast<Scale*>(part) : nullptr;
+        if (!other || other->IsHidden() || other->IsHorizontal() || start(*other) <= start(scale) ||
+            PlotAreaOfScale(other) != PlotAreaOfScale(&scale))
+            return;
+        found.scales.push_back(other);
+        first = std::min(first, start(*other));
+        last = std::max(last, end(*other));
+    });
+    const int32_t by = first < end(scale) ? end(scale) + kGap - first : 0;
+    found.by = by * outwards;
+    found.edge = (found.scales.empty() ? last : last + by) * outwards;
+    return found;
+}
+
+// Enlarges the frame when the texts of a scale reach beyond it. All other parts stay where the user has put them, but
+// for scales that the texts run into. When the frame has reached the edge of the panel, tab page or cluster, the plot
+// areas make room.
 static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
     constexpr int32_t kMargin = 4, kExtra = 5;
     Part *const frame = FindPart(graph, kFramePart), *const area = FindPart(graph, kContentPart);
     if (!frame || !area || scale.IsHidden() || DEmptyRect(&scale.bounds)) return false;
     Rect room = frame->bounds;
+    ScalesBeyond beyond;
     const auto reach = [](int16_t* edge, int32_t wanted, int32_t direction) {
         if ((wanted - *edge) * direction > 0)
             *edge = int16_t(std::clamp(wanted + direction * kExtra, -kPixelLimit, kPixelLimit));
@@ -62,12 +90,19 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
         reach(&room.right, scale.bounds.right, 1);
     } else {
         const bool isRight = scale.bounds.left >= area->bounds.right;
-        isRight ? reach(&room.right, scale.bounds.right + kMargin, 1)
-                : reach(&room.left, scale.bounds.left - kMargin, -1);
+        beyond = FindScalesBeyond(graph, scale, isRight);
+        isRight ? reach(&room.right, beyond.edge + kMargin, 1) : reach(&room.left, beyond.edge - kMargin, -1);
     }
-    if (DEqualRect(&room, &frame->bounds)) return false;
-    oUpdate(frame, 0);
-    if (room.left < 0 && frame->bounds.left >= 0) NarrowPlotAreas(graph, -std::exchange(room.left, int16_t{0}));
+    if (DEqualRect(&room, &frame->bounds) && !beyond.by) return false;
+    const int32_t missing = frame->bounds.left >= 0 ? std::max(-room.left, 0) : 0;
+    if (missing > RectWidth(&area->bounds) / 2) return false;  // such long texts are cut off: the plots matter more
+    oUpdate(graph, 0);
+    for (Scale* const other : beyond.scales) other->OffsetBy({0, int16_t(beyond.by)});
+    if (missing) {
+        NarrowPlotAreas(graph, missing);
+        if (!scale.IsHorizontal()) graph->roomForTexts += missing;
+        room.left = 0;
+    }
     frame->Size(&room, 0);
     GraphBoundsFromParts(graph);
     oUpdate(graph, 0);
@@ -103,12 +138,12 @@ uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply) {
 }
 
 void SetScaleFormatString(Scale* scale, std::string_view format) {
-    if (!LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) ScaleCalcBounds(scale);
+    if (LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) return;
+    StdGraph* const graph = scale->IsHorizontal() ? nullptr : GraphOfScale(scale);
+    if (graph && graph->roomForTexts) NarrowPlotAreas(graph, -std::exchange(graph->roomForTexts, 0));
+    ScaleCalcBounds(scale);
 }
 
-static StdGraph* GraphOfScale(const Scale* scale) {
-    return scale && ObjIsKindOf(scale->owner, kGraphClass) ? static_cast<StdGraph*>(scale->owner) : nullptr;
-}
 static ScaleAttrEntry* EntryOfScale(const Scale* scale) {
     ScaleAttrEntry* entry = nullptr;
     if (const StdGraph* const graph = GraphOfScale(scale))

@@ -13,7 +13,9 @@ class StdGraph;
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds);
 uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply = 0);  // for all scales whose bounds have changed
 void GraphBoundsFromParts(StdGraph* graph);
-void SetScaleFormatString(Scale* scale, std::string_view format);  // the parts beside the scale stay in place
+// Gives a plot area another size, and the graph as much more or less room. See SizeStackedPlotArea for mixed signals.
+MgErr SizeGraphByPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height);
+void SetScaleFormatString(Scale* scale, std::string_view format);  // the caller lays out the graph
 
 // Settings of a graph's scale for menus and properties. kErrNoPart: the scale belongs to no graph.
 MgErr GetScaleEntryFlag(const Scale* scale, uint32_t flags, bool* on);  // ScaleAttrEntry::Flags

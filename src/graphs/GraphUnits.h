@@ -8,9 +8,6 @@
 
 class StdGraph;
 
-constexpr bool IsUnitLabel(int32_t partID) {
-    return partID == kXUnitLabelPart || partID == kYUnitLabelPart || partID == kZUnitLabelPart;
-}
 // Call it when the graph's data have another type. A label whose unit no longer fits gets the unit of the data, or
 // becomes blank if they have none. Answers reply bits.
 uint32_t SyncGraphUnitLabels(StdGraph* graph);

@@ -7,6 +7,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Shapes.h"
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
@@ -170,7 +171,7 @@ void DrawMarkGlyph(int32_t h, int32_t v, int32_t glyph) {
         case 0:
             return DFrameOval(&box);
         case 1:
-            return DPaintOval(&box);
+            return PaintDisc(&box);
         case 2:
             DFrameOval(&box);
             return DFrameOval(&within);

@@ -9,6 +9,7 @@
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/PostScript.h"
+#include "QXManager/Shapes.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
 #include "heapobjs/Blinking.h"
@@ -224,7 +225,7 @@ constexpr std::array<void (*)(const Marker&), 16> kMarkers = {
     [](const Marker& m) { FrameOval(m.Box()); },
     [](const Marker& m) {
         const Rect box = m.Box();
-        DPaintOval(&box);
+        PaintDisc(&box);
     },
     [](const Marker& m) { DrawTwice(m, FrameOval); },
     [](const Marker& m) {

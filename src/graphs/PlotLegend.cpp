@@ -204,6 +204,7 @@ uint32_t OperatePlotLegend(StdGraph* graph, const std::function<uint32_t()>& ope
     }
     if (!isChanged) return reply;
     if (lives) {
+        FitPlotLegend(graph);
         ScalesFitAgain(graph);
         oUpdate(graph, 0);
     }

@@ -321,10 +321,13 @@ static void SizeCircular(Scale* scale, const Rect& r) {
     const Rect& old = scale->bounds;
     ScaleMap& map = scale->map;
     const int32_t wider = RectWidth(&r) - RectWidth(&old), higher = RectHeight(&r) - RectHeight(&old);
+    const ColorRing ring = ColorRingOf(scale);
+    const int32_t radius = map.radius;
     map.radius = int16_t(std::clamp(map.radius + std::min(wider, higher) / 2, 1, kPixelLimit));
     map.arcCentre.v = int16_t(map.arcCentre.v + (r.top + r.bottom - old.top - old.bottom) / 2);
     map.arcCentre.h = int16_t(map.arcCentre.h + (r.left + r.right - old.left - old.right) / 2);
-    if (Part* const ramp = PartOfKind(scale, kColorRampPart, kCosmeticClass)) PlaceColorRampOnArc(scale, ramp);
+    const int32_t by = map.radius - radius;
+    PlaceColorRing(scale, {std::max(ring.inner + by, 0.0), std::max(ring.outer + by, 0.0)});
 }
 
 uint32_t Scale::Size(const Rect* r, int32_t changedPart) {

@@ -7,6 +7,7 @@
 #include "QXManager/Images.h"
 #include "graphs/Scale.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 
 constexpr double kPi = std::numbers::pi;
@@ -56,10 +57,7 @@ Rect ArcBounds(const ScaleMap& map, double inner, double outer) {
             place(map.arcCentre.h, right + 1)};
 }
 
-struct Ring {
-    double inner = 0, outer = 0;
-};
-static bool RingOfRamp(const Scale* scale, const Part* ramp, Point ends[2], Ring* ring) {
+static bool RingOfRamp(const Scale* scale, const Part* ramp, Point ends[2], ColorRing* ring) {
     const int32_t image = ObjIsKindOf(ramp, kCosmeticClass) ? static_cast<const Cosmetic*>(ramp)->image : 0;
     if (!image || IProcImagePoints(image, ends, nullptr)) {
         DbgMsg(kDWarn) << "Obtained invalid image type from image table";
@@ -74,23 +72,24 @@ static bool RingOfRamp(const Scale* scale, const Part* ramp, Point ends[2], Ring
 
 Rect ArcRampBounds(const Scale* scale, const Part* ramp) {
     Point ends[2];
-    Ring ring;
+    ColorRing ring;
     return RingOfRamp(scale, ramp, ends, &ring) ? ArcBounds(scale->map, ring.inner, ring.outer) : ramp->bounds;
 }
 
-bool PlaceColorRampOnArc(const Scale* scale, Part* ramp) {
+ColorRing ColorRingOf(const Scale* scale) {
     Point ends[2];
-    Ring ring;
-    if (!RingOfRamp(scale, ramp, ends, &ring)) return false;
+    ColorRing ring = {};
+    if (const Part* const ramp = FindPart(scale, kColorRampPart)) RingOfRamp(scale, ramp, ends, &ring);
+    return ring;
+}
+void PlaceColorRing(const Scale* scale, const ColorRing& ring) {
+    Part* const ramp = FindPart(scale, kColorRampPart);
+    if (!ramp || ColorRingOf(scale) == ColorRing{}) return;  // without an image of a ring
     const double middle = scale->map.arcStart - scale->map.arcSpan / 2;
     const auto pointAt = [&](double radius) {
         int32_t h, v;
         PolarOffset(&h, &v, radius, middle);
-        return Point{static_cast<int16_t>(scale->map.arcCentre.v + v),
-                     static_cast<int16_t>(scale->map.arcCentre.h + h)};
+        return PackPoint({int16_t(scale->map.arcCentre.v + v), int16_t(scale->map.arcCentre.h + h)});
     };
-    const PackedPoint inner = PackPoint(pointAt(ring.inner)), outer = PackPoint(pointAt(ring.outer));
-    if (inner == PackPoint(ends[0]) && outer == PackPoint(ends[1])) return false;
-    IProcImageSetWords(static_cast<Cosmetic*>(ramp)->image, inner, outer, &ramp->bounds);
-    return true;
+    IProcImageSetWords(static_cast<Cosmetic*>(ramp)->image, pointAt(ring.inner), pointAt(ring.outer), &ramp->bounds);
 }

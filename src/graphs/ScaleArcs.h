@@ -15,5 +15,10 @@ int32_t PointQuadrant(Point a, Point b);  // the quadrant of a around b: 1 above
 Rect ArcBounds(const ScaleMap& map, double innerRadius, double outerRadius);  // of a ring along the scale's arc
 // The bounds of a ring of colours. The image of its part has a point on the inner edge and one on the outer edge.
 Rect ArcRampBounds(const Scale* scale, const Part* ramp);
-// Call it when the arc has changed; true when the ring has moved.
-bool PlaceColorRampOnArc(const Scale* scale, Part* ramp);
+// Before the arc gets another centre or radius, take the ring of colours; place it when the arc has changed.
+struct ColorRing {
+    double inner, outer;  // radii; 0 without a ring
+    bool operator==(const ColorRing&) const = default;
+};
+ColorRing ColorRingOf(const Scale* scale);
+void PlaceColorRing(const Scale* scale, const ColorRing& ring);

@@ -13,7 +13,7 @@
 #include "qxrt/Time.h"
 
 StdGraph* GraphOfScale(const Scale* scale) {
-    return ObjIsKindOf(scale->owner, kGraphClass) ? static_cast<StdGraph*>(scale->owner) : nullptr;
+    return scale && ObjIsKindOf(scale->owner, kGraphClass) ? static_cast<StdGraph*>(scale->owner) : nullptr;
 }
 
 bool ScaleShowsItems(const Scale* scale) {
@@ -64,7 +64,8 @@ MgErr RebuildColorTable(Scale* scale) {
 }
 void RedrawOwnerOfColors(Scale* scale, bool hasNewRange) {
     StdGraph* const graph = GraphOfScale(scale);
-    if (graph && !hasNewRange && RecolorIntensityImage(graph)) return oUpdate(scale, 0);
+    oUpdate(scale, 0);
+    if (graph && !hasNewRange && RecolorIntensityImage(graph)) return;
     if (graph) graph->objFlags |= kGraphRedrawAll;
     if (scale->owner) oUpdate(scale->owner, 1);
 }

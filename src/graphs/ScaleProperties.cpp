@@ -232,7 +232,6 @@ uint32_t AfterNewRange(Scale* scale, uint32_t reply, const PropCall& call) {
     FitColorMarkersToRange(scale);
     if (RebuildColorTable(scale)) return reply | kReplyFailed;
     if (call.suppressDraw) return reply;
-    oUpdate(scale, 0);
     RedrawOwnerOfColors(scale, true);
     return reply | kReplyRedrawn;
 }
@@ -265,7 +264,7 @@ uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // which: 0 both nu
     oUpdate(scale, 0);
     map.arcStart = arc[0];
     map.arcSpan = arc[1];
-    if (Part* const ramp = PartOfKind(scale, kColorRampPart, kCosmeticClass)) PlaceColorRampOnArc(scale, ramp);
+    PlaceColorRing(scale, ColorRingOf(scale));
     RelayoutScale(scale);
     SetHeapDocMod(scale->heap, kLooksChanged);
     return kReplyResized;
@@ -436,7 +435,8 @@ uint32_t ScaleFollowsText(Scale* scale, uint32_t reply) {
     RelayoutScale(scale);
     StdGraph* const graph = GraphOfScale(scale);
     if (graph && AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &before)) RedrawWhole(graph);
-    return (reply & ~uint32_t{kReplyResized}) | kReplyRedrawn;
+    // A graph has made room by now; a knob does it when it hears of the new size.
+    return (graph ? reply & ~uint32_t{kReplyResized} : reply) | kReplyRedrawn;
 }
 
 uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto) {

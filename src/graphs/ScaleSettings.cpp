@@ -339,7 +339,6 @@ static constexpr int32_t kPartsBesideRamp[] = {kColorBelowPart, kColorAbovePart,
 static void ShowNewColors(Scale* scale, bool hasNewRange) {
     for (const int32_t id : kPartsBesideRamp)
         if (Part* const part = FindPart(scale, id)) oUpdate(part, 0);
-    oUpdate(scale, 0);
     RedrawOwnerOfColors(scale, hasNewRange);
 }
 

@@ -7,18 +7,16 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/UnitLabels.h"
 
 static bool ShowsValue(const Label* label) {
     return label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
-}
-static bool NamesUnit(const Label* label) {
-    return label->partID == kUnitLabelPart || (label->partID >= kXUnitLabelPart && label->partID <= kZUnitLabelPart);
 }
 // Whether the mouse may edit the label: comments and names only while the panel is edited.
 static bool IsEditableByMouse(const Label* label) {
     if (label->objFlags & kNoTextEdit) return false;
     if (label->partID == kSecondTextPart) return PartIsOperable(label);
-    return ShowsValue(label) || NamesUnit(label) || (HeapTakesAllInput(label->heap) && !gPanelState.typeDef);
+    return ShowsValue(label) || IsUnitLabel(label->partID) || (HeapTakesAllInput(label->heap) && !gPanelState.typeDef);
 }
 
 uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -143,9 +143,7 @@ static Label* TextPartOf(BasicObject* control, int32_t partID) {
 // Ends an edit, and restores the text from before.
 static uint32_t CancelEdit(Label* label, uint32_t reply) {
     const bool hasChanged = label->objFlags & kTextHasChanged;
-    const bool isUnit = label->partID == kUnitLabelPart || label->partID == kXUnitLabelPart ||
-                        label->partID == kYUnitLabelPart || label->partID == kZUnitLabelPart;
-    if (hasChanged && isUnit) {  // the value tells other texts
+    if (hasChanged && IsUnitLabel(label->partID)) {  // the value tells other texts
         const std::string before = RememberUnitLabelText(label);
         InterpretLabel(label, reinterpret_cast<const uint8_t*>(before.data()), int32_t(before.size()));
     }

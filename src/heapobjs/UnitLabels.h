@@ -6,6 +6,9 @@
 
 struct CompiledUnit;
 
+constexpr bool IsUnitLabel(int32_t partID) {  // of a number, or beside a graph's scale
+    return partID == kUnitLabelPart || (partID >= kXUnitLabelPart && partID <= kZUnitLabelPart);
+}
 // Finds the unit label of an object, or of its nearest owner that has one. Null when the type has no units, or the
 // label has no valid one.
 Label* FindUnitLabel(const BasicObject* object, const TDImpPtr& type, CompiledUnit* unit);

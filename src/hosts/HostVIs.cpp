@@ -24,6 +24,7 @@
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
+#include "protocols/ProxyApp.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
 #include "tdcore/QualifiedName.h"
@@ -119,13 +120,20 @@ MgErr Open(const HostVIRequest& request, AppRefCore& application, uint32_t optio
     return application.OpenVIRefByPath(full, *open);
 }
 
-// The types of a VI's terminals. A VI on another machine can only be called if it was opened with these.
-TDImpPtr AskForPane(uint32_t vi) {
-    constexpr uint32_t kPaneRecord = 569;
+// What a host needs to call a VI on another machine: the VI is reserved there, and its terminals are known here.
+constexpr uint32_t kReservation = 504, kPaneRecord = 569;
+MgErr SetReservationThere(uint32_t vi, uint32_t reservation, char* errorText) {
+    return AccessHostProperty(kHostVI, vi, kReservation, &reservation, false, errorText);
+}
+MgErr AskForPane(uint32_t vi, TDImpPtr* pane, char* errorText) {
     AutoDSHandle<> record;
-    TDImpPtr pane;
-    const MgErr err = AccessHostProperty(kHostVI, vi, kPaneRecord, record.Var(), true, nullptr);
-    return err || OldTDHandleToTDR(record.Get(), &pane, 0) || !pane.IsFunction() ? TDImpPtr() : pane;
+    if (const MgErr err = AccessHostProperty(kHostVI, vi, kPaneRecord, record.Var(), true, errorText)) return err;
+    const MgErr err = OldTDHandleToTDR(record.Get(), pane, 0);
+    return AnswerHost(err || pane->IsFunction() ? err : MgErr{kErrNotExecutable}, {}, errorText);
+}
+bool IsElsewhere(uint32_t vi) {
+    const Held<VIRef> ref = ResolveVIRef(vi);
+    return ref && ref->owner && !ref->owner->IsLocal();
 }
 
 }  // namespace
@@ -144,24 +152,16 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
     std::string text;
     const bool isHere = application->IsLocal();
     const bool needsRootLoop = isHere && !request.isName && !(options & kRunsInOtherLoops);
-    const auto openWith = [&](const TDImpPtr& pane) {
-        OpenRequest open;
-        open.type = pane;
-        const MgErr failed = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) {
-            if (!isHere) open.pending = &answer.pending;
-            const MgErr its = Open(request, *application, options, &open);
-            answer.errorText = open.errorText;
-            if (!its) Remember(open.ref->refnum);  // done here, since the engine may end afterwards
-            return its;
-        });
-        if (!failed) *vi = open.ref->refnum;
-        return failed;
-    };
-    if (const MgErr err = openWith({})) return AnswerHost(err, text, errorText);
-    if (const TDImpPtr pane = isHere ? TDImpPtr() : AskForPane(*vi)) {
-        const uint32_t untyped = *vi;
-        if (!openWith(pane)) CallServer(false, nullptr, [&](HostAnswer&) { return VIRefRelease(untyped); });
-    }
+    OpenRequest open;
+    const MgErr failed = CallServer(needsRootLoop, &text, [&](HostAnswer& answer) {
+        if (!isHere) open.pending = &answer.pending;
+        const MgErr its = Open(request, *application, options, &open);
+        answer.errorText = open.errorText;
+        if (!its) Remember(open.ref->refnum);  // done here, since the engine may end afterwards
+        return its;
+    });
+    if (failed) return AnswerHost(failed, text, errorText);
+    *vi = open.ref->refnum;
     if (!isHere) Remember(*vi);
     if (!request.values || !request.pane || options & kReservesLater) return kErrNone;
     const MgErr err = ReserveHostVI(*vi, request, errorText);
@@ -171,18 +171,30 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
 
 MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) {
     if (!outputs.values || !outputs.pane) return AnswerHost(kErrBadArg, {}, errorText);
+    const bool isElsewhere = IsElsewhere(vi);
+    TDImpPtr paneThere;
+    if (isElsewhere) {
+        if (const MgErr err = SetReservationThere(vi, VIRef::kForCalls, errorText)) return err;
+        if (const MgErr err = AskForPane(vi, &paneThere, errorText)) {
+            SetReservationThere(vi, VIRef::kNotReserved, nullptr);
+            return err;
+        }
+    }
     std::string text;
     const MgErr err = CallServer(false, &text, [&](HostAnswer& answer) -> MgErr {
         const Held<VIRef> ref = ResolveVIRef(vi);
         if (!ref || !ref->IsOpen()) return kErrNoVIRef;
         if (const MgErr refused = CheckAccess(*ref)) return refused;
-        const MgErr failed = ref->SetReservation(VIRef::kForCalls);
+        const MgErr failed = isElsewhere ? ReserveRemoteVI(*ref, paneThere) : ref->SetReservation(VIRef::kForCalls);
         if (failed == kErrNotExecutable && ref->VI()) answer.errorText = ExplainWhyVINotRunnable(*ref->VI());
         return failed ? failed : GiveParameters(*ref, outputs);
     });
+    if (err && isElsewhere) SetReservationThere(vi, VIRef::kNotReserved, nullptr);
     return AnswerHost(err, text, errorText);
 }
 MgErr UnreserveHostVI(uint32_t vi, char* errorText) {
+    if (IsElsewhere(vi))
+        if (const MgErr err = SetReservationThere(vi, VIRef::kNotReserved, errorText)) return err;
     const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
         const Held<VIRef> ref = ResolveVIRef(vi);
         if (!ref || !ref->IsOpen()) return kErrNoVIRef;

@@ -108,6 +108,7 @@ bool ShortcutsEqual(const MenuShortcut* a, const MenuShortcut* b) {
            (a->virtualKey != vkAscii || a->character == b->character);
 }
 uint32_t UpperCaseOfKey(uint32_t character) {
+    if (IsIn(character, 'a', 'z')) return character - 'a' + 'A';  // also in Turkish, whose capital i has a dot
     if (character <= 255) return static_cast<uint32_t>(ToUpper(static_cast<int32_t>(character)));
     char bytes[MB_LEN_MAX] = {};
     memcpy(bytes, &character, sizeof character);

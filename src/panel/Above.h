@@ -74,6 +74,7 @@ void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // draws the pane
 bool ShowPanelToViewer(VirtualInstrument& vi);
 void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // the panel opens; its program may run on a target
 void HidePanelFromViewers(VirtualInstrument& vi);
+void LetGoOfOwnPanel(VirtualInstrument& vi);  // a target that runs the VI hears that its user has closed the panel
 // Asks the user when others view the panel, or when he operates one of another machine; false: the panel stays open.
 bool MayClosePanelForViewers(VirtualInstrument& vi);
 void ViewersEventIsHandled(const ObjectHeap* panel);  // the panel may be gone; see panel/PanelLocks.h

@@ -147,6 +147,8 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
         const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
         EndCallOfHost(*vi);
         CloseOpenPanel(*vi, false);
+        // A call may wait for an answer on this panel: then the target shows it again.
+        if (IsValidVI(vi) && isViewed && vi->GetExecState() & kVIIsReserved) LetGoOfOwnPanel(*vi);
         if (!IsValidVI(vi)) return;
         if (isViewed) return CloseViewedVILater(*vi);
         if (!programKnows && !ApplicationEndsWithPanels()) return EndRunForNobodyLater(*vi);

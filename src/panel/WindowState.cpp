@@ -181,7 +181,8 @@ void ApplyLook(ObjectHeap* heap, DocWndRec* record, WindowStateChange change) {
     if (!lives || held.IsGone()) return;
     UpdatePanelWindowLimits(heap);
     const bool wasMaximized = change == kLeaveRunLook && record->mFlags & kWasMaximized;
-    if ((isNew && type == kRunMaximized) || wasMaximized) WSetWindowState(window, kMaximizedWindow, 0);
+    if (isNew && type == kRunMaximized) MaximizeOnScreenForRun(heap);
+    if (wasMaximized) WSetWindowState(window, kMaximizedWindow, 0);
     if (isNew && type == kRunMinimized) WSetWindowState(window, kMinimizedWindow, 0);
     if (!held.IsGone()) WInvalRect(window, nullptr);
 }

@@ -18,5 +18,6 @@ bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& v
 void ShowWaitingPanels(VirtualInstrument& vi);  // vi: the program's
 // The viewer no longer operates the program.
 void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program);
-void PanelHasLostItsViewer(VirtualInstrument& vi);     // a panel that a call shows appears here instead
+// A panel that a call shows appears here instead. wasShown: false when the viewer has refused it.
+void PanelHasLostItsViewer(VirtualInstrument& vi, bool wasShown);
 void ForgetOpenedPanels(const VirtualInstrument& vi);  // the VI leaves memory

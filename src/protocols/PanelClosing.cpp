@@ -32,7 +32,6 @@
 #include "vi/Above.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
-#include "windows/EventQueue.h"
 
 void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connection) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
@@ -54,7 +53,8 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
     FPServerDeleteVIRef(connection, viRef);
     connection.requests.CompleteAll(viRef);
     if (served) {
-        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi);
+        const bool wasShown = FindRemoteFPObserver(*served.vi, connection) != nullptr;
+        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi, wasShown);
         FPRemoveRemoteObserver(*served.vi, connection);
         RedrawAfterRemoteChange(*served.vi);
         FPScheduleWebServerCloneRelease(*served.vi);
@@ -165,12 +165,6 @@ bool MayClosePanelForViewers(VirtualInstrument& vi) {
             VIHasRemoteFPObserver(&vi) ? ObserversOf(vi).front()->GetConnection() : nullptr;
         if (there && !static_cast<const FPClientConnection*>(there)->showsOwnVIs)
             return AskToClose(vi, kGivesUpControl);
-        // A call may wait for an answer on this panel: then the target shows it again.
-        const auto tell = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-            auto* const closed = reinterpret_cast<VirtualInstrument*>(address);
-            if (IsValidVI(closed) && !IsPanelOpen(*closed)) LetGoOfOwnPanel(*closed);
-        };
-        if (vi.GetExecState() & kVIIsReserved) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
         return true;
     }
     if (GetVIRemoteStatus(vi).isDebugged) return !IsLastPanelOfApplication(vi) || AskToClose(vi, kEndsDebugging);

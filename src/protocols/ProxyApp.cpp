@@ -726,12 +726,11 @@ Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, ui
     VirtualInstrument* vi = nullptr;
     const auto lastOf = [](const std::string& names) { return names.substr(names.find_last_of("/:") + 1); };
     const std::string hash = std::to_string(TextHash(name, false));  // VIs in two folders may have the same name
-    *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port) + ":" + hash, pane, &vi);
+    *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port) + ":" + hash, &vi);
     if (*err) return {};
     Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, options);
-    if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);
+    if (ref && pane) *err = ReserveRemoteVI(*ref, pane);
     if (!*err) {
-        SetRefOfRemoteVI(*vi, ref->refnum);
         const std::lock_guard lock(m_mutex);
         m_vis.insert(ref->refnum);
         return ref;

@@ -136,7 +136,8 @@ private:
 };
 void ForgetRemoteApps();  // called when the engine ends
 
-// Makes a VI that stands for one on the other machine, and sends its calls there.
-MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr& pane, VirtualInstrument** vi);
-void SetRefOfRemoteVI(const VirtualInstrument& vi, uint32_t refnum);
+// Makes a VI that stands for one on the other machine.
+MgErr NewRemoteVI(const ProxyApp& application, const std::string& name, VirtualInstrument** vi);
+// Reserves it for calls, and sends these to the other machine. pane: the terminals of the VI there.
+MgErr ReserveRemoteVI(VIRef& ref, const TDImpPtr& pane);
 void DisposeRemoteVI(VirtualInstrument* vi);

@@ -133,7 +133,8 @@ public:
     }
     MgErr Start(VirtualInstrument& vi) override {
         MgErr err = Command(vi, kRTRun);
-        if (err == kErrVINotInMemory) {  // the target has dropped the VI with older programs that used it
+        // The target has dropped the VI with older programs that used it. Here it may have been closed meanwhile.
+        if (err == kErrVINotInMemory && IsValidVI(&vi)) {
             err = DownloadApp(vi);
             if (!err) err = Command(vi, kRTRun);
         }
@@ -342,15 +343,18 @@ MgErr RTHostConnection::Download(VirtualInstrument& vi) {
     offer.data = WriteOffer(items);
     if (const MgErr err = Ask(std::move(offer), &wanted)) return err;
     if (wanted.data.size() != items.size()) return kErrBadArg;
+    if (!IsValidVI(&vi)) return kErrVINotInMemory;  // closed while the target was asked
     for (size_t i = 0; i < items.size(); i++) {
-        m_sent[items[i].path] = items[i].digest;
         if (!wanted.data[i]) continue;
+        m_sent.erase(items[i].path);
         RTMessage item(kOpItem, static_cast<uint32_t>(i));
         item.data.assign(*items[i].bytes, *items[i].bytes + DSGetHandleSize(items[i].bytes.Get()));
         items[i].bytes.Reset();
         if (const MgErr err = Post(std::move(item))) return err;
     }
-    return OpenThere(vi);
+    if (const MgErr err = OpenThere(vi)) return err;  // the target tells here what it couldn't take
+    for (const DownloadItem& item : items) m_sent[item.path] = item.digest;
+    return kErrNone;
 }
 void RTHostConnection::FindAgain(VirtualInstrument& vi) {
     const Held<RTHostConnection> held(this);

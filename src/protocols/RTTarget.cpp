@@ -247,19 +247,20 @@ MgErr RTEmbConnection::UnloadUsersOf(const PathRef& file) {
     std::vector<VirtualInstrument*> users;
     for (TestSetIterator vis(context); VirtualInstrument* const vi = vis.Next();)
         if (UsesFile(*vi, file)) users.push_back(vi);
-    if (!users.empty() && !CloseAnyway(users)) return kErrNotInThisState;
+    const bool haveEnded = users.empty() || CloseAnyway(users);
     std::erase_if(m_opened, [](const auto& one) {
         const Held<VIRef> ref = ResolveVIRef(one.second);
         const bool hasGone = !ref || !ref->VI();
         if (hasGone) VIRefRelease(one.second);
         return hasGone;
     });
-    return kErrNone;
+    return haveEnded ? MgErr{kErrNone} : kErrNotInThisState;
 }
 
 void RTEmbConnection::TakeItem(const RTMessage& message) {
     const uint32_t index = message.words[RTMessage::kFirst];
-    if (index >= m_offered.size()) return;
+    // After an error nothing is opened. To wait for a program that doesn't end takes long, so that is done once.
+    if (index >= m_offered.size() || m_downloadError) return;
     const DownloadItem item = std::move(m_offered[index]);  // each file comes once
     const PathRef path = m_folder.Locate(item.path);
     MgErr err = path.IsAPath() && path.Exists() ? UnloadUsersOf(path) : MgErr{kErrNone};

@@ -225,19 +225,21 @@ int64_t RunStandIn(DSHeader* program, QE* element, int64_t state) {
 
 }  // namespace
 
-MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr& pane, VirtualInstrument** out) try {
+MgErr NewRemoteVI(const ProxyApp& application, const std::string& name, VirtualInstrument** out) try {
     QualifiedName qualified;
     if (const MgErr err = qualified.Insert(name, 0)) return err;
-    auto vi = std::make_unique<PxCalleeVI>(LinkIdentity::Intern(qualified, application.context, nullptr));
-    if (!pane) {
-        *out = vi.release();
-        return kErrNone;
-    }
-    vi->Settings().conPaneType = pane;
-    vi->Settings().priority = 1;
-    vi->Settings().execSystem = -1;
-    vi->SetProgram(new VIProgram);
-    VIProgram& program = *vi->Program();
+    *out = new PxCalleeVI(LinkIdentity::Intern(qualified, application.context, nullptr));
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+static MgErr MakeCallable(VirtualInstrument& vi, const TDImpPtr& pane, const VIRef& ref) {
+    vi.Settings().conPaneType = pane;
+    vi.Settings().priority = 1;
+    vi.Settings().execSystem = -1;
+    vi.SetProgram(new VIProgram);
+    VIProgram& program = *vi.Program();
     uint32_t index;
     MgErr err = program.types.AddTD(GetVoidTDR(), 0, &index);
     if (!err) err = program.types.AddTD(MakeAlignedBlockTD(sizeof(StandIn*), 8), 0, &index);
@@ -246,7 +248,7 @@ MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr
     program.code->runProcs[0] = RunStandIn;
     program.code->operations[kInitCode] = nullptr;  // no code has been made that describes the values
     program.code->operations[kLoadCode] = program.code->operations[kDisposeCode] = nullptr;
-    program.space = DataSpace::Create(&err, vi.get(), &program.types, program.code.get());
+    program.space = DataSpace::Create(&err, &vi, &program.types, program.code.get());
     if (err) return err;
     DSHeader* const header = program.space->Header();
     header->viKind = kPxCalleeVI;
@@ -254,16 +256,20 @@ MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr
     header->priority = header->basePriority = 1;
     header->execSystem = -1;
     header->isInitialised = 1;
-    *reinterpret_cast<StandIn**>(program.space->Value(kStandIn)) = new StandIn{&application, 0, {}, {}, kErrNone};
-    vi->Execution().SetDataBlock(program.space.get());
-    vi->SetExecState(kVIIsIdle);
-    *out = vi.release();
+    auto* const application = static_cast<ProxyApp*>(ref.owner.get());
+    *reinterpret_cast<StandIn**>(program.space->Value(kStandIn)) =
+        new StandIn{application, ref.refnum, {}, {}, kErrNone};
+    vi.Execution().SetDataBlock(program.space.get());
+    vi.SetExecState(kVIIsIdle);
     return kErrNone;
+}
+MgErr ReserveRemoteVI(VIRef& ref, const TDImpPtr& pane) try {
+    VirtualInstrument* const vi = ref.VI();
+    if (!vi) return kErrNoVIRef;
+    const MgErr err = vi->Execution().DataBlock() ? MgErr{kErrNone} : MakeCallable(*vi, pane, ref);
+    return err ? err : ref.SetReservation(VIRef::kForCalls);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
-}
-void SetRefOfRemoteVI(const VirtualInstrument& vi, uint32_t refnum) {
-    if (const DataSpace* const space = vi.Execution().DataBlock()) Of(space->Header()).refnum = refnum;
 }
 void DisposeRemoteVI(VirtualInstrument* vi) {
     const std::unique_ptr<VirtualInstrument> its(vi);

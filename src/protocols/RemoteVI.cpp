@@ -4,7 +4,6 @@
 #include <iterator>
 #include <unordered_map>
 
-#include "data/PanelBytes.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
@@ -62,13 +61,9 @@ void ShowDisplay(RemoteVIObj& target, Numbers n, const FPBytes& data) {
     FinishScheduleUpdateDCODisplay(*target.vi, display);
 }
 void TakeValue(RemoteVIObj& target, Numbers n, const FPBytes& data) {
-    DSHeader* const program = ProgramOf(target.vi);
-    const auto control = static_cast<int32_t>(n[0]);
-    if (!program || data.empty()) return;
-    if (const MgErr err = SetControlFromBytes(program, control, data.data(), data.size(), kRunningVersion))
-        DbgMsg(kDWarnInternal) << "the value of control " << control << " can't be taken: " << err;
-    else
-        DisplayOperateDataNow(*target.vi, control);
+    if (!ProgramOf(target.vi) || data.empty()) return;
+    if (const MgErr err = GiveValue(*target.vi, n[0], data.data(), data.size()))
+        DbgMsg(kDWarnInternal) << "the value of control " << n[0] << " can't be taken: " << err;
 }
 
 void FollowPanel(VirtualInstrument& vi, bool isThere) {

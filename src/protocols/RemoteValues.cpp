@@ -38,7 +38,7 @@ void FinishScheduleUpdateDCODisplay(VirtualInstrument& vi, const FPControlDispla
         DbgMsg(kDWarnInternal) << "the value of control " << display.control << " can't be shown: " << err;
 }
 
-static MgErr GiveValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
+MgErr GiveValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
     DataSpace* const space = vi.Execution().DataBlock();
     const auto index = static_cast<int32_t>(control);
     const MgErr err =

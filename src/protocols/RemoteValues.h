@@ -7,6 +7,8 @@ class VirtualInstrument;
 
 // Shows a control's new value, and the new points of its charts, on a panel whose program runs elsewhere.
 void FinishScheduleUpdateDCODisplay(VirtualInstrument& vi, const FPControlDisplay& display);
+// Gives a program here the value, and shows it.
+MgErr GiveValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size);
 // Takes over the values that a panel had when its VI was sent, in the format of FPMakeOperateData. forProgram: the
 // program runs here, and gets them, too. kErrGeneric: they don't fit the VI.
 MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t size, bool forProgram = false);

@@ -395,8 +395,8 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
     VirtualInstrument* const owner = around ? around->vi : nullptr;
     MgErr err = ObjIsKindOf(object, kSubPanelClass) ? MgErr{kErrNone} : MgErr{kErrSubPanelIsEmpty};
     if (FPClientVIRec* const followed = FindByKey(connection, message.viKey)) {
-        // A VI of this machine. It goes on following the program, whether it can show here or not. An answer would make
-        // the other machine tell it everything again, even where its program once wanted the user to type.
+        // It is followed already, and goes on following the program, whether it can show here or not. An answer would
+        // make the other machine tell it everything again, even where its program once wanted the user to type.
         auto* const subPanel = err ? nullptr : static_cast<StdSubPanel*>(object);
         if (!subPanel || subPanel->IsOfIdleVI()) return;
         if (StaysInWindow(*followed->vi, *subPanel)) return subPanel->Remove();

@@ -55,9 +55,16 @@ namespace {
     constexpr EngineLibrary::Traits object##Traits = __VA_ARGS__; \
     EngineLibrary object(object##Traits, reinterpret_cast<void**>(&object##Functions));
 
+void StopTagger(void* const*);
 LIBRARY(TaggerFunctions, TAGGER_FUNCTIONS, gTagger,
         {"libzdtagqx.so", gTaggerNames, std::size(gTaggerNames), kErrNoTagger, kErrNoTagger, kErrNoTagger, nullptr,
-         nullptr})
+         StopTagger})
+std::mutex gTaggerMutex;  // guards the following
+bool gIsTaggerStarted;
+void StopTagger(void* const*) {
+    const std::lock_guard lock(gTaggerMutex);
+    if (std::exchange(gIsTaggerStarted, false)) gTaggerFunctions.zd_tagger_qx_fpb_Finalize();
+}
 
 MgErr ReserveController(void* const*, void*);
 void UnreserveController(void* const*);
@@ -133,6 +140,14 @@ void CloseEngineLibraries() {
 
 MgErr GetTagger(const TaggerFunctions** functions) {
     return Get(&gTagger, functions);
+}
+MgErr StartTagger(const TaggerFunctions** functions) {
+    if (const MgErr err = GetTagger(functions)) return err;
+    const std::lock_guard lock(gTaggerMutex);
+    if (gIsTaggerStarted) return kErrNone;
+    const MgErr err = (*functions)->zd_tagger_qx_fpb_Initialize();
+    gIsTaggerStarted = !err;
+    return err;
 }
 MgErr GetControlEngine(const ControlEngineFunctions** functions) {
     return Get(&gControlEngine, functions);

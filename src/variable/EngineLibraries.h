@@ -223,6 +223,8 @@ void CloseEngineLibraries();
 
 // These functions answer null and a code when there is no such library.
 MgErr GetTagger(const TaggerFunctions** functions);
+// Starts what it has for bound controls, too. It starts once for the whole process, and ends when the library closes.
+MgErr StartTagger(const TaggerFunctions** functions);
 MgErr GetControlEngine(const ControlEngineFunctions** functions);
 MgErr GetScanEngine(const ScanEngineFunctions** functions);
 MgErr GetIndustrialRuntime(const IndustrialFunctions** functions);

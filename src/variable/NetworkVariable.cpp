@@ -29,10 +29,9 @@ Shared::Shared(const Names& names, const FeaturePackList& required, const Featur
                    .localities = {1, 3},
                    .isNetworkPublished = true},
                   required, optional) {
-    GetTaggerOrThrow().zd_tagger_qx_fpb_Initialize();
-}
-Shared::~Shared() {
-    if (const TaggerFunctions* const tagger = LoadedTagger()) tagger->zd_tagger_qx_fpb_Finalize();
+    GetTaggerOrThrow();
+    const TaggerFunctions* tagger;
+    StartTagger(&tagger);  // for bound controls: when it can't start, variables work all the same
 }
 
 static constexpr const char kFolder[] = "netvar", kIcon[] = "NetworkVariable.png", kBitmap[] = "NetworkVariable.bmp",

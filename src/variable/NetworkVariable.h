@@ -8,8 +8,7 @@ namespace zd::variable {
 class Shared : public VarTypeBase {
 public:
     Shared(const FeaturePackList& required, const FeaturePackList& optional);  // throws NotFound2 without the tagger
-    ~Shared() override;
-    bool IsDataTypeSupported(const TDImpPtr& type) const override;  // refnums are supported only for images
+    bool IsDataTypeSupported(const TDImpPtr& type) const override;             // refnums are supported only for images
     MgErr doDeploy(const std::vector<const Variable*>& variables, const std::string& parentURL,
                    const std::string& providerKey) override;
     void doUnDeploy(const std::vector<const Variable*>& variables, const std::string& parentURL,

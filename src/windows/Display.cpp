@@ -146,7 +146,7 @@ std::optional<HarmlessBrokenPipes> gBrokenPipes;
 }  // namespace
 
 bool IsDisplayNamed() {
-    return ReadOptions().display || getenv("DISPLAY");
+    return *XDisplayName(ReadOptions().display);
 }
 int32_t WOpenDisplay() {
     if (gDisplay) return 0;

@@ -110,8 +110,15 @@ void SetXTitle(unsigned long window, ConstPStr title) {
     const std::string text(reinterpret_cast<const char*>(title) + 1, title[0]);
     XStoreName(gDisplay, window, text.c_str());
     XSetIconName(gDisplay, window, text.c_str());
-    if (IsLocaleUTF8() && ValidateUTF8(title + 1, title[0]) != kInvalidUTF8)
-        XChangeProperty(gDisplay, window, gAtoms.netName, gAtoms.utf8String, 8, PropModeReplace, title + 1, title[0]);
+    std::string name = text;
+    if (!IsLocaleUTF8()) {
+        std::wstring characters;
+        SystemToWString(text, &characters);
+        name = WStringToUTF8(characters);
+    }
+    if (ValidateUTF8(name.data(), name.size()) != kInvalidUTF8)
+        XChangeProperty(gDisplay, window, gAtoms.netName, gAtoms.utf8String, 8, PropModeReplace,
+                        reinterpret_cast<const uint8_t*>(name.data()), static_cast<int>(name.size()));
     else
         XDeleteProperty(gDisplay, window, gAtoms.netName);  // else the old title would stay
 }

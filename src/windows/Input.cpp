@@ -12,6 +12,7 @@
 #include <cwchar>
 #include <string>
 
+#include "QXManager/support.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Strings.h"
@@ -633,11 +634,28 @@ static XIM OpenMethod(const char* modifiers) {
     gMethodServer = all ? ServerOfMethod(all) : 0;
     return all && InputMethodAnswers() ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
 }
+static void RenewInputMethod(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (!gDisplay) return;
+    for (WindHandle at = gWM.first; at; at = (*at)->next) DisposeInputContext(**at);
+    if (gInputMethod) XCloseIM(gInputMethod);
+    OpenInputMethod();
+    const ::Window focus = XFocus();
+    for (WindHandle at = gWM.first; at; at = (*at)->next) {
+        if (!(*at)->xWindow) continue;
+        CreateInputContext(**at);
+        if ((*at)->xWindow == focus) FocusInputContext(**at, true);
+    }
+}
 // Called after the process of the input method has ended. The X library has closed the method and its contexts.
 static void ForgetInputMethod(XIM, XPointer, XPointer) {
     gInputMethod = nullptr;
     gMethodServer = 0;
     for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
+    PostUserProcEvent(RenewInputMethod, 0, 0, 0, 0);
+}
+void NoteInputMethods() {
+    const char* const all = UsesFontSets() && !gMethodServer ? XSetLocaleModifiers("") : nullptr;
+    if (all && ServerOfMethod(all)) RenewInputMethod(0, 0, 0, 0);
 }
 void OpenInputMethod() {
     if (!XSupportsLocale()) {

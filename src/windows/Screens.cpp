@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <vector>
 
 #include "QXManager/Rectangles.h"
@@ -50,19 +51,27 @@ struct Frame {
     const char* setting;
     Rect insets;
     bool isLoaded;
+    const Rect* first;  // of the kind of window that was measured first: the next start begins with it, too
 };
-constexpr Frame kUsualFrames[] = {{"xwmShellRect.NoTitle", {1, 1, 1, 1}, false},
-                                  {"xwmShellRect.Title", {24, 5, 5, 5}, false}};
+constexpr Frame kUsualFrames[] = {{"xwmShellRect.NoTitle", {1, 1, 1, 1}, false, nullptr},
+                                  {"xwmShellRect.Title", {24, 5, 5, 5}, false, nullptr}};
 Frame gFrames[] = {kUsualFrames[0], kUsualFrames[1]};
 
 Frame& FrameOf(uint32_t style) {
     return gFrames[style & kDecoratedStyle ? 1 : 0];
 }
 
+// Window managers give other frames to windows of a fixed size, and to floaters.
+std::map<uint32_t, Rect> gMeasured;
+uint32_t KindOf(uint32_t style) {
+    return style & (kDecoratedStyle | kResizableStyle | kFloaterStyle | kOnTopStyle);
+}
+
 }  // namespace
 
 void ForgetScreens() {
     gScreens.clear();
+    gMeasured.clear();
     std::copy(std::begin(kUsualFrames), std::end(kUsualFrames), gFrames);
 }
 
@@ -124,16 +133,26 @@ void WGetScreenResolution(Point* out) {
 
 // The width of a window's frame. The settings contain top and left, and the sums of opposite sides.
 void WGetShellRect(uint32_t style, Rect* out) {
+    if (const auto measured = gMeasured.find(KindOf(style)); measured != gMeasured.end()) {
+        *out = measured->second;
+        return;
+    }
     Frame& frame = FrameOf(style);
     Rect stored;
-    if (!frame.isLoaded && !CfgGetDefault(FourCC("Rect"), frame.setting, &stored))
+    if (!frame.isLoaded && !(style & kDecoratedStyle) && gDisplay && !HasWindowManager())
+        frame.insets = {};
+    else if (!frame.isLoaded && !CfgGetDefault(FourCC("Rect"), frame.setting, &stored))
         frame.insets = {stored.top, stored.left, static_cast<int16_t>(stored.bottom - stored.top),
                         static_cast<int16_t>(stored.right - stored.left)};
     frame.isLoaded = true;
     *out = frame.insets;
 }
 void StoreShellInsets(uint32_t style, const Rect& insets) {
+    Rect& measured = gMeasured[KindOf(style)];
+    measured = insets;
     Frame& frame = FrameOf(style);
+    if (!frame.first) frame.first = &measured;
+    if (frame.first != &measured) return;
     const bool differs = frame.isLoaded && !DEqualRect(&frame.insets, &insets);
     frame.isLoaded = true;
     frame.insets = insets;

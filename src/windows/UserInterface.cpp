@@ -56,9 +56,6 @@ void InternAtoms() {
     memcpy(&gAtoms, atoms, sizeof gAtoms);
 }
 
-bool RootLists(unsigned long property, unsigned long wanted) {
-    return property && wanted && XProperty(DefaultRootWindow(gDisplay), property).Has(wanted);
-}
 void DetectProtocols() {
     gSupportsNetState = RootLists(gAtoms.netSupported, gAtoms.netState);
     gSupportsWinState = RootLists(gAtoms.winProtocols, gAtoms.winState);
@@ -259,6 +256,9 @@ bool WIsPixmapLost(unsigned long pixmap) {
     return !XGetGeometry(gDisplay, pixmap, &root, &x, &y, &width, &height, &border, &depth);
 }
 
+bool RootLists(unsigned long property, unsigned long wanted) {
+    return property && wanted && XProperty(DefaultRootWindow(gDisplay), property).Has(wanted);
+}
 XProperty::XProperty(unsigned long window, unsigned long name, unsigned long wanted, bool deletes, long words) {
     unsigned long left;
     if (XGetWindowProperty(gDisplay, window, name, 0, words, deletes, wanted, &type, &format, &count, &left, &data) ||

@@ -1,5 +1,7 @@
 // Sends events to the windows' handlers, through WSendEvent. Also handles the focus, and the messages of the window
 // manager.
+#include <X11/Xatom.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <string>
@@ -72,32 +74,26 @@ bool CycleBack() {
 
 bool gChangesFocus;
 
-// Where the user works now. Windows of this engine are recognised by their leader.
-enum class Place { kEngine, kHostsFields, kOtherApplication };
-Place FindUser() {
-    ThSleep(20);  // the window manager reports it only after taking the focus away
-    XSync(gDisplay, 0);
+// Whether the user works with another application. Windows of this engine are recognised by their leader.
+bool IsUserAway() {
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
-    if (!active.count || active.format != 32) return Place::kEngine;
+    if (!active.count || active.format != 32) return false;
     const unsigned long xWindow = active.At(0);
-    if (!xWindow) return Place::kOtherApplication;
-    if (WFindWindowForXWindow(xWindow)) return Place::kEngine;
+    if (WFindWindowForXWindow(xWindow)) return false;
     const IgnoreXErrors ignore;
+    XWindowAttributes its;
+    // It is none, or a window that has gone, for a moment when a dialog closes or the user goes to the next window.
+    if (!xWindow || !XGetWindowAttributes(gDisplay, xWindow, &its)) return gWM.floatersHidden;
     const XProperty leader(xWindow, gAtoms.wmClientLeader);
-    if (leader.count && leader.format == 32 && leader.At(0) == gWM.topLevel) return Place::kEngine;
+    if (leader.count && leader.format == 32 && leader.At(0) == gWM.topLevel) return false;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
-        if ((*at)->assimilated && FrameOf(**at) == xWindow)
-            return WFindWindowForXWindow(XFocus()) ? Place::kEngine : Place::kHostsFields;
+        if ((*at)->assimilated && FrameOf(**at) == xWindow) return false;
     gWM.foreignFocus = xWindow;
-    return Place::kOtherApplication;
+    return true;
 }
 
 // Hides the floaters while the user works with other applications, so that they don't lie on top of those.
-void FollowUser(bool isHere) {
-    if (!gWM.hidesFloaters || !gAtoms.netActiveWindow || (isHere && !gWM.floatersHidden)) return;
-    const Place place = isHere ? Place::kEngine : FindUser();
-    if (place == Place::kHostsFields) WSetFocus(nullptr);  // what was typed in a panel is taken over
-    const bool hides = place == Place::kOtherApplication;
+void HideFloaters(bool hides) {
     if (hides == gWM.floatersHidden) return;
     gWM.floatersHidden = hides;
     WAppSuspend(hides);
@@ -236,11 +232,23 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
     XSync(gDisplay, 0);  // the window may be destroyed meanwhile
     if (w.assimilated && XFocus() != w.xWindow) ListenToKeys(w.xWindow, false);  // the server has refused it
 }
+// The server tells its time with each changed property. 0: the server has gone.
+static unsigned long ServerTime() {
+    XChangeProperty(gDisplay, gWM.topLevel, gAtoms.netUserTime, XA_CARDINAL, 32, PropModeAppend, nullptr, 0);
+    XSync(gDisplay, 0);
+    const auto isAnswer = [](Display*, XEvent* event, XPointer) -> int {
+        return event->type == PropertyNotify && event->xproperty.window == gWM.topLevel &&
+               event->xproperty.atom == gAtoms.netUserTime;
+    };
+    XEvent answer;
+    return XCheckIfEvent(gDisplay, &answer, isAnswer, nullptr) ? answer.xproperty.time : 0;
+}
 // For clicks in a host's window. The window manager offers their keys to the host, which may take them later than the
 // engine, but with the time of the click: the server refuses that when the focus has a newer one. It refuses the
 // engine's requests, too, when the user has gone on since.
 void FocusClicked(const Wind_t& w, unsigned long time) {
     if (XFocus() != w.xWindow) FocusXWindow(w, time);
+    while (ServerTime() == time) continue;  // less than a millisecond: the server refuses times that are still to come
     const IgnoreXErrors ignore;
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time + 1);
 }
@@ -250,7 +258,8 @@ static bool IsInUse(::Window focus) {
     if (WFindWindowForXWindow(focus)) return true;
     if (!gAtoms.netActiveWindow) return !IsNobodys(focus);
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
-    if (!active.type) return !IsNobodys(focus);  // no window manager tells
+    // A window manager that tells of the active window has had none yet.
+    if (!active.type && !RootLists(gAtoms.netSupported, gAtoms.netActiveWindow)) return !IsNobodys(focus);
     const IgnoreXErrors ignore;
     XWindowAttributes its;
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
@@ -316,20 +325,37 @@ bool WActivateForFocus(WindHandle window, bool active) {
     return !held.IsGone();
 }
 
-// X doesn't tell the engine when the user goes from the fields of a host to another application, or comes back to them.
+static bool IsPressed(const Wind_t& w) {
+    const IgnoreXErrors ignore;
+    ::Window root, child;
+    int rootX, rootY, x, y;
+    unsigned state;
+    return XQueryPointer(gDisplay, w.xWindow, &root, &child, &rootX, &rootY, &x, &y, &state) &&
+           state & (Button1Mask | Button2Mask | Button3Mask) && x >= 0 && y >= 0 && x < RectWidth(&w.contentRect) &&
+           y < RectHeight(&w.contentRect);
+}
+
 void NoteActiveWindow() {
-    if (gAdoptedWindows) FollowUser(false);
+    if (gWM.hidesFloaters) HideFloaters(IsUserAway());
 }
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
-    if ((*window)->assimilated) ListenToKeys(xWindow, XFocus() == xWindow);
+    const bool isInHost = (*window)->assimilated;
+    const ::Window focus = isInHost ? XFocus() : xWindow;
+    const bool isHosts = !in && isInHost && !WFindWindowForXWindow(focus);
+    // The window manager offers the keys to the host at each click, also when the panel is clicked that has them.
+    if (isHosts && IsPressed(**window)) return FocusXWindow(**window);
+    if (isInHost) ListenToKeys(xWindow, focus == xWindow);
     if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
     // An open menu would stay above the other application's windows.
     if (!in && tracking && IsElsewhere()) WAbortTracking();
     WActivateForFocus(window, in);
-    FollowUser(in);
-    if (in) NoteFocusForClipboard();
+    // What was typed is taken over when the user goes on in the host's own fields.
+    if (isHosts) WSetFocus(nullptr);
+    if (!in) return;
+    HideFloaters(false);
+    NoteFocusForClipboard();
 }
 
 // Takes the focus when the window manager offers it. The server refuses when the focus has moved since. If it moved to

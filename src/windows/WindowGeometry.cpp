@@ -457,6 +457,7 @@ void WHandlePropertyNotify(XEvent* event) {
     constexpr uint32_t kArrivesMs = 500;
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
     if (gAtoms.netActiveWindow && changed.atom == gAtoms.netActiveWindow) return NoteActiveWindow();
+    if (changed.atom == XInternAtom(gDisplay, "XIM_SERVERS", 0)) return NoteInputMethods();
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;
     Wind_t& w = **window;

@@ -154,10 +154,7 @@ void DropEventsUntilUnmapped(unsigned long xWindow) {
 // Gives the focus to another window after the one that had it is gone. Only without a window manager, which does that
 // otherwise.
 void FocusNextWindow() {
-    XWindowAttributes root;
-    if (!IsNobodys(XFocus()) || !XGetWindowAttributes(gDisplay, DefaultRootWindow(gDisplay), &root) ||
-        root.all_event_masks & SubstructureRedirectMask)
-        return;
+    if (!IsNobodys(XFocus()) || HasWindowManager()) return;
     if (const WindHandle next = NextForKeys()) FocusXWindow(**next);  // it becomes active when X reports the focus
 }
 
@@ -242,6 +239,11 @@ unsigned long XFocus() {
 }
 bool IsNobodys(unsigned long focus) {
     return !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
+}
+bool HasWindowManager() {
+    XWindowAttributes root;
+    return XGetWindowAttributes(gDisplay, DefaultRootWindow(gDisplay), &root) &&
+           root.all_event_masks & SubstructureRedirectMask;
 }
 
 WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const Rect* r, uint64_t, uint32_t show,
@@ -441,7 +443,8 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
     if (!w.xWindow) return;
     w.showPending = 0;
     const HeldWindow held(window);
-    MapWindow(window);
+    if (w.style & kModalStyle && !gWM.frontModal) gWM.afterModal = WindowWithKeys();
+    MapWindow(window);  // window managers may give it the keys at once
     if (held.IsGone()) return;
     if (previousStyle & kModalStyle && IsModalShown(window)) return;
     if (w.style & kModalStyle) {
@@ -449,6 +452,8 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         if (!(w.style & kFloaterStyle)) WRaise(gWM.frontModal, false);
     } else {
         PopModal(window);
+        // Who opens a panel from a dialog goes on there when the dialog has closed.
+        if (activate && gWM.frontModal && IsDocument(w)) gWM.afterModal = window;
     }
     if (gWM.frontModal && (*gWM.frontModal)->style & kFrontModalStyle &&
         !((w.style | previousStyle) & kFrontModalStyle))

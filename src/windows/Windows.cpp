@@ -86,13 +86,12 @@ void PopModal(WindHandle window) {
     if (*place) *place = (*window)->nextModal;
     (*window)->nextModal = nullptr;
 }
-static WindHandle WindowWithKeys() {
+WindHandle WindowWithKeys() {
     const WindHandle user = WFindWindowForXWindow(XFocus());
     return user || IsElsewhere() ? user : WActiveDocWind(0);  // a new window gets them a little later
 }
 void PushModal(WindHandle window) {
     PopModal(window);
-    if (!gWM.frontModal) gWM.afterModal = WindowWithKeys();
     const WindHandle behind = WFrontWindowOfLayer((*window)->style);
     WindHandle& place = IsModalShown(behind) ? (*behind)->nextModal : gWM.frontModal;
     (*window)->nextModal = place;

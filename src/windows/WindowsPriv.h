@@ -72,6 +72,7 @@ struct XProperty {
     unsigned long type = 0, count = 0;
     int format = 0;
 };
+bool RootLists(unsigned long property, unsigned long wanted);  // whether a property of the root window has an atom
 void AnnounceEngine();  // tells engines that are started later that they can hand over documents
 bool TakeHandedDocument(unsigned long window, unsigned long property);  // false when the property is another one
 void SetWindowIcon(unsigned long xWindow);                              // the icon that the desktop shows
@@ -130,9 +131,11 @@ int32_t SendNotice(int32_t what, WindHandle window);
 void WForceSetFocus(WindHandle window);
 bool WActivateForFocus(WindHandle window, bool active);
 bool IsMappedIcon(unsigned long xWindow);
-WindHandle NextForKeys();  // the frontmost document, or null
-unsigned long XFocus();    // the X window with the focus
+WindHandle NextForKeys();     // the frontmost document, or null
+WindHandle WindowWithKeys();  // null: the user works with another application
+unsigned long XFocus();       // the X window with the focus
 bool IsNobodys(unsigned long focus);
+bool HasWindowManager();
 bool IsElsewhere();                                          // whether the user works with another application
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // does it when the window becomes visible
 void FocusClicked(const Wind_t& w, unsigned long time);      // a panel in a host's window, or a dialog above it
@@ -163,6 +166,7 @@ void WHandleMappingNotify(_XEvent* event);
 uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();
 void CloseInputMethod();
+void NoteInputMethods();    // the process of one has started
 bool InputMethodAnswers();  // false while the X library would wait for it for ever
 void CreateInputContext(Wind_t& w);
 void DisposeInputContext(Wind_t& w);

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "DebugCapture.h"
+#include "LocaleFolder.h"
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Fades.h"
@@ -190,6 +191,18 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     EXPECT_EQ(0x204060, last.At(200, 150));
     EXPECT_EQ(0xFF0000, last.At(200, 220));
     EXPECT_NEAR(1000, last.DarkPixels(line), 700) << "a line that is longer than the page";
+}
+
+TEST_F(PrintingTest, TextsInOldEncodingsAreReadableOnPaper) {
+    LocaleFolder locales(LC_CTYPE);
+    if (!locales.Use("el_GR", "ISO-8859-7")) GTEST_SKIP() << "needs localedef and its sources";
+    const Rect line = {40, 10, 60, 300};
+    Print([&](int) {
+        DDrawTextInRect(&line, 0, reinterpret_cast<const uint8_t*>("5 \xD9"), 3, gStandardFonts.application,
+                        kBlackOnWhite, kBlackOnWhite);
+    });
+    ASSERT_EQ(0, PError());
+    EXPECT_EQ(std::string::npos, Printed().find("(5 ")) << "the printer has no Greek letters, so it gets a picture";
 }
 
 TEST_F(PrintingTest, LongLinesComeInArraysThatPrintersTake) {

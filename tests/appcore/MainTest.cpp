@@ -490,6 +490,19 @@ TEST_F(MainTest, WhoGetsNoThreadSaysSo) {
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(1), "cannot start: .* no thread");
 }
+TEST_F(MainTest, WhoCannotOpenItsDisplaySaysSo) {
+    const std::string before = getenv("DISPLAY");
+    setenv("DISPLAY", ":9999", 1);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(kErrGeneric, Main({folder / "a.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("the display \":9999\" cannot be opened")) << told;
+    EXPECT_EQ(0, gRuns);
+    setenv("DISPLAY", "", 1);
+    EXPECT_EQ(0, Main({folder / "a.vi"})) << "it names none";
+    EXPECT_EQ(1, gRuns);
+    setenv("DISPLAY", before.c_str(), 1);
+}
 // The engine has its threads when the limit comes, but not those of the program.
 struct LimitingDocument : FileTypeHandler {
     LimitingDocument() : FileTypeHandler(FourCC("NoTh")) {}

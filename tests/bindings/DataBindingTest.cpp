@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "actions/DragMouse.h"
 #include "context/Contexts.h"
+#include "context/ExecBehaviors.h"
 #include "controls/Numeric.h"
 #include "controls/SlideOnPanel.h"
 #include "controls/String.h"
@@ -123,6 +124,10 @@ protected:
     static void Bind(BasicObject* control, uint32_t access, const char* url = kLevel) {
         EXPECT_EQ(0, BindControl(control, BindingKind::kKelvast, url, access, true));
     }
+    static void Enter(StdSlide* slide, double value) {
+        *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
+        GiveToProgram(static_cast<FPDCO*>(slide->owner));
+    }
     static uint32_t StatusOf(const Station& station) {
         uint32_t status = 0;
         std::string text;
@@ -156,15 +161,21 @@ TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
     EXPECT_EQ(dragged, receiver->InProgram());
 
     // What changes while the connection is gone comes when it is back.
-    library.Behave().connects = false;
-    library.Tell(kLevel, kKelvastFailed, kHResultFail, "The plant is closed");
-    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == kKelvastFailed && sign->index == 2; }));
-    EXPECT_EQ("The plant is closed", BindingTip(sign));
-    Drag(window, {30, 60}, {70, 60});
-    EXPECT_NE(dragged, sender->Shown());
-    EXPECT_EQ(dragged, receiver->Shown());
-    library.Behave().connects = true;
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == sender->Shown(); }));
+    int16_t at = 30;
+    for (const uint32_t status : {kKelvastFailed, kKelvastNotConnected}) {  // a library tells of it by either
+        const double before = receiver->Shown();
+        library.Behave().connects = false;
+        library.Tell(kLevel, status, kHResultFail, "The plant is closed");
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*sender) == status && sign->index == 2; }));
+        EXPECT_EQ("The plant is closed", BindingTip(sign));
+        Drag(window, {at, 60}, {int16_t(at + 20), 60});
+        at += 20;
+        EXPECT_NE(before, sender->Shown());
+        EXPECT_EQ(before, receiver->Shown());
+        library.Behave().connects = true;
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == sender->Shown(); })) << status;
+        EXPECT_EQ(uint32_t{kKelvastConnected}, StatusOf(*receiver));
+    }
 
     EndRuns();
     EXPECT_EQ(kKelvastNotConnected, StatusOf(*sender));
@@ -254,10 +265,6 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
         BindingsOf(receiver->program->vi, BindingKind::kKelvast)[0]->Publish({GetFloat64TDR(), &value});
         library.Tell("", 0);  // by now the value has come
     };
-    const auto enter = [&](double value) {
-        *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
-        GiveToProgram(static_cast<FPDCO*>(slide->owner));
-    };
     const auto expectEverywhere = [&](double value) {
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == value; })) << receiver->Shown();
         WindowsFixture::Pump();
@@ -265,7 +272,7 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
         EXPECT_EQ(value, sender->InProgram());
     };
     comes(7);
-    enter(3);
+    Enter(slide, 3);
     expectEverywhere(3);
 
     comes(8);
@@ -278,11 +285,44 @@ TEST_F(DataBindingThreadTest, AnOlderValueFromTheNetworkReplacesNoNewerOne) {
         DataBinding& binding = *BindingsOf(sender->program->vi, BindingKind::kKelvast)[0];
         binding.Stop();
         binding.Start();
-        enter(5 + comesFirst);
+        Enter(slide, 5 + comesFirst);
         if (comesFirst) comes(9);
         library.Tell(kLevel, kKelvastConnected);
         if (!comesFirst) comes(9);
         expectEverywhere(5 + comesFirst);
+    }
+}
+
+// A machine may do anything with a value that its user has given up long ago.
+TEST_F(DataBindingThreadTest, ARefusedValueIsNotWrittenWithTheNextConnection) {
+    StdSlide* const slide = Slide(*sender);
+    Bind(slide, kBoth);
+    Bind(Slide(*receiver), kBoth);
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
+    Enter(slide, 3);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return receiver->Shown() == 3; }));
+    library.Behave().writeResult = MakeKelvastHResult(1101);
+    Enter(slide, 5);
+    library.Behave().writeResult = 0;
+    for (const uint32_t status : {kKelvastReconnecting, kKelvastConnected}) library.Tell(kLevel, status);
+    WindowsFixture::Pump();
+    library.Tell("", 0);  // by now a value would have come
+    WindowsFixture::Pump();
+    EXPECT_EQ(3, receiver->Shown());
+}
+
+TEST_F(DataBindingThreadTest, OnlyTheMachineThatRunsAProgramConnectsItsControls) {
+    Bind(Slide(*sender), kBoth);
+    for (const bool isElsewhere : {true, false}) {
+        auto machine = isElsewhere ? std::make_unique<VirtualTargetExecBehavior>() : nullptr;
+        EXPECT_EQ(0, SetTargetExecBehavior(*context->operator->(), std::move(machine)));
+        VirtualInstrument& vi = sender->program->vi;
+        vi.SetExecState(kVIRuns);  // as the other machine tells
+        FollowRuns(vi);
+        EXPECT_EQ(!isElsewhere, BindingsOf(vi, BindingKind::kKelvast)[0]->HasStarted());
+        vi.SetExecState(kVIIsIdle);
+        FollowRuns(vi);
+        EXPECT_EQ(0, SetTargetExecBehavior(*context->operator->(), nullptr));
     }
 }
 
@@ -368,6 +408,19 @@ TEST_F(DataBindingThreadTest, ControlsFollowNetworkVariables) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !ObjIsBlinking(gauge); }));
     const uint8_t garbage[] = {9, 0, 0, 0, 1, 2, 3};
     EXPECT_NE(0, OnVBXDataUpdate(binding, garbage, garbage + sizeof garbage));
+    constexpr uint32_t kAccessDenied = 0x80070005;
+    EXPECT_EQ(0, OnVBXStatusUpdate(binding, kKelvastFailed, kAccessDenied));
+    EXPECT_TRUE(WindowsFixture::PumpUntil(is(*receiver, "Error 0x0000044d connecting to:\n\\\\plc1\\plant\\temp")))
+        << "error 1101";
+
+    // The library is started once for all that use it, whatever runs.
+    const uint32_t starts = tagger.counts().starts;
+    EndRuns();
+    gEnds = false;
+    Run(*sender);
+    ASSERT_TRUE(WindowsFixture::PumpUntil(is(*sender, "Connected to:\n\\\\plc1\\plant\\temp")));
+    EXPECT_STREQ("Network", zd::variable::VariableManager::Instance().GetVarType("Network")->GetName());
+    EXPECT_EQ(starts, tagger.counts().starts);
     EndRuns();
     EXPECT_EQ(0, GetVariableService()->Release());
 }

@@ -1,5 +1,6 @@
 #include "controls/Slide.h"
 
+#include <array>
 #include <numbers>
 
 #include "QXManager/Images.h"
@@ -17,6 +18,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCallHelper.h"
@@ -479,6 +481,10 @@ TEST_F(SlideThreadTest, AMovedThumbLeavesNothingBehind) {
             EXPECT_EQ(0u, PixelsLeftBehind(window)) << width << " " << value;
         }
     }
+    oUpdate(slide, 0);
+    slide->objFlags |= kObjHidden;
+    WindowsFixture::Pump();
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "it is hidden";
 }
 
 // Its scale changes its width with its texts, and the slide its size with that.
@@ -589,6 +595,64 @@ TEST_F(SlideThreadTest, AScaleStaysWithinItsDial) {
         EXPECT_TRUE(DEqualRect(&smaller, &all)) << size << ": " << all.top << ' ' << all.left << ' ' << all.bottom;
         EXPECT_LT(size / 6, scale->map.radius);
     }
+}
+
+TEST_F(SlideThreadTest, AKnobGrowsWithTheLettersOfItsScale) {
+    StdKnob* const knob = AddKnob(GetFloat64TDR());
+    Scale* const scale = knob->GetScale();
+    scale->objFlags |= kFlags;
+    scale->typeCode = kNumDouble;
+    AddText(scale, kScaleLabelPart, {0, 0, 16, 20})->objFlags |= kFitsWidth | kFitsHeight;
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 1000));
+    Open();
+    constexpr uint32_t kScaleOfKnob = 0x6341000, kTextOfScale = 0x632F015, kFontSize = 0x632D808;
+    PropRequest size(GetInt32TDR());
+    size.value.SetInt32(30);
+    const uint32_t reply = size.Write(knob, {kScaleOfKnob, kTextOfScale, kFontSize});
+    EXPECT_EQ(0, size.error);
+    DDOCheckReply(knob, size.call.partID, reply);
+    Rect all = knob->bounds;
+    DUnionRect(&scale->bounds, &all);
+    EXPECT_EQ(::Text(all), ::Text(knob->bounds));
+}
+
+// As with a window whose edge the user drags: first to where there is no room for the texts, and back.
+TEST_F(SlideThreadTest, ADialGetsItsPlaceBack) {
+    StdKnob* const knob = AddKnob(GetFloat64TDR());
+    Scale* const scale = knob->GetScale();
+    Part* const dial = FindPart(knob, kHousingPart);
+    ObjListBringToFront(knob->partsList, scale);
+    dial->bounds = {0, 0, 200, 200};
+    scale->map.arcCentre = {100, 100};
+    scale->map.radius = 70;
+    scale->masterPart = FindPart(knob, kThumbPart)->masterPart = kHousingPart;
+    scale->objFlags |= kFlags;
+    scale->typeCode = kNumDouble;
+    AddText(scale, kScaleLabelPart, {0, 0, 16, 20})->objFlags |= kFitsWidth;
+    AddPart<Cosmetic>(scale, kCosmeticClass, kMajorTicksPart, {0, 0, 6, 1})->image = GetPanelImage(kBarGlyph);
+    constexpr int32_t kLineGlyph = 232;
+    auto* const colors = AddPart<Cosmetic>(scale, kCosmeticClass, kColorRampPart, {30, 100, 38, 101});
+    colors->image = GetPanelImage(kLineGlyph);
+    IProcImageSetWords(colors->image, PackPoint({38, 100}), PackPoint({30, 100}), &colors->bounds);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
+    Open();
+    const auto size = [&](int16_t to) {
+        const Rect place = {0, 0, to, to};
+        gPanelState.lastRect = dial->bounds;
+        dial->Size(&place, 0);
+        EXPECT_EQ(0u, knob->Size(nullptr, kHousingPart));
+    };
+    const auto shown = [&] {  // the dial, its ring of colours, and its needle
+        const ColorRing ring = ColorRingOf(scale);
+        return std::array<int, 6>{scale->map.radius, scale->map.arcCentre.v, scale->map.arcCentre.h,
+                                  int(ring.inner),   int(ring.outer),        knob->outerR};
+    };
+    const std::array before = shown();
+    for (int16_t to = 199; to >= 180; to--) size(to);
+    EXPECT_EQ((std::array{63, 90, 90, 56, 63, 27}), shown());
+    for (int16_t to = 179; to >= 20; to--) size(to);
+    for (int16_t to = 21; to <= 200; to++) size(to);
+    EXPECT_EQ(before, shown());
 }
 
 // A damaged file can have something else than a number display there.

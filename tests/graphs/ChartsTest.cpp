@@ -635,6 +635,13 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     ASSERT_EQ(5, history.value.ArrayElementCount());
     EXPECT_EQ(10, history.value.Element(4).GetDouble());
 
+    graph->objFlags |= kGraphFitScaleLabels;
+    Part* const frame = FindPart(graph, kFramePart);
+    frame->bounds.right = kPlotArea.right + 4;
+    ASSERT_EQ(0, history.value.SetArraySize(100));
+    history.Write(graph, {kHistory});
+    EXPECT_GT(frame->bounds.right, x->bounds.right) << "its scale has longer numbers";
+
     PropRequest number(GetInt32TDR());
     for (const auto& [mode, type] : {std::pair(2, kSweepChart), {1, kScopeChart}, {0, kStripChart}}) {
         number.value.SetInt32(mode);

@@ -651,6 +651,43 @@ TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
     EXPECT_EQ(0, graph->EndLoadData(load));
     EXPECT_EQ(3, legend->Items().Count());
 }
+// The column behind the values shows how each cursor is drawn.
+TEST_F(CursorsThreadTest, ASampleKeepsToItsCell) {
+    constexpr int16_t kWidth = 30;
+    constexpr uint32_t kColor = 0xFF00FF;
+    constexpr int32_t kDisc = 5;
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {10, 60, 100, 240});
+    ObjListBringToFront(graph->partsList, legend);
+    legend->typeDesc = AddTypeToVI(legend->heap, GetEltTDR(LazyInitTDRTableEntry(452), 10));
+    legend->listboxFlags |= BaseListbox::kHasColumns;
+    AddTableParts(legend, legend->bounds, false);
+    CellLook look;
+    look.attributes = kCellWidth;
+    look.width = kWidth;
+    legend->Cells().looks.Set(look);
+    Show();
+    for (int32_t i = 0; i < 2; i++) {
+        ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+        Cursor(i).color = kColor;
+        Cursor(i).glyph = kDisc;
+        Cursor(i).flags = (Cursor(i).flags & ~15u) | CursorData::kHidden;
+    }
+    oUpdate(graph, 0);
+    WindowsFixture::Pump();
+    for (int32_t row = 0; row < 2; row++) {
+        Rect cell, drawn = {};
+        ASSERT_TRUE(legend->GetGrid()->PlaceOf(legend->ToGrid({row, 3}), &cell));
+        for (int16_t v = cell.top; v < cell.bottom; v++)
+            for (int16_t h = 60; h < 240; h++) {
+                const Rect pixel = {v, h, int16_t(v + 1), int16_t(h + 1)};
+                if (ColorAt(h, v) == kColor) DUnionRect(&pixel, &drawn);
+            }
+        Rect common;
+        DSectRect(&drawn, &cell, &common);
+        EXPECT_TRUE(DEqualRect(&drawn, &common)) << row;
+        EXPECT_EQ(std::pair(5, 5), std::pair(RectWidth(&drawn), RectHeight(&drawn))) << row;
+    }
+}
 TEST_F(CursorsThreadTest, AnnotationsNameAPoint) {
     Show();
     NewAnnotation annotation;

@@ -194,6 +194,17 @@ TEST_F(GraphDrawingThreadTest, StackedPlotAreasShareTheHeightOfTheirGraph) {
     EXPECT_EQ(150, second->bounds.bottom);
     EXPECT_EQ(std::pair(148, 81), std::pair(lower->map.pixelStart, lower->map.pixelEnd));
     EXPECT_EQ(150, x->bounds.top);
+
+    // When a program sizes one of them, the graph grows as much, and the other moves.
+    constexpr uint32_t kAreaHeight = 0x6341C02;
+    QXLocalValue height(GetInt32TDR());
+    height.SetInt32(100);
+    EXPECT_EQ(0, WriteProperty(graph, kAreaHeight, height));
+    EXPECT_EQ(110, first->bounds.bottom);
+    EXPECT_EQ(110, second->bounds.top);
+    EXPECT_EQ(180, second->bounds.bottom);
+    EXPECT_EQ(220, FindPart(graph, kFramePart)->bounds.bottom);
+    EXPECT_EQ(180, x->bounds.top);
 }
 
 TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
@@ -286,9 +297,10 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     DDO *const name = cluster->ElementAt(0), *const box = cluster->ElementAt(2);
     AddText(name, kTextPart, name->bounds);
     const int32_t before = legend->CellSize().h, room = before - box->bounds.right;
-    ASSERT_EQ(0, LStrFromPtr(&(*graph->graphData->plotLegend)->items[1].name, 14, "the upper weir"));
     graph->objFlags |= kGraphLegendFitsNames;
-    EXPECT_TRUE(FitPlotLegend(graph));
+    OperatePlotLegend(graph, [&] {  // its user types
+        return LStrFromPtr(&(*graph->graphData->plotLegend)->items[1].name, 14, "the upper weir");
+    });
     EXPECT_GT(legend->CellSize().h, before);
     EXPECT_EQ(room, legend->CellSize().h - box->bounds.right);
 }

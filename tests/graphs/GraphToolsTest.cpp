@@ -5,6 +5,7 @@
 #include "graphs/GraphZoom.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PropCallHelper.h"
 #include "tdcore/TDArray.h"
 
 namespace {
@@ -62,6 +63,34 @@ TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
     Drag({{60, 150}, {60, 151}, {60, 152}});
     ASSERT_GT(x->bounds.right, right) << "half of the last label lies beside the plot area";
     EXPECT_GT(frame->bounds.right, x->bounds.right);
+}
+
+TEST_F(GraphToolsThreadTest, LongerLabelsDoNotRunIntoTheNextScale) {
+    graph->objFlags |= kGraphFitScaleLabels;
+    Scale* const outer = AddScale(graph, {0, -45, 120, 0}, kScaleFlags, kYScalePart);
+    outer->partOrder = 1;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ItemAt(graph->graphData->scales, 2)->partID = kYScalePart;
+    ItemAt(graph->graphData->scales, 2)->partOrder = 1;
+    graph->OffsetBy({0, 60});
+    ASSERT_EQ(0, PlaceGraphScales(graph));
+    const int32_t right = outer->bounds.right;
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange | kAutoscale, 5, 5.00001));
+    EXPECT_GT(right, y->bounds.left) << "it needs more room";
+    EXPECT_LE(outer->bounds.right, y->bounds.left);
+    EXPECT_LE(FindPart(graph, kFramePart)->bounds.left, outer->bounds.left);
+}
+
+// A format that nobody can read in a graph of this size, and that its user takes back.
+TEST_F(GraphToolsThreadTest, TextsTakeNoMoreThanHalfOfThePlots) {
+    graph->objFlags |= kGraphFitScaleLabels;
+    const Rect before = FindPart(graph, kContentPart)->bounds;
+    PropRequest format(GetStringTDR());
+    ASSERT_EQ(0, format.value.SetString("%.40f"));
+    format.Write(graph, {0x6341C0C, 0x632F016});
+    EXPECT_EQ(0, format.error);
+    EXPECT_GT(0, y->bounds.left);
+    EXPECT_TRUE(DEqualRect(&before, &FindPart(graph, kContentPart)->bounds));
 }
 
 // The rectangle shows while it is drawn out, and new data don't wipe it away.

@@ -5,6 +5,7 @@
 #include "controls/ArrayOfClusters.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
+#include "heapobjs/FindPart.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 
@@ -52,6 +53,14 @@ TEST_F(GraphsInArraysThreadTest, EmptyCellsAddNoElements) {
     Open();
     PixelsLeftBehind(window);
     EXPECT_EQ(1, Plots().ArrayElementCount());
+}
+
+TEST_F(GraphsInArraysThreadTest, EmptyCellsHaveAPlotArea) {
+    static_cast<Cosmetic*>(FindPart(graph, kContentPart))->bgColor = kWhite;
+    SetPlots({{1, 2, 3}});
+    Open();
+    constexpr int32_t kTop = 10 + kCellHeight;
+    EXPECT_NE(ColorAt(14, kTop + 60), ColorAt(100, kTop + 30)) << "the frame has the colour of the graph";
 }
 
 // The array adds what it has for elements.

@@ -6,6 +6,7 @@
 #include "protocols/TSClient.h"
 #include "qxrt/Hosts.h"
 #include "qxrt/Strings.h"
+#include "vi/Above.h"
 
 namespace {
 
@@ -68,6 +69,36 @@ TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
     OnHostThread(use);
     use();  // on the thread of the user interface, too
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi) && !CountTSConnections(); }));
+}
+
+TEST_F(HostsElsewhereThreadTest, AVIThereRunsByItselfUnlessItIsReserved) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    OnHostThread([&] {
+        uint32_t application = 0, vi = 0;
+        ASSERT_EQ(0, qx.OpenAppRef("127.0.0.1", Port(), 20000, &application, text)) << text;
+        ASSERT_EQ(0, qx.OpenVIRefByName(application, "Twice.vi", 0, 0, &vi, nullptr, nullptr, text)) << text;
+        uint8_t waits = 1;
+        void* run[] = {nullptr, &waits};
+        const int before = gDone;
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kQXRunVI, 2, run, text)) << text;
+        EXPECT_EQ(before + 1, gDone);
+        EXPECT_EQ(1027, qx.CallVI(vi, 0, qx.GetThread(), text));
+        for (int32_t i = 1; i < 3; i++) {
+            QXHostParameter* values = nullptr;
+            QXHostType pane = nullptr;
+            ASSERT_EQ(0, qx.ReserveVI(vi, &values, &pane, text)) << text;
+            EXPECT_EQ(1000, qx.InvokeVIMethod(vi, kQXRunVI, 2, run, text));
+            *static_cast<int32_t*>(values[0].value) = i;
+            values[0].kind = 0;
+            EXPECT_EQ(0, qx.CallVI(vi, 0, qx.GetThread(), text)) << text;
+            EXPECT_EQ(2 * i, *static_cast<int32_t*>(values[1].value));
+            EXPECT_EQ(0, qx.UnreserveVI(vi, text)) << text;
+            EXPECT_EQ(0, qx.InvokeVIMethod(vi, kQXRunVI, 2, run, text)) << text;
+        }
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
+        EXPECT_EQ(0, qx.CloseAppRef(&application));
+    });
 }
 
 }  // namespace

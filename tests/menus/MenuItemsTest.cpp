@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../DebugCapture.h"
+#include "../LocaleFolder.h"
 #include "../Texts.h"
 #include "menus/BaseMenu.h"
 #include "menus/MenuManager.h"
@@ -266,6 +267,12 @@ TEST(MenuShortcutsTest, KeysForMenus) {
                  {Shortcut(vkF5, 1, 0), Shortcut(vkF5, 2, 0), true},
                  {Shortcut(vkF5, 0, 0), Shortcut(vkF6, 0, 0), false}};
     for (const auto& pair : pairs) EXPECT_EQ(pair.match, ShortcutsMatch(&pair.a, &pair.b)) << &pair - pairs;
+}
+TEST(MenuShortcutsTest, CtrlIWorksOnTurkishDesktops) {
+    LocaleFolder locales(LC_CTYPE);
+    if (!locales.Use("tr_TR", "ISO-8859-9")) GTEST_SKIP() << "needs localedef and its sources";
+    const MenuShortcut pressed = Shortcut(vkAscii, 'i', kMenuModifier), wanted = Shortcut(vkAscii, 'I', kMenuModifier);
+    EXPECT_TRUE(ShortcutsMatch(&pressed, &wanted));
 }
 
 }  // namespace

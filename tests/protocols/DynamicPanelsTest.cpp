@@ -24,6 +24,17 @@ namespace {
 
 using DynamicPanelsThreadTest = ServedPanelsThreadTest;
 
+// The engine knows of no screen as long as this lives.
+class NoScreen {
+public:
+    NoScreen() : m_display(getenv("DISPLAY")) { unsetenv("DISPLAY"); }
+    ~NoScreen() { setenv("DISPLAY", m_display.c_str(), 1); }
+    NoScreen(const NoScreen&) = delete;
+
+private:
+    const std::string m_display;
+};
+
 // Who operates a program sees the panels that its calls open, as long as they run.
 TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     const uint32_t other = Open("called.vi");
@@ -103,11 +114,9 @@ TEST_F(DynamicPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
-// His dialogs go to who operates their program now.
 TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHasOpened) {
     ASSERT_TRUE(StartXServer());
-    const std::string display = getenv("DISPLAY");
-    unsetenv("DISPLAY");
+    const NoScreen none;
     const uint32_t other = Open("dialog.vi");
     VirtualInstrument& dialog = *ResolveVIRef(other)->VI();
     ASSERT_EQ(0, vi->Execution().Go());
@@ -121,13 +130,11 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHas
     EXPECT_EQ(0, vi->Execution().Abort());
     EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(0, VIRefRelease(other));
-    setenv("DISPLAY", display.c_str(), 1);
 }
 
-TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackUntilItIsAnswered) {
+TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackToWhoCanShowIt) {
     ASSERT_TRUE(StartXServer());
-    const std::string display = getenv("DISPLAY");
-    unsetenv("DISPLAY");
+    const NoScreen none;
     const uint32_t other = Open("prompt.vi");
     VirtualInstrument& prompt = *ResolveVIRef(other)->VI();
     DSHeader* const program = prompt.Execution().DataBlock()->Header();
@@ -139,21 +146,32 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackUntilItIsAnswered)
     TakeControl(viewer, Attach(viewer));
     constexpr uint8_t kShowsAndCloses = 3;
     GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
-    const uint32_t viKey = viewer.ReadUntil(kFPServerExecOpenFP).viKey;
-    viewer.Send(kFPClientCloseInstrument, viKey);
+    const auto answer = [&](const FPMsgInfo& shown, MgErr err) {
+        auto cookie = std::make_shared<FPCookie>();
+        cookie->cookie = shown.As<FPSentVI>().cookie;
+        viewer.Send(kFPClientExecOpenFPAck, shown.viKey, cookie, 0, err);
+    };
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
+    ASSERT_TRUE(shown.content);
+    answer(shown, kErrNone);
+    viewer.Send(kFPClientCloseInstrument, shown.viKey);
     const FPMsgInfo again = viewer.ReadUntil(kFPServerExecOpenFP);
-    EXPECT_EQ(kFPServerExecOpenFP, again.opCode);
+    ASSERT_TRUE(again.content) << "closed without an answer";
+    answer(again, kErrVINotLoaded);
+    EXPECT_TRUE(PumpFor([&] { return !FPServerVIRefOfVI(*viewer.connection, &prompt); }));
+    static bool isPast;
+    isPast = false;
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isPast = true; }, 0, 0, 0, 0);
+    EXPECT_TRUE(PumpFor([] { return isPast; }));
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt)) << "he would refuse it again";
     GetFrontPanelExec()->CallEnded(program, program->callOptions);
-    EXPECT_EQ(again.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     program->caller = nullptr;
     EXPECT_EQ(0, VIRefRelease(other));
-    setenv("DISPLAY", display.c_str(), 1);
 }
 
 TEST_F(DynamicPanelsThreadTest, WithoutAScreenViewersSeeWhatSubPanelsShow) {
     ASSERT_TRUE(StartXServer());
-    const std::string display = getenv("DISPLAY");
-    unsetenv("DISPLAY");
+    const NoScreen none;
     const OpenTable table;
     const uint32_t other = Open("other.vi");
     auto* const root = static_cast<SuperCluster*>(HeapExtension(GetFPHeap(*vi))->root);
@@ -165,9 +183,9 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenViewersSeeWhatSubPanelsShow) {
     EXPECT_EQ(kFPServerSendSubPanelVI, viewer.ReadUntil(kFPServerSendSubPanelVI).opCode);
     place->Remove();
     EXPECT_EQ(0, VIRefRelease(other));
-    setenv("DISPLAY", display.c_str(), 1);
 }
 
+// His dialogs go to who operates their program now.
 TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     constexpr uint8_t kShowsAndCloses = 3;
     ASSERT_TRUE(StartXServer());

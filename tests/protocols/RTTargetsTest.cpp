@@ -26,6 +26,7 @@
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "execsys/PostedProcedures.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/LabelEditing.h"
@@ -114,6 +115,24 @@ int64_t WaitsForItsHost(DSHeader* program, QE* element, int64_t state) {
     text.SetString(goesOn ? "goes on" : "waits");
     WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
     return goesOn || element->rAction ? kEndOfDiagram : -kWaits;
+}
+
+// Waits on the target's own thread of the user interface for something that never comes, and can't be ended.
+int64_t NeverEnds(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    QXLocalValue text(GetStringTDR());
+    text.SetString("waits");
+    WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
+    RegisterExecPostedProc(0, [](PostedProcBlock*) -> uint32_t {
+        for (;;) WorkWhileWaiting(5);
+    });
+    static PostedProcBlock block = {};
+    block.caller = element;
+    block.done = AllocOccur();
+    block.waitHandler = AllocOccurHdlr(
+        block.done, [](void* waits) { EnQRunQ(static_cast<QE*>(waits)); }, element);
+    ExecPostedProcRecPost(program, &block, 0, INT32_MIN);
+    return 0;
 }
 
 // Shows the panel of a VI, as a call does, until its user says stop. alone: begins when nobody sees its own panel any
@@ -629,6 +648,28 @@ TEST_F(RTTargetsTest, AProgramIsUpdatedWhileItRunsAndOthersGoOn) {
     EXPECT_EQ(0, ends);
     EXPECT_TRUE(pump->VI()->GetExecState() & kVIRuns);
     for (const Held<VIRef>& one : {pump, updated}) EXPECT_EQ(0, VIRefRelease(one->refnum));
+}
+
+TEST_F(RTTargetsTest, AProgramThatDoesNotEndIsNotTakenForTheNewerOne) {
+    SaveVI<NeverEnds>(folder, "oven.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const auto hasLeft = [&] { return !FPFindVIByRemoteName(target->GetNumber(), "oven.vi"); };
+    for (int i = 0; i < 3; i++) {
+        const Held<VIRef> opened = OpenThere("oven.vi");
+        ASSERT_TRUE(opened);
+        VirtualInstrument& vi = *opened->VI();
+        ASSERT_TRUE(OpenFrontPanel(&vi, true));
+        PumpFor([turns = 0]() mutable { return ++turns > 3; });
+        EXPECT_FALSE(GetRTLink(target->GetNumber())->Holds(vi)) << i;
+        EXPECT_EQ(i ? 1000 : 0, ExecBehaviorOf(vi).RunVI(vi, true)) << i;
+        EXPECT_TRUE(i || PumpFor([&] { return HearingPanel{vi}.Answer() == "waits"; }));
+        EXPECT_EQ(0, VIRefRelease(opened->refnum));
+        HearingPanel{vi}.Close(hasLeft);
+        ASSERT_TRUE(hasLeft());
+        if (i) continue;
+        std::filesystem::remove(folder / "oven.vi");
+        SaveVI<Counts>(folder, "oven.vi", 2, nullptr, 0, true);
+    }
 }
 
 TEST_F(RTTargetsTest, APromptClosesWithItsCall) {

@@ -105,6 +105,30 @@ TEST_F(WindowManagerTest, PutsWindowsWhereTheyAreWanted) {
     const WindHandle second = Make('b', kPanelStyle, {60, 50, 110, 150});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(second); }));
     EXPECT_TRUE(PumpUntil([&] { return Place(second) == "50,60 100x50"; }, 1000)) << Place(second);
+
+    const WindHandle fixed = Make('c', kDecoratedStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(fixed) && WIsActive(fixed); }));
+    Pump();
+    Rect content, frame, shell;
+    WGetContentRect(window, &content);
+    ASSERT_TRUE(WGetFrameRect(window, &frame));
+    WGetShellRect(kPanelStyle, &shell);
+    EXPECT_EQ(frame.bottom - content.bottom, shell.bottom) << "a window of a fixed size has a narrower frame";
+}
+
+// As after the login: the window manager has the keys in a window of its own then.
+TEST_F(WindowManagerTest, AFloatingPanelHasTheKeysThoughNoWindowHadThemBefore) {
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(PumpUntil([&] {
+        Window focus;
+        int revert;
+        XGetInputFocus(display, &focus, &revert);
+        return focus > PointerRoot;
+    }));
+    XCloseDisplay(display);
+    const WindHandle panel = Make('f', kFloaterStyle | kDecoratedStyle | kCloseBoxStyle);
+    EXPECT_TRUE(PumpUntil([&] { return IsFramed(panel) && Focus(panel, panel) == "active a, keys a, X a"; }, 2000))
+        << Focus(panel, panel);
 }
 
 TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
@@ -344,7 +368,6 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
         XChangeProperty(host, top, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);  // tells the server's time
         do XWindowEvent(host, top, PropertyChangeMask, &now);
         while (now.xproperty.atom != XA_WM_NAME);
-        ThSleep(2);  // the engine hears of clicks by way of the window manager
         for (const int type : {ButtonRelease, ButtonPress}) {  // put back in reverse
             XEvent event = {};
             event.type = type;
@@ -378,7 +401,7 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
 
     const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
-    Pump();
+    ASSERT_TRUE(hasKeys(WGetXWindow(dialog)));
     Window owner = 0;
     XGetTransientForHint(gDisplay, WGetXWindow(dialog), &owner);
     EXPECT_EQ(top, owner) << "it stays in front of that";

@@ -3,6 +3,7 @@
 #include <X11/Xatom.h>
 
 #include "DebugCapture.h"
+#include "LocaleFolder.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "Texts.h"
@@ -102,6 +103,49 @@ TEST_F(WindowsTest, LeaveTheKeysToTheNextOne) {
     EXPECT_TRUE(hasKeys(dialog));
     WHide(dialog);
     EXPECT_TRUE(hasKeys(panel));
+
+    // Some window managers give the keys to a dialog before WShow has ended, and to nobody after it.
+    (*dialog)->windowState = kMaximizedWindow;
+    s_onEvent = [dialog](WEvent* event) {
+        if (event->what == weWindSize) XSetInputFocus(gDisplay, WGetXWindow(dialog), RevertToParent, CurrentTime);
+        return 0;
+    };
+    WShow(dialog);
+    s_onEvent = nullptr;
+    EXPECT_TRUE(hasKeys(dialog));
+    Display* const manager = XOpenDisplay(nullptr);
+    XSelectInput(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
+    XSync(manager, 0);
+    WHide(dialog);
+    XCloseDisplay(manager);
+    EXPECT_TRUE(hasKeys(panel));
+
+    const WindHandle question = Make('Q', kModalStyle | kFrontModalStyle | kDecoratedStyle),
+                     opened = Make('o', kDecoratedStyle);
+    EXPECT_TRUE(hasKeys(question));
+    WDestroy(question);
+    EXPECT_TRUE(hasKeys(opened)) << "the user has opened it from the dialog";
+}
+
+TEST_F(WindowsTest, GiveWhatWasTypedToTheProgramWhenTheUserGoesOnInTheHostsFields) {
+    Display* const host = XOpenDisplay(nullptr);
+    const Window top = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 200, 150, 0, 0, 0),
+                 place = XCreateSimpleWindow(host, top, 0, 50, 200, 100, 0, 0, 0);
+    XMapWindow(host, place);
+    XMapWindow(host, top);
+    XSync(host, 0);
+    const WindHandle panel = WCreateEx(kDecoratedStyle, nullptr, Handle, nullptr, 0, 1, 'p', place);
+    XSetInputFocus(host, place, RevertToParent, CurrentTime);
+    XSync(host, 0);
+    ASSERT_TRUE(PumpUntil([&] { return WIsActive(panel) && WGetFocusWindow() == panel; }));
+    s_wanted = {weKillFocus};
+    XSetInputFocus(host, top, RevertToParent, CurrentTime);
+    XSync(host, 0);
+    Pump();
+    EXPECT_EQ("p" + std::to_string(weKillFocus) + " ", s_log);
+    WDestroy(panel);
+    Pump();
+    XCloseDisplay(host);
 }
 
 TEST_F(WindowsTest, MayBeDestroyedByTheirHandler) {
@@ -514,6 +558,22 @@ TEST_F(WindowsTest, KnowWhereTheServerHasPutThem) {
     EXPECT_EQ(y, place.top);
     EXPECT_EQ(x, place.left);
     WDestroy(window);
+}
+
+TEST_F(WindowsTest, HaveReadableTitlesInOldEncodings) {
+    LocaleFolder locales(LC_CTYPE);
+    if (!locales.Use("el_GR", "ISO-8859-7")) GTEST_SKIP() << "needs localedef and its sources";
+    const WindHandle window = Make('a', kDecoratedStyle);
+    WSetTitle(window, reinterpret_cast<ConstPStr>("\3\xD9=1"));
+    Atom type;
+    int format;
+    unsigned long count, left;
+    unsigned char* title = nullptr;
+    XGetWindowProperty(gDisplay, WGetXWindow(window), XInternAtom(gDisplay, "_NET_WM_NAME", 0), 0, 100, 0,
+                       AnyPropertyType, &type, &format, &count, &left, &title);
+    ASSERT_TRUE(title);
+    EXPECT_STREQ("\xCE\xA9=1", reinterpret_cast<const char*>(title));
+    XFree(title);
 }
 
 // Window managers put windows into frames, which they bring to the screen when they come to it.

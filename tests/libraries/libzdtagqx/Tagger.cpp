@@ -45,7 +45,7 @@ std::map<std::string, std::weak_ptr<Value>> gValues;
 std::map<uint32_t, Connection> gConnections;
 std::map<uint32_t, std::pair<std::string, uint32_t>> gControls;  // the URL and the engine's number of the binding
 std::map<std::string, std::string> gControlValues;
-uint32_t gLast, gSubscriptions;
+uint32_t gLast, gSubscriptions, gStarts;
 
 // \\.\process\item and \\localhost\process\item are the same variable; other machines aren't there.
 std::shared_ptr<Value> Find(std::string url) {
@@ -71,7 +71,7 @@ EXPORT void SetTaggerEngine(const TaggerEngine* engine) {
 }
 EXPORT TaggerCounts GetTaggerCounts() {
     const std::lock_guard lock(gMutex);
-    return {static_cast<uint32_t>(gConnections.size()), gSubscriptions};
+    return {static_cast<uint32_t>(gConnections.size()), gSubscriptions, gStarts};
 }
 
 EXPORT uint32_t GetBindingOf(const char* url) {
@@ -83,6 +83,8 @@ EXPORT uint32_t GetBindingOf(const char* url) {
 }
 
 EXPORT MgErr zd_tagger_qx_fpb_Initialize() {
+    const std::lock_guard lock(gMutex);
+    gStarts++;
     return kErrNone;
 }
 EXPORT MgErr zd_tagger_qx_fpb_Finalize() {

@@ -19,7 +19,7 @@ using SetTaggerEngineProc = void (*)(const TaggerEngine* engine);
 
 // What tests ask of it.
 struct TaggerCounts {
-    uint32_t connections, subscriptions;
+    uint32_t connections, subscriptions, starts;  // starts: for bound controls, since it was loaded
 };
 using GetTaggerCountsProc = TaggerCounts (*)();
 using GetBindingOfProc = uint32_t (*)(const char* url);  // the engine's number of the last control that is bound to it
