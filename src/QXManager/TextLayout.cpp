@@ -144,9 +144,9 @@ int32_t SetLineHeight(const TextRecord& r, TextLine& line, int32_t end) {
     const auto addFont = [&](int32_t font) {
         const FontEntry* const entry = FindFont(font);
         if (!entry) return;
-        ascent = std::max(ascent, entry->ascent - entry->marks);
+        ascent = std::max<int32_t>(ascent, entry->ascent);
         descent = std::max<int32_t>(descent, entry->descent);
-        withMarks = std::max<int32_t>(withMarks, entry->ascent);
+        withMarks = std::max(withMarks, entry->ascent + entry->marks);
     };
     int32_t at = line.start;
     do {
