@@ -79,6 +79,7 @@ struct Click {
     DoitStep path;
     uint32_t action;
     ActionRecord& record;
+    const UsersPlace& before;
 };
 
 }  // namespace
@@ -96,10 +97,9 @@ static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction)
 }
 // Likewise, but then the user goes on where he was, unless the control has taken the keys.
 static void DoBesideEdit(const Click& click) {
-    const UsersPlace user(click.heap);
     DoAfterEdit(click);
-    const BasicObject* const control = user.Control();
-    if (control && !FocusOf(HeapGetTop(control->heap))) user.Return();
+    const BasicObject* const control = click.before.Control();
+    if (control && !FocusOf(HeapGetTop(control->heap))) click.before.Return();
 }
 static void DoColorAction(const Click& click) {
     constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
@@ -195,6 +195,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     const PanelStateScope tool(gPanelState.tool);
     ActionRecord record;
     PrepareMouseTool(heap, &seen, record);
+    const UsersPlace before(heap);  // a click into another element of an array takes over what was typed there
     NewDoEventContext context;
     uint32_t action;
     {
@@ -210,6 +211,6 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
     const PressScope press(heap, *event);
-    DoClick({heap, context.First(), action, record});
+    DoClick({heap, context.First(), action, record, before});
     return action;
 }

@@ -252,7 +252,7 @@ uint32_t StdNumeric::ResetPartSize() {
 
 uint32_t StdNumeric::FitNumberText() {
     NumericLabel* const text = NumberTextOf(this);
-    if (!text || FindPart(this, kRingTextPart)) return 0;  // rings are as high as their items
+    if (!text) return 0;
     const Rect before = bounds, old = text->bounds;
     oUpdate(this, 0);
     if (text->Size(nullptr, 0)) return kReplyFailed;

@@ -158,7 +158,7 @@ MgErr CopyRecords(MagicCookie from, File to, const DatalogType& log, const Recor
     MgErr err = log.record.InflateDefData(value.Get(), false, true);
     for (uint32_t i = 0; i < log.header.count && !err; i++) {
         err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record,
-                                 DatalogDataVersion(log.header.format), context);
+                                 DatalogDataVersion(log.header.format));
         if (!err && !removed.Has(i)) err = WriteElements(to, &fresh, log.record, value.Get(), 1);
     }
     log.record.DeflateDataEx(value.Get(), true);
@@ -380,12 +380,12 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
 }
 
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
-                         const TDImpPtr& type, uint32_t version, uint64_t context) {
+                         const TDImpPtr& type, uint32_t version) {
     const OpenFile file(refnum);
     if (!file || !record || !data || (count && *count < -1)) return kErrBadArg;
     DatalogType log;
     if (const MgErr err = LoadLog(file, &log)) return err;
-    const FlatForm form = {version, GetSwappingEndianizer(), context};
+    const FlatForm form = {version, GetSwappingEndianizer(), file->context};
     LogRecords records(file, log);
     if (count) {
         const MgErr err = ReadArrayOfElements(file.Get(), record, count, 1, type, data, form, &records);

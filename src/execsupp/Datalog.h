@@ -67,7 +67,7 @@ bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* questio
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
 // Reads one record when count is null, else an array of them; -1: all that follow. kErrEOF when there are fewer.
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
-                         const TDImpPtr& type, uint32_t version, uint64_t context);
+                         const TDImpPtr& type, uint32_t version);
 // Moves to another record. mode: offset counts 0 from the start, 1 from the end, 2 from the current record. kErrEOF for
 // a place outside of the log; the nearest end is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);

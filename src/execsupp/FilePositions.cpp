@@ -38,7 +38,7 @@ MgErr FPWriteDatalog(MagicCookie refnum, const DSTM* types, uint32_t logIndex, u
 }
 
 MgErr FPReadDatalog(MagicCookie refnum, const int32_t* count, void* data, const DSTM* types, uint32_t index,
-                    int32_t countIndex, uint32_t logIndex, uint32_t options, const void* dataSpace) {
+                    int32_t countIndex, uint32_t logIndex, uint32_t options, const void*) {
     uint32_t version = kVersion4;
     if (!(options & kReadOldLayout)) {
         const OpenFile file(refnum);
@@ -47,7 +47,7 @@ MgErr FPReadDatalog(MagicCookie refnum, const int32_t* count, void* data, const 
     }
     return TryMgErr([&] {
         return ReadDatalogRecords(refnum, RecordType(types, logIndex), countIndex < 0 ? nullptr : count, data,
-                                  DSTMGetTD(*types, index)->type, version, DataSpaceContext(dataSpace));
+                                  DSTMGetTD(*types, index)->type, version);
     });
 }
 

@@ -126,9 +126,9 @@ bool Continues(char c) {  // whether a byte belongs to the character that began 
 }
 
 // Programs go from match to match through long texts, so that a search must not look at all of the text each time. This
-// one looks at longer and longer pieces behind the start. Only the whole text can tell whether it is UTF-8: a match
-// counts when characters and bytes give the same one, or when the piece isn't UTF-8. Without an answer the whole text
-// decides.
+// one looks at longer and longer pieces behind the start, which are a small part of the text: a search without a match
+// loses little time here. Only the whole text can tell whether it is UTF-8: a match counts when characters and bytes
+// give the same one, or when the piece isn't UTF-8. Without an answer the whole text decides.
 std::vector<int> MatchNearby(const char* pattern, std::string_view subject, int32_t options, size_t start) {
     constexpr size_t kFirstPiece = 1024;
     constexpr int kLongestCharacter = 4;
@@ -147,7 +147,9 @@ std::vector<int> MatchNearby(const char* pattern, std::string_view subject, int3
         return at;
     };
     const size_t from = characterAt(start - std::min(start, characters.BytesLookedBehind()));
-    for (size_t length = kFirstPiece; length < subject.size() - start; length *= 8) {
+    const size_t longest = std::min(subject.size() - start - 1, std::max(kFirstPiece, subject.size() / 32));
+    for (size_t length = 0; length < longest;) {
+        length = length ? std::min(8 * length, longest) : kFirstPiece;
         const std::string_view piece = subject.substr(from, std::max(endOfPiece(start + length), start) - from);
         for (Expression* const one : {&characters, &bytes})
             if (one->Match(piece.data(), piece.size(), static_cast<int32_t>(start - from), Expression::kGoesOn))

@@ -6,6 +6,7 @@
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/PanelTransfer.h"
 #include "execsys/PostedProcedures.h"
 #include "execsys/Priorities.h"
 #include "execsys/Reservations.h"
@@ -18,6 +19,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "vi/Clones.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "windows/MainLoop.h"
 
@@ -54,6 +56,17 @@ uint32_t ProgramClone::CountLike(const DataSpace* like, uint32_t most) {
     return count;
 }
 
+// The master's own values are those of its last run.
+static MgErr TakeDefaults(DSHeader* clone, DSHeader* master) {
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(master, i); i++) {
+        const FPDCOData* const saved = clone->vi->FPData().GetDCORecord(i);
+        if (!saved) continue;
+        QXDataPtr value{DCOValueType(master, *control), DCODefaultData(clone, *control)};
+        if (const MgErr err = value.CopyFrom(saved->defaultValue)) return err;
+    }
+    return kErrNone;
+}
+
 std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, const CloneSite& site) try {
     const uint32_t room = kMostClones - std::min(gClones, kMostClones);
     *err = CountLike(like, room) > room ? kErrNoMemory : kErrNone;
@@ -62,6 +75,7 @@ std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, co
     clone->m_vi.reset(NewCloneVI(err, *like->Header()->vi, site));
     if (*err) return nullptr;
     clone->m_space = DataSpace::Clone(err, like->Master(), true, clone->m_vi.get());
+    if (!*err) *err = TakeDefaults(clone->m_space->Header(), like->Master()->Header());
     if (*err) return nullptr;
     const SubVICalls calls = SubVICallsOf(like->Header());
     SubVICall* own = SubVICallsOf(clone->m_space->Header()).first;

@@ -112,8 +112,9 @@ bool WasKilled(pid_t process, int exitCode) {
 std::mutex gWaitedMutex;
 struct Waited* gWaited;  // guarded by gWaitedMutex
 struct Waited {
-    explicit Waited(const int32_t* number) : callersNumber(number), aborted(eventfd(0, EFD_CLOEXEC)) {
+    explicit Waited(int32_t* number) : callersNumber(number), aborted(eventfd(0, EFD_CLOEXEC)) {
         const std::lock_guard lock(gWaitedMutex);
+        if (callersNumber) __atomic_store_n(callersNumber, 0, __ATOMIC_RELEASE);
         next = std::exchange(gWaited, this);
     }
     ~Waited() {
@@ -129,13 +130,14 @@ struct Waited {
     void Started(pid_t id) {
         const std::lock_guard lock(gWaitedMutex);
         process = id;
+        if (callersNumber) __atomic_store_n(callersNumber, id, __ATOMIC_RELEASE);
         if (IsAborted()) kill(-id, SIGKILL);
     }
     bool IsAborted() const {
         pollfd one = {aborted, POLLIN, 0};
         return poll(&one, 1, 0) > 0;
     }
-    const int32_t* const callersNumber;  // where the caller gets the number of the process; may be null
+    int32_t* const callersNumber;  // where the caller gets the number of the process; may be null
     pid_t process = 0;
     const int aborted;
     Waited* next;
@@ -221,7 +223,7 @@ std::string UnlessItLasts(const std::string& command, int32_t seconds) {
 }
 
 MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process) {
-    if (process) *process = 0;
+    Waited waited(process);  // first of all: an abort may come at any time
     std::string text = command.text;
     if (!command.wait) {
         TrimForBackground(&text);
@@ -234,11 +236,8 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
         if (command.wait && !one.Open()) return kErrGeneric;
     Pipe exitCode;
     if (command.wait && ExitCodesMayBeLost() && !exitCode.Open()) return kErrGeneric;
-    Waited waited(process);
     const pid_t id = StartCommand(text, command.wait ? pipes : nullptr, exitCode.write);
     if (id < 0) return kErrGeneric;
-    // Stored now: another thread may be waiting for it to end the command.
-    if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);
     waited.Started(id);
     MgErr err = kErrNone;
     if (command.wait) {

@@ -61,12 +61,14 @@ struct StackedAreas {
         }
         for (const auto& [scale, old] : m_scales) {
             const bool atEnd = scale->IsHorizontal() ? old.top >= m_all.bottom : old.left >= m_all.right;
-            const Rect& now = scale->bounds;
+            const Rect& now = scale->bounds;  // its texts may be longer now: the edge beside the plots counts
             Point by = {};
             if (scale->IsHorizontal())
-                by.v = int16_t((atEnd ? all.bottom - m_all.bottom : all.top - m_all.top) - (now.top - old.top));
+                by.v = int16_t(atEnd ? all.bottom - m_all.bottom - (now.top - old.top)
+                                     : all.top - m_all.top - (now.bottom - old.bottom));
             else
-                by.h = int16_t((atEnd ? all.right - m_all.right : all.left - m_all.left) - (now.left - old.left));
+                by.h = int16_t(atEnd ? all.right - m_all.right - (now.left - old.left)
+                                     : all.left - m_all.left - (now.right - old.right));
             if (by.v || by.h) scale->OffsetBy(by);
         }
     }

@@ -8,6 +8,7 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DisplayText.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
@@ -218,6 +219,8 @@ static int32_t LineCount(std::string_view text) {
 }
 uint32_t NumericLabel::Size(const Rect* r, int32_t changedPart) {
     constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
+    const Rect present = bounds;
+    if (!r && FindPart(owner, kRingTextPart)) r = &present;  // rings are as high as their items
     if (r || !textRec || (objFlags & kBoth) == kBoth) return Label::Size(r, changedPart);
     const std::string_view text = TextOf(GetText());
     Point32 line;

@@ -102,10 +102,13 @@ int LockedFile::MakeWritable(int from) {
     return error;
 }
 
+std::list<LockedFile>::iterator Find(const struct stat& file) {
+    return std::find_if(Files().begin(), Files().end(),
+                        [&](const LockedFile& one) { return one.device == file.st_dev && one.number == file.st_ino; });
+}
+
 int Lock(int fd, const struct stat& file, const Range& wanted) {
-    auto its = std::find_if(Files().begin(), Files().end(), [&](const LockedFile& one) {
-        return one.device == file.st_dev && one.number == file.st_ino;
-    });
+    auto its = Find(file);
     if (its == Files().end()) {
         if (wanted.type == F_UNLCK) return 0;
         its = Files().emplace(its, file, fcntl(fd, F_DUPFD_CLOEXEC, 0));
@@ -145,13 +148,11 @@ int LockRange(int fd, const struct flock& range) {
 }
 
 void EndLocks(int fd) {
+    struct stat file;
     const std::lock_guard<std::mutex> guard(gMutex);
-    const auto isIts = [fd](const Range& range) { return range.fd == fd; };
-    const auto its = std::find_if(Files().begin(), Files().end(), [&](const LockedFile& one) {
-        return std::any_of(one.ranges.begin(), one.ranges.end(), isIts);
-    });
-    if (its == Files().end()) return UnlockAll(fd);
-    std::erase_if(its->ranges, isIts);
+    const auto its = fstat(fd, &file) ? Files().end() : Find(file);
+    if (its == Files().end()) return UnlockAll(fd);  // otherwise this opening may have the locks of others
+    std::erase_if(its->ranges, [fd](const Range& range) { return range.fd == fd; });
     its->Apply(0, kFarByte);
     if (its->ranges.empty()) Files().erase(its);
 }

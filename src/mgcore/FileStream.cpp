@@ -2,16 +2,20 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <pthread.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <climits>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <thread>
 #include <utility>
 
 #include "mgcore/FileLocksPriv.h"
@@ -28,9 +32,70 @@ std::atomic<uint32_t>* ChangesOf(const struct stat& file) {
 
 std::mutex gListMutex;  // lock it before the mutex of a file
 FileStream* gOpenFiles;
-std::atomic<bool> gProcessEnds;  // from then on data are written at once, since nobody would write them later
+
+// The thread that writes buffers out.
+pthread_t gWriter;
+std::atomic<bool> gHasWriter;     // without it data are written at once, since nobody would write them later
+std::atomic<uint32_t> gIsWanted;  // a buffer may wait for it
+std::mutex gWriting;              // held while it writes; lock it before the list's mutex
 
 }  // namespace
+
+// Others see what a program writes, and a signal that ends the process finds it in the file. The first piece goes there
+// at once; those of a quick series are collected while the thread rests, or the series would take three times as long.
+void* FileStream::WriteBuffersOut(void*) {
+    constexpr std::chrono::milliseconds kRest(1);
+    pthread_setname_np(pthread_self(), "QX_Files");
+    for (uint32_t round = 1;; round++, std::this_thread::sleep_for(kRest)) {
+        gIsWanted.wait(false);
+        gIsWanted = false;
+        if (!gHasWriter) return nullptr;
+        const std::lock_guard<std::mutex> lock(gWriting);
+        while (WriteOneOut(round)) {
+        }
+    }
+}
+
+// False when each buffer that waited has had its turn in this round.
+bool FileStream::WriteOneOut(uint32_t round) {
+    std::unique_lock<std::mutex> list(gListMutex);
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        if (!file->m_isRegular) continue;
+        const std::unique_lock<std::mutex> lock(file->m_mutex, std::try_to_lock);
+        if (!lock) gIsWanted = true;  // somebody works with the file: it is looked at again
+        if (!lock || !file->m_isDirty || file->m_hasFailed || file->m_lastRound == round) continue;
+        file->m_lastRound = round;
+        list.unlock();  // the disk may be slow, and other files are opened meanwhile
+        file->FlushLocked();
+        return true;
+    }
+    return false;
+}
+
+bool FileStream::StartWriter() {
+    // A host may end without closing its files, while its other threads still write.
+    atexit([] {
+        if (gHasWriter.exchange(false)) {
+            gIsWanted = true;
+            gIsWanted.notify_one();
+            pthread_join(gWriter, nullptr);
+        }
+        FlushOpenFiles(nullptr);
+    });
+    // A child has no such thread, but the mutex of each file as it was.
+    pthread_atfork([] { gWriting.lock(); }, [] { gWriting.unlock(); },
+                   [] {
+                       gHasWriter = false;
+                       gWriting.unlock();
+                   });
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);  // signals are for the host's threads
+    gHasWriter = true;
+    if (pthread_create(&gWriter, nullptr, WriteBuffersOut, nullptr)) gHasWriter = false;
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return gHasWriter;
+}
 
 void FlushOpenFiles(const struct stat* one) {
     const std::lock_guard<std::mutex> lock(gListMutex);
@@ -51,11 +116,9 @@ FileStream::FileStream(int fd, uint32_t openMode)
         m_changes = ChangesOf(status);
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
-    // A host may end without closing its files, while its other threads still write.
-    [[maybe_unused]] static const int atEnd = atexit([] {
-        gProcessEnds = true;
-        FlushOpenFiles(nullptr);
-    });
+    if (m_canWrite && m_isRegular) {
+        [[maybe_unused]] static const bool hasStarted = StartWriter();
+    }
     const std::lock_guard<std::mutex> lock(gListMutex);
     m_after = gOpenFiles;
     if (m_after) m_after->m_before = this;
@@ -234,7 +297,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     ForgetLocked();
     if (m_partEnd) CutPartLocked(count);
     // Pipes and devices get their data at once, and their answers stay in the buffer.
-    const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && !gProcessEnds;
+    const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && gHasWriter;
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
     if (!waits) {
@@ -242,12 +305,14 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
         m_at += *done;
         return error;
     }
-    if (!m_isDirty) m_buffer = m_small;
+    const bool isFirst = !m_isDirty;
+    if (isFirst) m_buffer = m_small;
     m_lastStart = m_at + m_used;
     std::memcpy(m_buffer + m_used, from, count);
     m_next = m_used += count;
     m_isDirty = true;
     *done = count;
+    if (isFirst && !gIsWanted.exchange(true)) gIsWanted.notify_one();
     return 0;
 }
 

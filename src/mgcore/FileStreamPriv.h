@@ -1,6 +1,6 @@
 // An open file: a descriptor, a position and a buffer. What was read ahead counts until the program seeks, takes a
-// lock, or writes to the same file through any of its open files; what was written waits for 4 KB, or until the file is
-// flushed or closed, or the process ends.
+// lock, or writes to the same file through any of its open files; what was written waits for 4 KB, or until a thread
+// that serves all files comes to it, which takes a millisecond at most if the disk isn't busy.
 //
 // System errors are answered as such, 0 for none.
 #pragma once
@@ -46,6 +46,9 @@ public:
 
 private:
     friend void FlushOpenFiles(const struct stat* one);
+    static bool StartWriter();
+    static void* WriteBuffersOut(void*);
+    static bool WriteOneOut(uint32_t round);
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
     // Call these with the mutex.
@@ -76,6 +79,7 @@ private:
     uint64_t m_grownFrom = 0, m_grownTo = 0;
     uint64_t m_lastStart = 0;                     // where the last small write began
     uint64_t m_partStart = 0, m_partEnd = 0;      // the range that a failed write has left; an end of 0: none
+    uint32_t m_lastRound = 0;                     // in which the thread for all files has written the buffer out
     size_t m_step = kLeastBuffer;                 // the size of the next read; grows with each consecutive one
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];

@@ -19,6 +19,7 @@
 #include "panel/Above.h"
 #include "panel/KeyMap.h"
 #include "panel/TextStyleRing.h"
+#include "panel/UsersPlace.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -58,8 +59,11 @@ void ClearKeyFocus(ObjectHeap* heap) {
 
 // Makes the path to the focus anew, since objects may have come and gone, and the container may be another one. Only
 // the kept path knows which element of an array has the focus.
-static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // sets the current context
-    BasicObject* target = nullptr;
+bool FindWayToFocus(const ObjectHeap* heap) {
+    DoitPath* const path = FocusPathOf(heap);
+    BasicObject *const focus = FocusOf(heap), *target = nullptr;
+    if (!path || !focus) return false;
+    DoitStep kept = path->First();
     for (DoitStep at = kept; at && at->kind; at = at.Peek()) target = at->object;
     if (!IsHeapObject(target)) target = focus;  // the panel in the subpanel has gone
     if (!ObjBuildDoitPath(target, {.includeSubPanels = true})) return false;
@@ -73,11 +77,9 @@ static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // sets the current
 
 // Sends an action to the object with the focus.
 static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& record) {
-    DoitPath* const focusPath = FocusPathOf(heap);
     const OHExtension* const extension = HeapExtension(heap);
-    if (!focusPath || !extension->root || !extension->keyFocus) return 0;
     NewDoEventContext context;
-    if (!WayToFocus(focusPath->First(), extension->keyFocus)) return 0;
+    if (!FindWayToFocus(heap) || !extension->root) return 0;
     record.heap = heap;
     const ObjWatcher root(extension->root);
     const uint32_t reply = HeapDoitWithin(heap, context.First(), action, record);

@@ -145,10 +145,9 @@ public:
     }
     MgErr Get(int32_t i, const QXDataPtr& to) const {
         if (!m_program) return to.type ? QXDataPtr(to).CopyFrom(m_vi.FPData().GetDCORecord(i)->operate) : kErrGeneric;
-        const FPDCOInfo& control = *GetFPDCOInfo(m_program, i);
         MgErr err = kErrNone;
-        const QXLocalValue value(DCOValueType(m_program, control), &err);
-        if (!err) err = TakeDCOValue(m_program, control, value.data);
+        const QXLocalValue value(Type(i), &err);
+        if (!err) err = ReadDCOTransferData(m_program, i, value.data, kReadAlways, nullptr, nullptr);
         return err ? err : QXDataPtr(to).CopyFrom(value);
     }
 
@@ -242,7 +241,7 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     const uint32_t version = OpenFile(log.refnum)->dataVersion;
     MgErr err = kErrNone;
     const QXLocalValue record(log.type, &err);
-    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, version, log.context);
+    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, version);
     return err ? err : use(record.Element(0), record.Element(1));
 }
 

@@ -3,7 +3,6 @@
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/LabelEditing.h"
@@ -16,6 +15,8 @@
 
 UsersPlace::UsersPlace(ObjectHeap* heap) {
     const ObjectHeap* const top = HeapGetTop(heap);
+    NewDoEventContext context;
+    if (FindWayToFocus(top)) m_path = KeptPath(context.First());
     const BasicObject* const inner = FindKeyNavigationOwner(top);
     const BasicObject* const control = inner ? inner : FocusOf(top);
     m_control = KeptObject(control);
@@ -26,7 +27,7 @@ UsersPlace::UsersPlace(ObjectHeap* heap) {
 void UsersPlace::Return() const {
     BasicObject* const control = Control();
     NewDoEventContext context;
-    if (!control || !ObjBuildDoitPath(control, {.includeSubPanels = true})) return;
+    if (!control || !m_path.Restore(context.First())) return;
     ObjectHeap* const top = HeapGetTop(control->heap);
     ActionRecord record;
     record.heap = top;

@@ -11,6 +11,10 @@ public:
 
 private:
     KeptObject m_control;
+    KeptPath m_path;  // it also knows the element of an array
     TextRecord* m_text = nullptr;
     int32_t m_start = 0, m_end = INT32_MAX;
 };
+
+// Puts the way to the object with the focus into the current context. False when nothing has it.
+bool FindWayToFocus(const ObjectHeap* heap);

@@ -65,7 +65,6 @@ struct StepFailure {
 void Check(MgErr err, int32_t loadCode) {
     if (err) throw StepFailure{MakeLoadError(err, loadCode)};
 }
-// For links, also those of panels.
 void CheckLinks(MgErr err, int32_t loadCode) {
     Check(err, err == kErrNotSupported ? int32_t{kLoadVariableNodes} : loadCode);
 }
@@ -335,7 +334,8 @@ private:
             std::any_of(types.begin(), types.end(), [](const TDImpPtr& type) { return type.IsUDClassInst(); });
         UHandle links;
         if (!hasValues || m_source.GetResource(FourCC("LIvi"), 0, &links)) return;
-        Read(links, kLoadLinks, [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); });
+        const auto read = [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); };
+        Read(links, kLoadLinks, read, CheckLinks);
     }
 
     // Loads resources that only some VIs have, or VIs of some kinds.
@@ -450,12 +450,12 @@ private:
     }
 
     template <class F>
-    void Read(UHandle data, int32_t loadCode, F read) {
+    void Read(UHandle data, int32_t loadCode, F read, void (*check)(MgErr, int32_t) = Check) {
         if (!data) return;
         PersistTDData types = TypesOfData();
         MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
         QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
-        CheckLinks(read(reader), loadCode);
+        check(read(reader), loadCode);
     }
 
     // Loads the panel if it is needed now. Other panels are loaded later; but a copy of a template has no file from
@@ -465,7 +465,7 @@ private:
                    isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
         if (!leavesFile && !isNeeded) return;
         const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
-        if (isNeeded || err != kErrNotInFile) CheckLinks(err, kLoadPanel);
+        if (isNeeded || err != kErrNotInFile) Check(err, kLoadPanel);
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
@@ -481,7 +481,8 @@ private:
         const MgErr err = m_source.GetResource(type, 0, &links);
         if (err && isNeeded) Check(err, loadCode);
         if (err) return;
-        Read(links, loadCode, [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); });
+        const auto read = [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); };
+        Read(links, loadCode, read, CheckLinks);
     }
     DataSpace* Space() const { return m_vi->Program() ? m_vi->Program()->space.get() : nullptr; }
 

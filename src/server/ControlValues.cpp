@@ -85,14 +85,10 @@ MgErr NamedControl::Find(DSHeader* program, const std::string& name, std::string
 }
 
 MgErr NamedControl::Read(void* value, bool isDefault) const {
-    if (!m_info) {
-        const FPDCOData* const record = m_program->vi->FPData().GetDCORecord(m_index);
-        return record ? m_type.CopyData((isDefault ? record->defaultValue : record->operate).data, value)
-                      : MgErr{kErrNoSuchIndex};
-    }
-    if (!isDefault) return ReadDCOTransferData(m_program, m_index, value, kReadAlways, nullptr, nullptr);
-    const void* const usual = DCODefaultData(m_program, *m_info);
-    return usual ? m_type.CopyData(usual, value) : MgErr{kErrNone};
+    if (m_info && !isDefault) return ReadDCOTransferData(m_program, m_index, value, kReadAlways, nullptr, nullptr);
+    const FPDCOData* const record = m_program->vi->FPData().GetDCORecord(m_index);
+    return record ? QXDataPtr{m_type, value}.CopyFrom(isDefault ? record->defaultValue : record->operate)
+                  : MgErr{kErrNoSuchIndex};
 }
 MgErr NamedControl::ReadVariant(QxVariant** holder, bool isDefault) const {
     MgErr err = kErrNone;

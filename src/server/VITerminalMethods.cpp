@@ -87,7 +87,7 @@ MgErr GiveValue(VirtualInstrument& vi, const QXDataPtr& to, const PictureTermina
         MgErr err = kErrNone;
         const QXLocalValue value(DCOValueType(program, *control), &err);
         if (!value.type) return kErrGeneric;
-        if (!err) err = TakeDCOValue(program, *control, value.data);
+        if (!err) err = ReadDCOTransferData(program, i, value.data, kReadAlways, nullptr, nullptr);
         return err ? err : FlattenToXML(static_cast<LStrHandle*>(to.data), value.type, value.data, options, false);
     }
     return QXDataPtr(to).SetString("");

@@ -4,7 +4,9 @@
 #include "AppTexts.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
+#include "controls/Ring.h"
 #include "controls/String.h"
+#include "mgcore/StringUtils.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "tables/TableOnPanel.h"
@@ -54,6 +56,30 @@ TEST_F(ArrayOfClustersThreadTest, ARadioButtonThatNewElementsHavePressedAddsOne)
     ClickAt(70, 35);
     ASSERT_EQ(1, Value(array).ArrayElementCount());
     EXPECT_EQ(0, Value(array).Element(0).GetInt32());
+}
+
+TEST_F(ArrayOfClustersThreadTest, AfterTheMenuOfARingTypingGoesOnInTheElementWhereItWas) {
+    constexpr Rect kText = {10, 5, 30, 65}, kRing = {10, 70, 30, 140};
+    const TDImpPtr type = (MakeClusterTD() << GetStringTDR() << GetInt32TDR()).Canonical();
+    IndexArray* const array = AddArrayOfClusters(panel, type, {20, 50, 55, 195}, 2);
+    AddText(AddToClusters<StdString>(array, kStringClass, GetStringTDR(), kText), kTextPart, kText, kEditable);
+    auto* const ring = AddToClusters<StdRing>(array, kRingClass, GetInt32TDR(), kRing);
+    auto* const items = static_cast<MultiLabel*>(AddText(ring, kRingTextPart, kRing, kWrapWords, kMultiLabelClass));
+    ASSERT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+    items->index = -1;
+    AddText(ring, kNumberTextPart, kRing, kWrapWords | kEditable, kNumericLabelClass)->objFlags |= kObjHidden;
+    ASSERT_EQ(0, ring->InspectState());
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    Open();
+    ClickAt(70, 75);  // in the second element
+    Type("ab");
+    ChooseLast(150, 40);
+    Type("c");
+    Key(XK_KP_Enter);
+    std::string typed;
+    EXPECT_EQ(0, Value(array).Element(1).Element(0).GetString(&typed));
+    EXPECT_EQ("abc", typed);
+    EXPECT_EQ(1, Value(array).Element(0).Element(1).GetInt32());
 }
 
 // One control draws all rows. Where only some are drawn again, the user must still find the text of the others.

@@ -72,7 +72,8 @@ TEST_F(RingThreadTest, ItKeepsItsHeightInOtherFonts) {
     Open();
     ObjMessage message{};
     oMessage(panel, kFontsMessage, message);
-    EXPECT_EQ(40, RectHeight(&FindPart(ring, kFramePart)->bounds));
+    for (const int32_t id : {kFramePart, kNumberTextPart, kRingTextPart})
+        EXPECT_EQ(40, RectHeight(&FindPart(ring, id)->bounds)) << id;
 }
 
 TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {

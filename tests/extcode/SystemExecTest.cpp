@@ -111,18 +111,18 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
 }
 
 TEST(SystemExecTest, AnAbortAlsoEndsACommandThatIsJustStarting) {
-    SystemCommandResult result;
-    for (int i = 0; i < 200 && result.exitCode != 137; i++) {  // on a busy computer the abort may come too early
-        int32_t process = 0;
-        std::atomic<bool> isReady = false;
+    const std::string folder(100000, 'x');  // takes a while to be made a part of the command
+    for (int i = 0; i < 10; i++) {
+        SystemCommandResult result;
+        int32_t process = -1;  // 0 as soon as the call has begun
         std::thread killer([&] {
-            for (isReady = true; !__atomic_load_n(&process, __ATOMIC_ACQUIRE);) SystemExecAbortProc(&process);
+            while (__atomic_load_n(&process, __ATOMIC_ACQUIRE) < 0) std::this_thread::yield();
+            SystemExecAbortProc(&process);
         });
-        while (!isReady) std::this_thread::yield();
-        EXPECT_EQ(0, SystemExec({"sleep 0.1"}, &result, &process));
+        EXPECT_EQ(0, SystemExec({"sleep 5", folder}, &result, &process));
         killer.join();
+        ASSERT_EQ(137, result.exitCode) << i;
     }
-    EXPECT_EQ(137, result.exitCode);
 }
 
 // A script would keep the processor for itself.

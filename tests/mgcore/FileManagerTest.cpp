@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
@@ -15,6 +16,7 @@
 #include "FilesForTests.h"
 #include "mgcore/AutoDescriptor.h"
 #include "mgcore/PathRef.h"
+#include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 
 void FlushOpenFiles(const struct stat* one);  // null at the end of a process
@@ -221,7 +223,13 @@ TEST_F(FileManagerTest, AProcessIsNotKeptOutByItsOwnLocks) {
     EXPECT_EQ(0, FMClose(other));
     EXPECT_EQ('w', MayOthers(name, 6));
     EXPECT_EQ('-', MayOthers(name, 5, 1));
+    ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FLockOrUnlockRange(other, kFromStart, 6, 3, 1));
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 6, 0));
     EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ('-', MayOthers(name, 6, 3)) << "who locked first has ended his locks before";
+    EXPECT_EQ(0, FMClose(other));
+    EXPECT_EQ('w', MayOthers(name));
 }
 
 // A write that failed leaves a part, which the next one replaces: whatever a program does with the file between them.
@@ -409,6 +417,26 @@ TEST_F(FileManagerTest, ADeviceDoesNotBecomeTheTerminalOfAService) {  // which w
             _exit(open("/dev/tty", O_RDWR | O_CLOEXEC) < 0 ? 0 : 3);
         },
         testing::ExitedWithCode(0), "");
+}
+
+// Others follow a log, and a service is ended by a signal.
+TEST_F(FileManagerTest, WhatIsWrittenToAnOpenFileIsInIt) {
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    std::string all;
+    for (const char* const line : {"first\n", "second\n", "third\n"}) {
+        EXPECT_EQ(0, FMWrite(m_file, static_cast<int32_t>(std::strlen(line)), nullptr, line));
+        all += line;
+        for (int i = 0; i < 2000 && m_folder.Read("f") != all; i++) ThSleep(5);
+        EXPECT_EQ(all, m_folder.Read("f"));
+    }
+    const pid_t child = fork();
+    if (!child) {
+        FMWrite(m_file, 5, nullptr, "last\n");
+        _exit(std::raise(SIGKILL));
+    }
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(all + "last\n", m_folder.Read("f"));
+    EXPECT_EQ(0, FMClose(m_file));
 }
 
 TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {

@@ -126,6 +126,17 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     }
 }
 
+TEST_F(PanelLogThreadTest, TheProgramStillGetsWhatWasLogged) {
+    Bind(folder / "runs.log");
+    const int32_t typed = 101;
+    int32_t taken = 0;
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &typed, kWriteFromPanel, nullptr, nullptr, false));
+    EXPECT_EQ(0, LogFrontPanelData(program->vi, false));
+    EXPECT_EQ("101 ", Read(0));
+    EXPECT_EQ(0, ReadDCOTransferData(program->Get(), 0, &taken, kReadForDiagram, nullptr, nullptr));
+    EXPECT_EQ(101, taken);
+}
+
 // As compiled code does, it asks what its caller wants, and at its end what is left to do.
 int64_t RunAndAsk(DSHeader* program, QE* element, int64_t state) {
     constexpr int64_t kComesBack = 2, kEntry = 3;

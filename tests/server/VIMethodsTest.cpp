@@ -25,6 +25,7 @@
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"
 #include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/ObjectTags.h"
 #include "vi/VIKinds.h"
 
@@ -260,8 +261,10 @@ TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {
     ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
     const uint32_t refnum = Open(twice, 0);
     DSHeader* const program = twice.vi.Execution().DataBlock()->Header();
+    ASSERT_EQ(0, twice.vi.FPData().Init(twice.vi));
     const int32_t number = 7;
     ASSERT_EQ(0, WriteQXGlobal(program, 0, &number, nullptr, nullptr));
+    *static_cast<int32_t*>(DCODefaultData(program, *GetFPDCOInfo(program, 0))) = 7;  // as a run leaves it
     QXLocalValue name(GetStringTDR()), flat(GetStringTDR());
     UHandle type = nullptr;
     ASSERT_EQ(0, name.SetString("number"));

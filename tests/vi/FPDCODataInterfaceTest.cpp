@@ -8,6 +8,7 @@
 #include "heapobjs/FPDCO.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOfVI.h"
+#include "vi/Clones.h"
 
 namespace {
 
@@ -69,6 +70,16 @@ TEST_F(FPDCODataInterfaceThreadTest, ACloneHasValuesOfItsOwn) {
     As<int32_t>(Controller(*clone, 0)->DataPtr(nullptr, 0)) = 8;
     EXPECT_EQ(42, As<int32_t>(Controller(program->vi, 0)->DataPtr(nullptr, 0)));
     EXPECT_EQ("saved", TextOf(As<LStrHandle>(Controller(*clone, 1)->DataPtr(nullptr, 0))));
+}
+
+TEST_F(FPDCODataInterfaceThreadTest, AnInstanceBeginsWithWhatWasSaved) {
+    As<int32_t>(DCODefaultData(program->Get(), *GetFPDCOInfo(program->Get(), 0))) = 5;  // as a run leaves it
+    MgErr err = -1;
+    const VirtualInstrument* const clone = program->vi.Program()->NewClone(&err, {program->vi.Identity(), 0, 1});
+    ASSERT_EQ(0, err);
+    int32_t number = 0;
+    EXPECT_EQ(0, ReadDCOTransferData(ProgramOf(clone), 0, &number, kReadForDiagram, nullptr, nullptr));
+    EXPECT_EQ(42, number);
 }
 
 TEST_F(FPDCODataInterfaceThreadTest, ADefaultValueLivesAsLongAsSomebodySharesIt) {
