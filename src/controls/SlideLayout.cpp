@@ -114,7 +114,7 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     const Part* const housing = FindPart(this, kHousingPart);
     const bool liesInside =
         housing && ObjListSearch(partsList, housing) >= ObjListSearch(partsList, scale) &&
-        ((isAsFitted && m_staysInside) || IsWithin(scale, housing == part ? from : housing->bounds));
+        ((isAsFitted && m_lacksRoom) || IsWithin(scale, housing == part ? from : housing->bounds));
     if (const uint32_t failed = StdSlide::Size(nullptr, changedPart)) return failed;
     if (RectHeight(&from) < 1 || RectHeight(&to) < 1 || DEqualRect(&from, &to)) return 0;
     const Part* const needle = FindPart(this, kThumbPart);
@@ -136,7 +136,7 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     if (liesInside) PullInside(scale, housing->bounds);
     if (follows) {
         m_fitted = DialOf(scale, to);
-        m_staysInside = liesInside;
+        m_lacksRoom = liesInside && !IsWithin(scale, housing->bounds);
     }
     MoveThumbs(ShownNumber(this), true);
     bounds = UnionOfPartRects(this);
