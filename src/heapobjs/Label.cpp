@@ -66,10 +66,12 @@ void Label::SetTextRect(const Rect& frame) {
 }
 
 // Enlarges the frame to the size of a letter, since programs and other machines may use larger fonts.
-static Rect RoomForLetter(TextRecord* text, Rect frame) {
+static Rect RoomForLetter(TextRecord* text, Rect frame, bool mayHaveMarks) {
     const uint32_t flags = TGetFlags(text);
+    const int32_t font = TGetFont(text);
     Point letter;
-    TTextSize(reinterpret_cast<const uint8_t*>("v"), 1, TGetFont(text), &letter);
+    TTextSize(reinterpret_cast<const uint8_t*>("v"), 1, font, &letter);
+    if (mayHaveMarks && !(flags & kAlignCenter)) letter.v = PinnedAdd16(letter.v, TFontMarks(font));
     if (flags & kRotatedText) std::swap(letter.v, letter.h);
     frame.bottom = std::max(frame.bottom, PinnedAdd16(frame.top, letter.v));
     const int32_t missing = letter.h - RectWidth(&frame);
@@ -120,7 +122,7 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
         frame = {int16_t(frame.top + r->top - bounds.top), int16_t(frame.left + r->left - bounds.left),
                  int16_t(frame.bottom + r->bottom - bounds.bottom), int16_t(frame.right + r->right - bounds.right)};
     } else {
-        frame = RoomForLetter(textRec, frame);
+        frame = RoomForLetter(textRec, frame, !IsKindOf(kNumericLabelClass));
     }
     if (!r && objFlags & (kFitsWidth | kFitsHeight)) {
         const Rect natural = NaturalFrame(frame);
