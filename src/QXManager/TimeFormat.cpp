@@ -629,9 +629,11 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
 std::vector<Token> Without(char code, std::vector<Token> tokens) {
     const auto isMark = [](char c) { return ispunct(static_cast<unsigned char>(c)) != 0; };
     const auto at = std::find_if(tokens.begin(), tokens.end(), [code](const Token& t) { return t.code == code; });
-    const auto end = std::find_if(tokens.rbegin(), tokens.rend(), [code](const Token& t) {
-                         return t.code == code || t.code == 'S' || t.code == 'u';
-                     }).base();
+    const auto last = std::find_if(tokens.rbegin(), tokens.rend(), [code](const Token& t) {
+                          return t.code == code || t.code == 'S';
+                      }).base();
+    const auto end = std::find_if(last, tokens.end(),
+                                  [](const Token& t) { return t.code != 'u' && t.kind != TimeFormat::kSeparator; });
     if (at == tokens.begin() || at == tokens.end() || end == tokens.end()) return tokens;
     std::string &before = (at - 1)->text, &behind = end->text;
     if (isMark(before.back()))
