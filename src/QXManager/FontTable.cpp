@@ -153,7 +153,7 @@ void SetMetrics(FontEntry& entry) {
     GetXFontMetrics(entry.xFont, entry.size, &ascent, &descent, &marks);
     entry.marks = int16_t(std::clamp(marks, 0, 10000));
     entry.descent = int16_t(std::clamp(descent, 0, 10000));
-    entry.ascent = int16_t(std::clamp(ascent + entry.marks, 3 - std::min<int32_t>(entry.descent, 3), 10000));
+    entry.ascent = int16_t(std::clamp(ascent, 3 - std::min<int32_t>(entry.descent, 3), 10000));
 }
 
 int32_t gBuiltInFonts[3] = {-1, -1, -1};    // the standard fonts as they are without settings, by their roles
@@ -387,6 +387,10 @@ MgErr TGetFontMetrics(int32_t font, int16_t* ascent, int16_t* descent, int16_t* 
     if (descent) *descent = entry.descent;
     if (leading) *leading = 0;
     return kErrNone;
+}
+int32_t TFontMarks(int32_t font) {
+    const FontEntry* const entry = FindFont(font);
+    return entry ? entry->marks : 0;
 }
 void GetRealName(int32_t font, PStr name) {
     if (!TIsValidFont(font)) DbgMsg(kDPrintf) << "GetRealName: " << font << " is no font";

@@ -61,6 +61,7 @@ int32_t TCompareFonts(int32_t a, int32_t b, uint16_t mask);  // answers the bits
 // Outputs may be null; the name has room for 256 bytes.
 void TGetFontInfo(int32_t font, PStr name, int16_t* size, uint16_t* style, int16_t* weight);
 MgErr TGetFontMetrics(int32_t font, int16_t* ascent, int16_t* descent, int16_t* leading);
+int32_t TFontMarks(int32_t font);           // how far marks on capitals reach above the ascent
 void GetRealName(int32_t font, PStr name);  // the name of its family, also for standard fonts
 bool TIsFontSetFont(int32_t font);          // whether characters may have several bytes
 bool TIsUTF16Font(int32_t font);

@@ -36,7 +36,6 @@ enum FontFlags : uint16_t {
     kMultiByteFont = 0x0001,
     kUTF16Text16 = 0x0002,
     kHasWidths = 0x0004,
-    kEvenDigits = 0x0008,  // the digits 0 to F are as wide as a blank
 };
 enum HiddenStyles : uint16_t {  // further style bits of entries
     kStashedUTF16 = 0x0100,     // in stashed fonts only
@@ -55,7 +54,7 @@ struct FontEntry {
     uint16_t style = 0;
     int16_t weight = 0;
     int16_t ascent = 0, descent = 0;
-    int16_t marks = 0;        // the part of the ascent which only capitals with marks need
+    int16_t marks = 0;        // how far marks on capitals reach above the ascent
     uint16_t fixedWidth = 0;  // the width of every byte; 0: they differ
     uint16_t flags = 0;
     // 256 widths, or 128 when longer characters begin with the other bytes; then as many for the end of a text, where

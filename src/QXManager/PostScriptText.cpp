@@ -174,6 +174,9 @@ void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int
     int16_t points = 0, ascent = 0;
     TGetFontInfo(font, nullptr, &points, nullptr, nullptr);
     TGetFontMetrics(font, &ascent, nullptr, nullptr);
+    const int32_t marks = TFontMarks(font);  // they need room above
+    ascent = int16_t(ascent + marks);
+    size.v += marks;
     size = {std::min(size.v, kLargest), std::min(size.h, kLargest)};
     const int32_t finer = std::clamp(kLongest / std::max({size.h, size.v, 1}), 1, kFinest);
     const bool isLevel = turn == TextTurn::kNone;

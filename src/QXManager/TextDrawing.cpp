@@ -92,7 +92,7 @@ int32_t DrawPiece(const TextFrame& frame, Point32 at, uint32_t textFlags, const 
         DPaintRect(&r);
     };
     if (entry->style & kUnderline) drawLine(at.v + std::min<int32_t>(1, entry->descent - 1));
-    if (entry->style & kStrikeout) drawLine(at.v - (entry->ascent - entry->marks) / 3);
+    if (entry->style & kStrikeout) drawLine(at.v - entry->ascent / 3);
     return size.h;
 }
 
@@ -109,27 +109,25 @@ void DrawOneLine(const Rect& r, uint32_t flags, const uint8_t* bytes, int32_t le
     Point32 size;
     TMeasureText(shown ? shown : bytes, shownLength, font, &size);
     if (shown) DSDisposePtr(shown);
-    // Where a whole line has no room, marks on capitals stand out above, so that nothing is cut below.
-    const FontEntry* const entry = FindFont(font);
-    const int32_t marks = entry ? entry->marks : 0, withoutMarks = size.v - marks;
-    const int32_t above = std::clamp(size.v - 1 - RectHeight(&in), 0, marks);
-    size.v -= above;
     int16_t ascent = 0;
     uint16_t style = 0;
     TGetFontMetrics(font, &ascent, nullptr, nullptr);
     TGetFontInfo(font, nullptr, nullptr, &style, nullptr);
 
     const int32_t edge = (flags & kTextLayout) == kBoxLayout;
-    int32_t left = in.left + edge, top = in.top;
+    int32_t left = in.left + edge;
     if (flags & kAlignRight) {
         left = in.right - size.h;
     } else if (flags & kAlignCenter) {
         left = in.left + (RectWidth(&in) - size.h + edge) / 2;
     }
-    if (!(flags & kCenterVertically) != !(flags & kCenterVertically2)) top = in.top + (RectHeight(&in) - size.v) / 2;
+    // Marks on capitals get the room that the line leaves. Menus and buttons have it around the text.
+    const bool isCentred = !(flags & kCenterVertically) != !(flags & kCenterVertically2);
+    const int32_t room = RectHeight(&in) - size.v, marks = TFontMarks(font);
+    int32_t top = in.top + (isCentred ? room / 2 : std::clamp(room + 1, 0, marks));
+    if (isCentred && edge && !(flags & kAlignCenter)) top = std::max(top, in.top + std::min(room, marks));
 
-    const bool cut =
-        size.h > RectWidth(&in) || withoutMarks > RectHeight(&in) || style & (kItalic | kUnderline | kStrikeout);
+    const bool cut = size.h > RectWidth(&in) || size.v > RectHeight(&in) || style & (kItalic | kUnderline | kStrikeout);
     const ClipScope clip(cut, r);
     const PenScope pen;
     uint32_t color = TextColor(colors), background = BackColor(colors);
@@ -145,7 +143,7 @@ void DrawOneLine(const Rect& r, uint32_t flags, const uint8_t* bytes, int32_t le
     } else {
         Select(color);
     }
-    DrawPiece(frame, {top + ascent - above, left}, flags, bytes, length, font);
+    DrawPiece(frame, {top + ascent, left}, flags, bytes, length, font);
 }
 
 void DrawLine(const TextRecord& r, const TextFrame& frame, size_t index, int32_t top) {

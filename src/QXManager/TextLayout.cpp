@@ -144,9 +144,9 @@ int32_t SetLineHeight(const TextRecord& r, TextLine& line, int32_t end) {
     const auto addFont = [&](int32_t font) {
         const FontEntry* const entry = FindFont(font);
         if (!entry) return;
-        ascent = std::max(ascent, entry->ascent - entry->marks);
+        ascent = std::max<int32_t>(ascent, entry->ascent);
         descent = std::max<int32_t>(descent, entry->descent);
-        withMarks = std::max<int32_t>(withMarks, entry->ascent);
+        withMarks = std::max(withMarks, entry->ascent + entry->marks);
     };
     int32_t at = line.start;
     do {
@@ -219,10 +219,9 @@ void SetContentHeight(TextRecord& r) {
     int32_t marks = SetLineHeight(r, r.lines[0], LineEnd(r, 0));
     int64_t height = 0;
     for (const TextLine& line : r.lines) height += line.height;
-    // The room for marks moves no text out of the frame that fits there. Frames of one line are a pixel lower than it.
-    const bool isOneLine = r.lines.size() == 1;
-    const int64_t room = RectHeight(&r.frame) + isOneLine - height;
-    if (!r.FitsToText() && (room >= 0 || isOneLine)) marks = int32_t(std::clamp<int64_t>(room, 0, marks));
+    // The room for marks moves no text out of the frame that fits there. Frames can be a pixel lower than their text.
+    const int64_t room = RectHeight(&r.frame) + 1 - height;
+    if (!r.FitsToText() && (room >= 0 || r.lines.size() == 1)) marks = int32_t(std::clamp<int64_t>(room, 0, marks));
     r.lines[0].ascent = int16_t(r.lines[0].ascent + marks);
     r.lines[0].height = int16_t(r.lines[0].height + marks);
     r.content.bottom = int32_t(std::min<int64_t>(r.content.top + height + marks, INT32_MAX / 2));

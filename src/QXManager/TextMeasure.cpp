@@ -52,13 +52,9 @@ void ComputeWidthCache(FontEntry& entry) {
     widths['\t'] = widths[' '];
     widths[count + '\t'] = widths[count + ' '];
     if (std::all_of(widths.get(), widths.get() + count, [&](uint8_t w) { return w == widths[0]; }) && count == 256) {
-        entry.flags |= kEvenDigits;
         entry.fixedWidth = widths[0];
         return;
     }
-    const char* const digits = "0123456789ABCDEF";
-    if (std::all_of(digits, digits + 16, [&](char c) { return widths[uint8_t(c)] == widths[' ']; }))
-        entry.flags |= kEvenDigits;
     entry.flags |= kHasWidths;
     entry.widths = std::move(widths);
 }

@@ -249,7 +249,7 @@ constexpr FieldRange kFields[] = {
 struct ReadDate {
     int64_t year = -1, month = -1, day = -1, yearDay = -1, hour = -1, minute = -1, second = -1, ampm = -1;
     bool is24 = false, any = false;
-    bool isPinned = false;  // a number was beyond its range
+    bool isDoubtful = false;  // a number was beyond its range, or it can't be told where it begins: "230"
     uint64_t fraction = 0;
     bool hasFraction = false;
 
@@ -305,7 +305,7 @@ bool ReadField(const std::vector<Token>& tokens, size_t at, std::string_view* te
             return true;
         }
         const int64_t pinned = std::clamp<int64_t>(value, field.least, field.most);
-        date->isPinned |= pinned != value;
+        date->isDoubtful |= pinned != value;
         date->Set(token.code == 'I' && pinned > 12 ? 'H' : token.code, pinned);  // "15:30" is meant for 24 hours
         return true;
     }
@@ -560,13 +560,16 @@ ATime128 TimeToReadInto(bool utc) {
 //                        14:30:05 24.12.2026;7      the same, and ";7" is left
 //                        14:30                      14:30:00  2024-03-05    the text may end early,
 //                        14:30:05 .12.2026          14:30:05  2026-12-05    and lack a field, but nothing between them
-//                        14:30 24.12.2026           refused
 //                        143005 24122026            14:30:05  2026-12-24    but digits may touch
+//
+// When this doesn't fit, the seconds may lack, as by %H:%M %d.%m.%Y:
+//
+//                        14:30 24.12.2026           14:30:00  2026-12-24
 //
 // What people type may lack more. The first of these readings that fits counts:
 //
 //   as above, but with all that stands between numbers
-//   without seconds      14:30 24.12.2026           14:30:00  2026-12-24    as by %H:%M %d.%m.%Y
+//   without seconds      14:30 24.12.2026           14:30:00  2026-12-24
 //     nor marks          1430 24.12.2026            the same
 //   without minutes      14 24.12.2026              14:00:00  2026-12-24    as by %H %d.%m.%Y
 //   without marks        143005 24.12.2026          14:30:05  2026-12-24
@@ -607,7 +610,9 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
             SkipBlanks(text);
             if (!IsDigit(text->front())) return false;
         } else {
+            const char* const field = text->data();
             good = ReadField(tokens, i, text, decimalPoint, date);
+            date->isDoubtful |= touches && text->data() == field + 1;
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
             if (!placeholder.empty() && text->size() >= placeholder.size() &&
                 !strncasecmp(placeholder.data(), text->data(), placeholder.size())) {
@@ -624,9 +629,11 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
 std::vector<Token> Without(char code, std::vector<Token> tokens) {
     const auto isMark = [](char c) { return ispunct(static_cast<unsigned char>(c)) != 0; };
     const auto at = std::find_if(tokens.begin(), tokens.end(), [code](const Token& t) { return t.code == code; });
-    const auto end = std::find_if(tokens.rbegin(), tokens.rend(), [code](const Token& t) {
-                         return t.code == code || t.code == 'S' || t.code == 'u';
-                     }).base();
+    const auto last = std::find_if(tokens.rbegin(), tokens.rend(), [code](const Token& t) {
+                          return t.code == code || t.code == 'S';
+                      }).base();
+    const auto end = std::find_if(last, tokens.end(),
+                                  [](const Token& t) { return t.code != 'u' && t.kind != TimeFormat::kSeparator; });
     if (at == tokens.begin() || at == tokens.end() || end == tokens.end()) return tokens;
     std::string &before = (at - 1)->text, &behind = end->text;
     if (isMark(before.back()))
@@ -677,9 +684,16 @@ MgErr TakeOver(ReadDate date, bool utc, ATime128* time) {
 
 MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
     const TimeFormat format(ExpandTimeFormat(formatText));
-    ReadDate date;
-    if (!ReadAlong(format.Tokens(), MayLack::kAll, decimalPoint, text, &date)) return kFailed;
-    return TakeOver(date, utc, time);
+    const std::vector<Token>& whole = format.Tokens();
+    for (const auto& [tokens, mayLack] :
+         {std::pair{whole, MayLack::kAll}, {Without('S', whole), MayLack::kNothing}}) {
+        std::string_view rest = *text;
+        ReadDate date;
+        if (!ReadAlong(tokens, mayLack, decimalPoint, &rest, &date)) continue;
+        *text = rest;
+        return TakeOver(date, utc, time);
+    }
+    return kFailed;
 }
 
 MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc,
@@ -695,7 +709,7 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
         std::string_view rest = *text;
         ReadDate date;
         if (!ReadAlong(*tokens, mayLack, decimalPoint, &rest, &date)) continue;
-        if (date.isPinned && mayLack == MayLack::kMarks) continue;
+        if (date.isDoubtful && mayLack == MayLack::kMarks) continue;
         date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
         *text = rest;
         return TakeOver(date, utc, time);

@@ -94,6 +94,6 @@ private:
     // Windows grow by single pixels, and a small dial has no room for its texts. So the dial's exact share of the knob
     // is kept, as long as it shows as it was fitted last.
     KnobDial m_wanted, m_fitted;
-    bool m_staysInside;
+    bool m_lacksRoom;  // its texts belong inside the knob, but don't fit
     double m_outerR, m_innerR;
 };

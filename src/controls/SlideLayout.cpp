@@ -112,9 +112,8 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     const bool isAsFitted = shown == m_fitted;
     const KnobDial dial = isAsFitted ? m_wanted : shown;
     const Part* const housing = FindPart(this, kHousingPart);
-    const bool liesInside =
-        housing && ObjListSearch(partsList, housing) >= ObjListSearch(partsList, scale) &&
-        ((isAsFitted && m_staysInside) || IsWithin(scale, housing == part ? from : housing->bounds));
+    const bool liesInside = housing && ObjListSearch(partsList, housing) >= ObjListSearch(partsList, scale) &&
+                            ((isAsFitted && m_lacksRoom) || IsWithin(scale, housing == part ? from : housing->bounds));
     if (const uint32_t failed = StdSlide::Size(nullptr, changedPart)) return failed;
     if (RectHeight(&from) < 1 || RectHeight(&to) < 1 || DEqualRect(&from, &to)) return 0;
     const Part* const needle = FindPart(this, kThumbPart);
@@ -136,7 +135,7 @@ uint32_t StdKnob::Size(const Rect* r, int32_t changedPart) {
     if (liesInside) PullInside(scale, housing->bounds);
     if (follows) {
         m_fitted = DialOf(scale, to);
-        m_staysInside = liesInside;
+        m_lacksRoom = liesInside && !IsWithin(scale, housing->bounds);
     }
     MoveThumbs(ShownNumber(this), true);
     bounds = UnionOfPartRects(this);

@@ -111,6 +111,10 @@ static uint32_t EnabledState(Page* page, PropCall& call) {
 static uint32_t IsVisible(Page* page, PropCall& call) {
     TabControl* const tabs = page->Tabs();
     const int32_t index = PageIndex(page);
+    const ObjWatcher lives(page);
+    const bool hides = !call.IsRead() && !call.TakeBool();
+    if (hides) ShowNewestValue(tabs);  // the program may have turned to another page already
+    if (!lives) return 0;
     const bool isCurrent = tabs->CurrentPage() == index;
     const uint32_t reply = ChangeFlag(tabs, &InfoOf(page).flags, PageInfo::kHidden, true, call);
     if (reply) ShowChoicesInDisplay(tabs);

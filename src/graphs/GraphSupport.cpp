@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <utility>
 #include <vector>
 
 #include "QXManager/TimeFormat.h"
@@ -25,6 +24,8 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
+
+constexpr int32_t kMargin = 4;  // between scales and the frame
 
 // Moves the left edges of the plot areas, with the scales at their left.
 static void NarrowPlotAreas(StdGraph* graph, int32_t by) {
@@ -72,7 +73,7 @@ static ScalesBeyond FindScalesBeyond(const StdGraph* graph, const Scale& scale, 
 // for scales that the texts run into. When the frame has reached the edge of the panel, tab page or cluster, the plot
 // areas make room.
 static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
-    constexpr int32_t kMargin = 4, kExtra = 5;
+    constexpr int32_t kExtra = 5;
     Part *const frame = FindPart(graph, kFramePart), *const area = FindPart(graph, kContentPart);
     if (!frame || !area || scale.IsHidden() || DEmptyRect(&scale.bounds)) return false;
     Rect room = frame->bounds;
@@ -137,10 +138,25 @@ uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply) {
     return reply;
 }
 
+// Plot areas get back the room that they have given to a scale's texts, but for what other scales at their left need.
+static void TakeRoomBack(StdGraph* graph, const Scale* scale) {
+    int32_t by = graph->roomForTexts;
+    if (!by) return;
+    const int32_t left = FindPart(graph, kContentPart)->bounds.left;
+    graph->ForEachPart([&](BasicObject* part) {
+        const auto* const other = part->IsKindOf(kScaleClass) ? static_cast<Scale*>(part) : nullptr;
+        if (other && other != scale && !other->IsHidden() && !other->IsHorizontal() && other->bounds.left < left)
+            by = std::min(by, other->bounds.left - kMargin);
+    });
+    if (by <= 0) return;
+    NarrowPlotAreas(graph, -by);
+    graph->roomForTexts -= by;
+}
+
 void SetScaleFormatString(Scale* scale, std::string_view format) {
     if (LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) return;
     StdGraph* const graph = scale->IsHorizontal() ? nullptr : GraphOfScale(scale);
-    if (graph && graph->roomForTexts) NarrowPlotAreas(graph, -std::exchange(graph->roomForTexts, 0));
+    if (graph) TakeRoomBack(graph, scale);
     ScaleCalcBounds(scale);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_set>
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
@@ -260,11 +261,12 @@ void DrawMarkers(const PlotData& plot, uint32_t color, const Point32* points, in
     const int32_t finer = Fineness().larger;
     Marker marker = {{}, std::clamp<int32_t>(plot.width, 2, 5) * finer, finer};
     const int32_t reach = 2 * marker.size;
+    std::unordered_set<uint32_t> drawn;  // in long records thousands of points lie on the same pixel
     for (int32_t i = 0; i < count; i++) {
         marker.at = points[i];
         if (IsGap(marker.at) || std::abs(marker.at.v) > INT16_MAX - reach || std::abs(marker.at.h) > INT16_MAX - reach)
             continue;
-        kMarkers[style](marker);
+        if (drawn.insert(uint32_t(marker.at.v) << 16 | uint16_t(marker.at.h)).second) kMarkers[style](marker);
     }
 }
 

@@ -68,8 +68,10 @@ void Label::SetTextRect(const Rect& frame) {
 // Enlarges the frame to the size of a letter, since programs and other machines may use larger fonts.
 static Rect RoomForLetter(TextRecord* text, Rect frame) {
     const uint32_t flags = TGetFlags(text);
+    const int32_t font = TGetFont(text);
     Point letter;
-    TTextSize(reinterpret_cast<const uint8_t*>("v"), 1, TGetFont(text), &letter);
+    TTextSize(reinterpret_cast<const uint8_t*>("v"), 1, font, &letter);
+    if (!(flags & kAlignCenter)) letter.v = PinnedAdd16(letter.v, TFontMarks(font));
     if (flags & kRotatedText) std::swap(letter.v, letter.h);
     frame.bottom = std::max(frame.bottom, PinnedAdd16(frame.top, letter.v));
     const int32_t missing = letter.h - RectWidth(&frame);

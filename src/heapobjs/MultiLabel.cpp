@@ -229,7 +229,8 @@ uint32_t NumericLabel::Size(const Rect* r, int32_t changedPart) {
     Rect frame;
     TGetOuterRect(textRec, &frame);
     const int32_t insets = RectHeight(&bounds) - RectHeight(&frame);
-    const int32_t height = LineCount(format ? TextOf(format) : "%0.2f") * line.v + insets;
+    const int32_t marks = TFontMarks(TGetFont(textRec));  // so that numbers are level with texts beside them
+    const int32_t height = LineCount(format ? TextOf(format) : "%0.2f") * line.v + marks + insets;
     Rect place = bounds;
     place.bottom = int16_t(std::min(place.top + height, int32_t{INT16_MAX}));
     return Label::Size(&place, changedPart);

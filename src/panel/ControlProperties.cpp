@@ -117,7 +117,8 @@ static uint32_t KeyFocus(DDO* control, PropCall& call) {
     const bool wanted = call.TakeBool();
     ObjectHeap* const top = HeapGetTop(control->heap);
     const WindHandle window = HeapGetWindow(top);
-    if (wanted == has || !window || !WIsActive(window)) return 0;
+    // When a window in front has just closed, none is active until the window manager has chosen this one.
+    if (wanted == has || !window || (!WIsActive(window) && WActiveDocWind(0))) return 0;
     if (!wanted) {
         FinishKeyFocusEdit(control->heap);
         return 0;

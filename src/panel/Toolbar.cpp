@@ -61,9 +61,7 @@ bool IsOutOfRange(const VirtualInstrument& vi) {
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
     const bool isSuspended = state == kVIRunsTopLevel;  // called by a program; the user can run it by hand
-    // The VI is reserved by callers, but the user can run it beside them, since each caller has a clone of its own.
-    const bool isBeside = state == (kVIIsIdle | kVIIsReserved) && !vi.IsClone();
-    const bool isCalled = state & kVIIsReserved && !isSuspended && !isBeside;
+    const bool isCalled = state & kVIIsReserved && !isSuspended && !MayStartForUser(vi);
     const bool runs = state & (kVIRuns | kVIDataSpaceRuns) && !isSuspended;
     const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
     switch (button) {
@@ -262,6 +260,10 @@ void Press(VirtualInstrument& vi, ObjectHeap* heap, Button button) {
 // The VI may be as the user wants it all the same: it may have been running there, or have ended by itself.
 static void TellWhyNot(const VirtualInstrument& vi, bool isToRun, MgErr err) {
     if (err && IsValidVI(&vi) && vi.Execution().IsRunning() != isToRun) ErrDialog(err);
+}
+bool MayStartForUser(const VirtualInstrument& vi) {
+    const uint32_t state = vi.GetExecState();
+    return state == kVIIsIdle || (state == (kVIIsIdle | kVIIsReserved) && !vi.IsClone());
 }
 void RunForUser(VirtualInstrument& vi, bool repeatedly) {
     TargetExecBehavior& machine = ExecBehaviorOf(vi);

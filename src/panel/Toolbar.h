@@ -22,6 +22,8 @@ void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // bes
 // Handles a press until the button is released.
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);
 
+// Whether its user can start it: the VI is idle, or reserved only by callers that have clones of their own.
+bool MayStartForUser(const VirtualInstrument& vi);
 // Run or stop a VI for its user. When that is up to another machine, and can't be, he is told why.
 void RunForUser(VirtualInstrument& vi, bool repeatedly);
 void AbortForUser(VirtualInstrument& vi);

@@ -63,9 +63,9 @@ bool MayChangeValues(const Target& target) {
 // A VI without the Run button can't be started by a command either. But it can be resumed, since callers of a suspended
 // VI would wait for ever.
 bool MayRun(const Target& target) {
-    const uint32_t state = target.vi->GetExecState();
-    const bool mayBegin = state == kVIIsIdle && !(target.vi->hiddenButtons & kNoRunButton);
-    return HasRun(*target.vi) && (mayBegin || state == kVIRunsTopLevel) && MayChangeValues(target);
+    const bool mayBegin = MayStartForUser(*target.vi) && !(target.vi->hiddenButtons & kNoRunButton);
+    const bool isSuspended = target.vi->GetExecState() == kVIRunsTopLevel;
+    return HasRun(*target.vi) && (mayBegin || isSuspended) && MayChangeValues(target);
 }
 bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning() && !(target.vi->hiddenButtons & kNoAbortButton);

@@ -16,6 +16,7 @@
 #include "events/ProgramEvents.h"
 #include "protocols/NetLoad.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 
 class FPConnection;
 
@@ -63,6 +64,7 @@ public:
     void SetKeepControl(bool keep) { SetState(keep ? kControls : kYields); }
     // The number of the clone, when this VI is one that was made for viewers; otherwise 0.
     uint32_t cloneForViewers = 0;
+    std::unique_ptr<VIHold> master;  // such a clone keeps its master in memory
 };
 
 class RemoteFPObserver final : public FPObserver {

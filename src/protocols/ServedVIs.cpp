@@ -43,7 +43,7 @@ VirtualInstrument* MakeCloneFor(VirtualInstrument& vi, MgErr* err) {
     const CloneSite site{LinkIdentity::Intern(name, ContextOfVI(&vi), nullptr), 0, static_cast<int32_t>(number)};
     VirtualInstrument* const clone = program->NewClone(err, site);
     LocalFPObserver* const own = clone ? EnsureOwnObserver(*clone) : nullptr;
-    if (own) own->cloneForViewers = number;
+    if (own) own->cloneForViewers = number, own->master = std::make_unique<VIHold>(master);
     return clone;
 }
 
@@ -59,8 +59,10 @@ void ReleaseClone(uint64_t address, uint64_t, uint64_t, uint64_t) {
         PostUserProcAfterDelay(kRetryMs, ReleaseClone, address, 0);
         return;
     }
+    VirtualInstrument& master = *clone->GetMasterVI();
     MarkAndClose(*clone);
     if (IsValidVI(clone)) program->DisposeClone(*clone);
+    PostCloseVI(master);  // unless somebody else needs it
 }
 
 // Finds the VI, or the clone of it that was made for this viewer.

@@ -6,10 +6,12 @@
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "data/Above.h"
+#include "execsupp/qxerrors.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "panel/PanelLoading.h"
 #include "qxrt/References.h"
 #include "server/AppRequests.h"
@@ -50,8 +52,11 @@ static MgErr CheckMethod(const VIRef& ref, const MethodRequest& request, uint32_
 static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
     if (!(flags & kPropNeedsPanel)) return kErrNone;
     VirtualInstrument* const vi = ref.TargetVI();
-    if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
+    if (const MgErr err = LoadPanelHeap(*vi)) {
+        uint8_t whyNot[256];
+        GetErrorTextOrUnspecified(err, whyNot);
         AddServerText(errorText, kTextNoPanel, {PlaceOfVI(*vi)});
+        *errorText += "\n" + PStrToStdString(whyNot);
         return kErrNoPanel;
     }
     ref.SetFlags(VIRef::kLoadedPanel);

@@ -18,6 +18,7 @@ enum ServerText : int32_t {  // indices of the application's texts
     kTextAborted = 13,
     kTextNewerFile = 14,
     kTextNameIsTaken = 15,
+    kTextIsInUse = 16,
 };
 // Adds a text as a paragraph of its own. what: the name or path of its subject, and other parts for which the text has
 // places.

@@ -5,6 +5,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
+#include "linker/ExplainVI.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "qxrt/References.h"
@@ -96,8 +97,11 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     const bool waits = given.Bool(1, true), closesRef = given.Bool(2);
     const auto fail = [&](MgErr err) {
         if (err == kErrNotInThisState && ref.Options() & kOpenStatic) return MgErr{kErrRunsNoMore};
-        if (err == kErrNotInThisState || err == kErrNotExecutable)
-            AddServerText(&request.errorText, kTextPathNotOpened, {PlaceOfVI(vi)});
+        if (err == kErrNotInThisState) AddServerText(&request.errorText, kTextIsInUse, {PlaceOfVI(vi)});
+        if (err != kErrNotExecutable) return err;
+        AddServerText(&request.errorText, kTextPathNotOpened, {PlaceOfVI(vi)});
+        if (const std::string whyNot = ExplainWhyVINotRunnable(vi); !whyNot.empty())
+            request.errorText += "\n" + whyNot;
         return err;
     };
     if (!vi.GetExecState()) return fail(kErrNotExecutable);

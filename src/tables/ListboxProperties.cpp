@@ -3,9 +3,11 @@
 #include <cstring>
 #include <utility>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PartProperties.h"
@@ -193,7 +195,8 @@ static uint32_t GiveNumbers(const std::vector<int32_t>& numbers, PropCall& call)
     return err ? call.Fail(err) : 0;
 }
 
-// Items that were selected beyond the new end aren't selected any more.
+// Items that have gone, or can't be chosen, aren't selected any more. That concerns what the program has selected last,
+// which the panel may not show yet.
 uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (call.IsRead()) {
         const MgErr err = Data().texts.Give(call.Value());
@@ -202,7 +205,9 @@ uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (!call.prop->data) return 0;
     ItemTexts texts;
     if (const MgErr err = texts.Take(call.Value())) return call.Fail(err);
-    return ReplaceItems(std::move(texts));
+    const ObjWatcher lives(this);
+    ShowNewestValue(this);
+    return lives ? ReplaceItems(std::move(texts)) : 0;
 }
 
 uint32_t Listbox::SymbolsProperty(PropCall& call) {
@@ -230,7 +235,9 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
         if (row < 0 || row >= ItemCount()) return call.Fail(kErrBadValue);
-    return DisableItems(std::move(disabled));
+    const ObjWatcher lives(this);
+    ShowNewestValue(this);
+    return lives ? DisableItems(std::move(disabled)) : 0;
 }
 
 int32_t Listbox::RefClass() const {

@@ -325,14 +325,15 @@ bool WActivateForFocus(WindHandle window, bool active) {
     return !held.IsGone();
 }
 
+// Whether the user presses the mouse on this window, and not on one that lies above it.
 static bool IsPressed(const Wind_t& w) {
     const IgnoreXErrors ignore;
-    ::Window root, child;
+    ::Window at = DefaultRootWindow(gDisplay), root, child;
     int rootX, rootY, x, y;
-    unsigned state;
-    return XQueryPointer(gDisplay, w.xWindow, &root, &child, &rootX, &rootY, &x, &y, &state) &&
-           state & (Button1Mask | Button2Mask | Button3Mask) && x >= 0 && y >= 0 && x < RectWidth(&w.contentRect) &&
-           y < RectHeight(&w.contentRect);
+    unsigned state = 0;
+    while (at != w.xWindow && XQueryPointer(gDisplay, at, &root, &child, &rootX, &rootY, &x, &y, &state) && child)
+        at = child;
+    return at == w.xWindow && state & (Button1Mask | Button2Mask | Button3Mask);
 }
 
 void NoteActiveWindow() {

@@ -371,7 +371,7 @@ TEST_F(SmoothFontsTest, LettersThatLeanOutOfTheirPlacesMoveNothingBehindThem) {
 TEST_F(SmoothFontsTest, CapitalsKeepTheirMarks) {
     const int32_t font = Font("Nimbus Sans", 14);
     const FontEntry* const entry = FindFont(font);
-    const auto line = int16_t(entry->ascent + entry->descent);
+    const auto line = int16_t(entry->ascent + entry->descent), whole = int16_t(line + entry->marks);
     const auto inkOf = [&](const std::string& text, int16_t height, bool isEdited) {
         const Rect r = {10, 10, int16_t(10 + height), 40};
         Clear();
@@ -384,9 +384,10 @@ TEST_F(SmoothFontsTest, CapitalsKeepTheirMarks) {
         return std::count(rows.begin(), rows.end(), '#');
     };
     for (const bool isEdited : {false, true}) {
-        EXPECT_LT(inkOf("E", line, isEdited), inkOf("\xC3\x89", line, isEdited));
-        EXPECT_EQ(inkOf("\xC3\x89", 40, isEdited), inkOf("\xC3\x89", line, isEdited));
-        EXPECT_EQ(inkOf("g", 40, isEdited), inkOf("g", int16_t(line - entry->marks), isEdited)) << "a low field";
+        EXPECT_LT(inkOf("E", whole, isEdited), inkOf("\xC3\x89", whole, isEdited));
+        EXPECT_EQ(inkOf("\xC3\x89", 40, isEdited), inkOf("\xC3\x89", whole, isEdited));
+        EXPECT_EQ(inkOf("g", 40, isEdited), inkOf("g", line, isEdited)) << "a low field";
+        EXPECT_EQ(inkOf("g\ng", 60, isEdited), inkOf("g\ng", int16_t(2 * line - 1), isEdited));
     }
     TDisposeFont(font);
 }

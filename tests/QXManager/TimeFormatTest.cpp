@@ -202,7 +202,7 @@ TEST(TimeFormat, NamesAreReadInAnyCase) {
     ResetLocaleInfo();
 }
 
-// What programs scan is read once along the whole format. People may leave out more.
+// What programs scan may lack seconds. People may leave out more.
 TEST(TimeFormat, ReadsTimeStamps) {
     using Reader = decltype(TextToAbsTime);
     constexpr const char* kRefused = nullptr;
@@ -239,13 +239,15 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%Hh%M", "14h01, Paris", ", Paris", "2026-12-24 14:01:05.5", "2026-12-24 14:01:05.5"},
         {"%H:%M:%S\n", "14:05:33\n", "", "2026-12-24 14:05:33.5", "2026-12-24 14:05:33.0"},
         // Without seconds, as people write in Germany, England, the USA, Sweden, Finland, Japan and Korea.
-        {"%X%3u\n%d.%m.%Y", "14:30 25.12.2026", "", kRefused, "2026-12-25 14:30:05.5"},
-        {"%X%3u\n%d.%m.%Y", "14:30 25.12", "", kRefused, "2026-12-25 14:30:05.5"},
-        {"%X, %d/%m/%Y", "14:30, 25/12/2026", "", kRefused, "2026-12-25 14:30:05.5"},
+        {"%X%3u\n%d.%m.%Y", "14:30 25.12.2026", "", "2026-12-25 14:30:05.5", "2026-12-25 14:30:05.5"},
+        {"%X%3u\n%d.%m.%Y", "14:30 25.12", "", "2026-12-25 14:30:05.5", "2026-12-25 14:30:05.5"},
+        {"%X, %d/%m/%Y", "14:30, 25/12/2026", "", "2026-12-25 14:30:05.5", "2026-12-25 14:30:05.5"},
+        {"%I:%M:%S %p", "2:30 PM, 7", ", 7", "2026-12-24 14:30:05.5", "2026-12-24 14:30:05.5"},
+        {"%I:%M:%S %p%3u\n%x", "2:30 PM\n12/25/2026", "", "2026-12-25 14:30:05.5", "2026-12-25 14:30:05.5"},
         {"%I:%M:%S%3u %p\n%x", "2 PM\n12/25/2026", "", kRefused, "2026-12-25 14:30:05.5"},
         {"%X%3u\n%Y-%m-%d", "14:30:\n2026-12-25", "", "2026-12-25 14:30:05.5", "2026-12-25 14:30:05.5"},
         {"%H.%M.%S%3u\n%d.%m.%Y", "14 25.12.2026", "", kRefused, "2026-12-25 14:30:05.5"},
-        {"%H時%M分%S秒 %Y年%m月%d日", "14時01分 2026年12月25日", "", kRefused, "2026-12-25 14:01:05.5"},
+        {"%H時%M分%S秒 %Y年%m月%d日", "14時01分 2026年12月25日", "", "2026-12-25 14:01:05.5", "2026-12-25 14:01:05.5"},
         {"%H시 %M분 %S초 %Y년", "14시 25년", "", kRefused, "2025-12-24 14:30:05.5"},
         // Without marks.
         {"%X%3u\n%d.%m.%Y", "151617\n25.12.2026", "", "2026-12-25 15:16:17.5", "2026-12-25 15:16:17.0"},
@@ -256,6 +258,7 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%d.%m.%Y %X", "25122026", "", "2026-12-25 10:30:05.5", "2026-12-25 10:30:05.5"},
         {"%Y %m %d", "20261225", "", "2026-12-25 10:30:05.5", kRefused},
         // These mean something else.
+        {"%I:%M %p", "230 PM", "", "2026-12-24 23:00:05.5", kRefused},
         {"%X\n%d.%m.%Y", "930\n25.12.2026", "", kRefused, kRefused},
         {"%X\n%d.%m.%Y", "14:30:155", "", kRefused, kRefused},
         {"%X %d.%m.%Y", "10:15:07,5", "", kRefused, kRefused},

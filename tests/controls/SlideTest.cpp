@@ -653,6 +653,10 @@ TEST_F(SlideThreadTest, ADialGetsItsPlaceBack) {
     for (int16_t to = 179; to >= 20; to--) size(to);
     for (int16_t to = 21; to <= 200; to++) size(to);
     EXPECT_EQ(before, shown());
+
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 123456789));
+    size(201);
+    EXPECT_EQ(before[0], scale->map.radius) << "a scale whose new texts lie beside the dial stays as large";
 }
 
 // A damaged file can have something else than a number display there.

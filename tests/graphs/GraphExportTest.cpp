@@ -88,6 +88,25 @@ TEST_F(GraphExportThreadTest, ASimplifiedImageHasNoButtons) {
     EXPECT_TRUE(image("hidden.bmp") == exported);
 }
 
+// Thousands of points of a long record lie on each pixel.
+TEST_F(GraphExportThreadTest, AMarkIsDrawnOnce) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    std::vector<double> values(100'000);
+    for (size_t i = 0; i < values.size(); i++) values[i] = double(i % 2);
+    Fill(Value(), values);
+    Show();
+    constexpr int16_t kDiscs = 5;
+    PlotData& plot = *ItemAt(graph->graphData->plots, 0);
+    plot.pointStyle = kDiscs;
+    plot.color = kNoPlotColor;
+    const TempFolder folder;
+    ObjectExport request;
+    request.isDrawing = true;
+    request.path = PathRef(folder / "marks.eps", PathRefFormatUnix());
+    EXPECT_EQ(0, ExportObject(graph, request));
+    EXPECT_GT(values.size() * 10, folder.Read("marks.eps").size());
+}
+
 // Times may be those of a fast clock.
 TEST_F(GraphExportThreadTest, DigitalSamplesHaveTheirTimes) {
     AddGraph(kDigitalGraph, MakeDigitalWaveformTD());

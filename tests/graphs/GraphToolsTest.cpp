@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -91,6 +92,21 @@ TEST_F(GraphToolsThreadTest, TextsTakeNoMoreThanHalfOfThePlots) {
     EXPECT_EQ(0, format.error);
     EXPECT_GT(0, y->bounds.left);
     EXPECT_TRUE(DEqualRect(&before, &FindPart(graph, kContentPart)->bounds));
+}
+
+// Each has given its long texts room in the graph.
+TEST_F(GraphToolsThreadTest, AFormatTakesNoRoomFromOtherScales) {
+    graph->objFlags |= kGraphFitScaleLabels;
+    Scale* const atRight = AddScale(graph, {0, int16_t(kPlotArea.right + 2), 120, int16_t(kPlotArea.right + 40)},
+                                    kScaleFlags, kYScalePart);
+    atRight->partOrder = 1;
+    const Part* const area = FindPart(graph, kContentPart);
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange | kAutoscale, 5, 5.00001));
+    ASSERT_LT(kPlotArea.left, area->bounds.left);
+    SetScaleFormatString(atRight, "%.1f");
+    EXPECT_LE(0, y->bounds.left);
+    SetScaleFormatString(y, "%.1f");
+    EXPECT_EQ(kPlotArea.left, area->bounds.left);
 }
 
 // The rectangle shows while it is drawn out, and new data don't wipe it away.

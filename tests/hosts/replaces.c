@@ -23,6 +23,7 @@ int main(int count, char** words) {
     CHECK(!qx->OpenVIRef(0, own, 0, 0, &vi, &values, &pane, text));
     CHECK(!rename("new.vi", "own.vi"));
     CHECK(qx->InvokeVIMethod(vi, kQXOpenPanel, 0, NULL, text) == 1017);
+    CHECK(qx->InvokeVIMethod(vi, kQXRunVI, 0, NULL, text) == 1013 && strstr(text, "has changed"));
     *(uint8_t*)values[2].value = 1; /* its button */
     values[2].kind = 0;
     CHECK(!qx->CallVI(vi, 0, NULL, text) && *(int32_t*)values[0].value == 1);

@@ -210,4 +210,26 @@ TEST_F(TextPropertyTest, AHiddenTextShowsWhatItGotMeanwhile) {
     EXPECT_EQ("later", StrOf(text->GetText()));
 }
 
+// A program that has called a panel goes on before the window manager has chosen the next window.
+TEST_F(TextPropertyTest, AProgramGivesTheKeysToAControlAsSoonAsThePanelInFrontHasClosed) {
+    auto* const string = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {20, 20, 40, 150});
+    AddText(string, kTextPart, {20, 20, 40, 150});
+    Open();
+    const std::unique_ptr<VirtualInstrument> called(CreateVI(kStandardVI, {}, nullptr));
+    MakeFullPanel(*called);
+    ASSERT_TRUE(OpenFrontPanel(called.get(), true));
+    WindowsFixture::Pump();
+    PropRequest hasKeys(GetBooleanTDR());
+    *static_cast<uint8_t*>(hasKeys.value.data) = true;
+    hasKeys.Write(string, {kFocus});
+    EXPECT_EQ(nullptr, HeapExtension(panel->heap)->keyFocus) << "the user works on the other one";
+
+    ClosePanel(called->GetFPHeap());
+    ASSERT_FALSE(WIsActive(window));
+    hasKeys.Write(string, {kFocus});
+    Type("a");
+    EXPECT_EQ(0, FinishKeyFocusEdit(panel->heap));
+    EXPECT_EQ("a", TextIn(string));
+}
+
 }  // namespace

@@ -194,7 +194,15 @@ TEST_F(PanelWindowThreadTest, MenuCommandsRunAndStopThePanelsVI) {
     EXPECT_EQ(1, choose(kRun)) << "runs already";
     EXPECT_EQ(1, choose(kStop));
     EXPECT_TRUE(Ends());
-    uint16_t& hidden = HeapGetVI(Panel())->hiddenButtons;
+    VirtualInstrument& vi = *HeapGetVI(Panel());
+    for (const bool hasClones : {false, true}) {
+        if (hasClones) vi.flags |= viReentrant;
+        vi.Execution().VIIsReserved(false);
+        EXPECT_EQ(hasClones ? "run " : "", enabled()) << "for its callers";
+        vi.Execution().VIIsReservedClear();
+    }
+    vi.flags &= ~viReentrant;
+    uint16_t& hidden = vi.hiddenButtons;
     hidden = kNoRunButton;
     EXPECT_EQ("", enabled());
     hidden = kNoAbortButton;

@@ -10,18 +10,21 @@
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
+#include "controls/TabControl.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/VIPanelImage.h"
+#include "tables/Listbox.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 
@@ -193,6 +196,57 @@ TEST_F(UpdateQueueThreadTest, NewLimitsChangeTheNewestValue) {
     EXPECT_FALSE(maximum.Write(control, {0x633B006}) & kReplyValueChanged);
     EXPECT_EQ(0, maximum.error);
     EXPECT_EQ(41, *shown);
+}
+
+// The last of three items or pages was shown, and the program has just chosen another one.
+TEST_F(UpdateQueueThreadTest, WhatGoesDoesNotTakeTheNewestChoiceAway) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    ObjectHeap* const heap = program->vi.GetFPHeap();
+    auto* const controller = static_cast<FPDCO*>(HeapUIDToObj(heap, 10));
+    BasicObject* const number = controller->ddo;
+    auto* const shown = static_cast<int32_t*>(controller->DataPtr(number, 0));
+    program->Get()->showsWrites = 1;
+    const auto put = [&](DDO* control) {
+        control->owner = controller;
+        control->typeDesc = controller->typeDesc;
+        controller->ddo = control;
+    };
+    const auto choose = [&](int32_t newest) {
+        *shown = 2;
+        EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &newest, kWriteFromDiagram, nullptr, nullptr, false));
+    };
+    auto* const list = static_cast<Listbox*>(NewObject(heap, 0, kListboxControlClass));
+    put(list);
+    list->Data().texts.Resize(3, 1);
+    choose(1);
+    PropRequest items(MakeArrayTD(1, GetStringTDR())), disabled(GetInt32ArrayTDR()), isVisible(GetBooleanTDR());
+    ASSERT_EQ(0, TextsToArray({"a", "b"}, items.value));
+    items.Write(list, {0x06337409});
+    EXPECT_EQ(1, *shown);
+    list->Data().texts.Resize(3, 1);
+    choose(1);
+    constexpr int32_t kLast[] = {2};
+    ASSERT_EQ(0, disabled.value.SetNumericArray(kTCInt32, kLast, 1));
+    disabled.Write(list, {0x0633740B});
+    EXPECT_EQ(1, *shown);
+
+    auto* const tabs = static_cast<TabControl*>(NewObject(heap, 0, kTabControlClass));
+    put(tabs);
+    tabs->pageList = NewObjList(heap, 0);
+    for (int32_t i = 0; i < 3; i++) {
+        BasicObject* const page = NewObject(heap, 0, kPageClass);
+        page->owner = tabs;
+        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    choose(0);
+    isVisible.Write(tabs->PageAt(2), {0x18044C01});  // as false
+    EXPECT_EQ(0, *shown);
+    EXPECT_EQ(0, items.error | disabled.error | isVisible.error);
+    controller->ddo = number;
+    DisposeObjectTree(list);
+    DisposeObjectTree(tabs);
 }
 
 // Its file has gone, say. Else nobody would know why the program waits.

@@ -148,6 +148,20 @@ TEST_F(ServedPanelsThreadTest, EachViewerOfAReentrantVIHasHisOwn) {
     EXPECT_TRUE(IsValidVI(clones[0]));
 }
 
+TEST_F(ServedPanelsThreadTest, AViewerKeepsHisCloneWhenItsVIIsClosedHere) {
+    const uint32_t sheet = Open("sheet.vi");
+    VirtualInstrument* const master = ResolveVIRef(sheet)->VI();
+    master->flags |= viCallsRunInClones;
+    PanelViewer ada(PumpFor);
+    const VirtualInstrument* const clone = ResolveVIRef(Attach(ada, "sheet.vi"))->VI();
+    ASSERT_EQ(master, clone->GetMasterVI());
+    EXPECT_EQ(0, VIRefRelease(sheet));
+    for (int32_t i = 0; i < 5; i++) Pump();
+    EXPECT_TRUE(IsValidVI(clone)) << "it hasn't run yet, and has what she typed";
+    ada.HangUp();
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(master); })) << "nobody needs it any more";
+}
+
 TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
     PanelViewer viewer(PumpFor);
     const uint32_t viKey = Attach(viewer);

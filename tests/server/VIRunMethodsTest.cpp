@@ -1,6 +1,7 @@
 // Programs run VIs that lie in files, and close the references to them sooner or later.
 #include <filesystem>
 
+#include "AppTexts.h"
 #include "execsys/LoadingPrograms.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
@@ -81,6 +82,27 @@ TEST_F(VIRunMethodsThreadTest, WhoWaitsHearsThatTheReferenceWasClosed) {
     EXPECT_TRUE(PumpUntil([&] { return error; }));
     EXPECT_EQ(1039, error);
     EXPECT_EQ(0, VIRefRelease(other));
+}
+
+TEST_F(VIRunMethodsThreadTest, TheTextSaysWhyAVIDoesNotStart) {
+    const AppTexts texts;
+    SaveVI<Waits>(folder, "caller.vi", 1, "part.vi", 0, true);
+    gGoesOn = true;
+    const uint32_t refs[] = {Open("caller.vi"), Open("a.vi")};
+    Run(refs[1], false, false);
+    const auto why = [](uint32_t refnum, MgErr err) {
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        uint8_t waits = false;
+        CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
+        EXPECT_EQ(err, ref->owner->VIDoMethod(*ref, run));
+        return run.errorText;
+    };
+    EXPECT_EQ("The VI " + (folder / "caller.vi") +
+                  " cannot be used.\nThe VI part.vi, which caller.vi calls, is missing.",
+              why(refs[0], 1003));
+    EXPECT_EQ("The VI " + (folder / "a.vi") + " is already running, or reserved for calls.", why(refs[1], 1000));
+    gGoesOn = false;
+    for (const uint32_t refnum : refs) EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 int64_t WaitsInClone(DSHeader*, QE*, int64_t state) {

@@ -1,6 +1,7 @@
 #include "windows/Windows.h"
 
 #include <X11/Xatom.h>
+#include <dlfcn.h>
 
 #include "DebugCapture.h"
 #include "LocaleFolder.h"
@@ -146,6 +147,41 @@ TEST_F(WindowsTest, GiveWhatWasTypedToTheProgramWhenTheUserGoesOnInTheHostsField
     WDestroy(panel);
     Pump();
     XCloseDisplay(host);
+}
+
+TEST_F(WindowsTest, KeepTheKeysFromTheirHostWhileTheyArePressedAndFromNobodyElse) {
+    void* const library = dlopen("libXtst.so.6", RTLD_NOW);
+    if (!library) GTEST_SKIP() << "needs libXtst";
+    const auto press = reinterpret_cast<int (*)(Display*, unsigned, int, unsigned long)>(
+        dlsym(library, "XTestFakeButtonEvent"));
+    Display* const host = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(host), top = XCreateSimpleWindow(host, root, 20, 20, 200, 150, 0, 0, 0),
+                 place = XCreateSimpleWindow(host, top, 0, 50, 200, 100, 0, 0, 0),
+                 above = XCreateSimpleWindow(host, root, 100, 60, 200, 150, 0, 0, 0);
+    for (const Window window : {place, top, above}) XMapWindow(host, window);
+    XSync(host, 0);
+    const WindHandle panel = WCreateEx(kDecoratedStyle, nullptr, Handle, nullptr, 0, 1, 'p', place);
+    for (const auto& [x, takes, keeps] : {std::tuple{150, above, above}, {60, top, place}}) {
+        XSetInputFocus(host, place, RevertToParent, CurrentTime);
+        XWarpPointer(host, 0, root, 0, 0, 0, 0, x, 100);
+        XSync(host, 0);
+        ASSERT_TRUE(PumpUntil([&] { return WIsActive(panel) && WGetFocusWindow() == panel; }));
+        XRaiseWindow(host, above);
+        press(host, 1, 1, 0);
+        XSetInputFocus(host, takes, RevertToParent, CurrentTime);
+        XSync(host, 0);
+        Pump();
+        Window focus;
+        int revert;
+        XGetInputFocus(host, &focus, &revert);
+        EXPECT_EQ(keeps, focus) << x;
+        press(host, 1, 0, 0);
+        XSync(host, 0);
+    }
+    WDestroy(panel);
+    Pump();
+    XCloseDisplay(host);
+    dlclose(library);
 }
 
 TEST_F(WindowsTest, MayBeDestroyedByTheirHandler) {
