@@ -10,6 +10,7 @@
 #include "execsupp/Datalog.h"
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
+#include "execsys/EContext.h"
 #include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
@@ -39,6 +40,20 @@ void Free(FileRefNumInfo* info) {
 }
 void Release(MagicCookie refnum, FileRefNumInfo* info) {
     if (gJar.ReleaseCookie(refnum) == 1) Free(info);
+}
+
+// For others than the one who is busy with the file.
+void EndWaiting(FileRefNumInfo* info) {
+    const std::lock_guard<std::mutex> lock(info->swap);
+    if (info->file) FEndWaiting(info->file);
+}
+// A program that waits for a silent pipe or device is being aborted.
+void EndWaitingOfAborted(void* argument) {
+    const auto refnum = static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(argument));
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return;
+    EndWaiting(info);
+    Release(refnum, info);
 }
 
 int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {
@@ -87,10 +102,7 @@ OpenFile::OpenFile(MagicCookie refnum, bool endsWaiting) : m_info(nullptr), m_re
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return;
     if (!info->busy.try_lock()) {
-        if (endsWaiting) {
-            const std::lock_guard<std::mutex> lock(info->swap);
-            if (info->file) FEndWaiting(info->file);
-        }
+        if (endsWaiting) EndWaiting(info);
         info->busy.lock();
     }
     if (!info->disposed) {
@@ -103,10 +115,22 @@ OpenFile::OpenFile(MagicCookie refnum, bool endsWaiting) : m_info(nullptr), m_re
 
 OpenFile::~OpenFile() {
     if (!m_info) return;
+    if (m_endsWithAbort) {
+        m_info->endsWithAbort = false;
+        RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
+    }
     m_info->busy.unlock();
     Release(m_refnum, m_info);
 }
 
+File OpenFile::Get() const {
+    const File file = m_info->file;
+    if (m_info->endsWithAbort || !file || !FCanWait(file) || !GetCurrentQE()) return file;
+    m_endsWithAbort = m_info->endsWithAbort = true;
+    void* const argument = reinterpret_cast<void*>(uintptr_t{m_refnum});
+    if (RTSetCleanupProc(EndWaitingOfAborted, argument, kCleanOnClumpAbort)) FEndWaiting(file);
+    return file;
+}
 File OpenFile::Exchange(File file) const {
     const std::lock_guard<std::mutex> lock(m_info->swap);
     return std::exchange(m_info->file, file);

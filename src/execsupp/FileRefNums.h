@@ -20,6 +20,7 @@ struct FileRefNumInfo {
     TDImpPtr logType;  // the type of a data log's records, once somebody has asked for it, and where they begin
     uint64_t logStart = 0;
     std::atomic<bool> disposed = false;  // true: the last one who still uses the record frees it
+    bool endsWithAbort = false;          // an abort of the program that is busy with the file ends its waiting
     std::recursive_mutex busy;
     // Taken after busy. Held while the file is exchanged, and while somebody who isn't busy with the file ends its
     // waiting.
@@ -37,7 +38,7 @@ public:
     OpenFile& operator=(const OpenFile&) = delete;
     explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error kErrBadArg
     FileRefNumInfo* operator->() const { return m_info; }
-    File Get() const { return m_info->file; }
+    File Get() const;                // to read and write. An abort of the program ends its wait for a pipe or a device
     File Exchange(File file) const;  // answers the former file
     MgErr Written() const;           // after writing: brings all to the disk for a file without buffers
     // The same after writing a value from start on. When the value didn't get to the file whole it is taken back, as it
@@ -48,6 +49,7 @@ public:
 private:
     FileRefNumInfo* m_info;
     const MagicCookie m_refnum;
+    mutable bool m_endsWithAbort = false;  // this object has seen to it
 };
 
 MgErr InitFileIO();

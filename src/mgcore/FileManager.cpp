@@ -227,6 +227,9 @@ int FDescriptor(File file) {
 void FEndWaiting(File file) {
     file->EndWaiting();
 }
+bool FCanWait(File file) {
+    return file->CanWait();
+}
 
 // ---- Reading and writing
 

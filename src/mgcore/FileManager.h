@@ -10,12 +10,13 @@ MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes the desc
 // Reads a line with its end: CR, LF or both. kErrEOF when the file ends first. Reaching the limit is no error; the
 // caller decides.
 MgErr FReadLine(File file, size_t most, std::string* line);
-MgErr FWriteBack(File file);  // hands buffered data to the system, which writes them to the disk later
+MgErr FWriteBack(File file);                // hands buffered data to the system, which writes them to the disk later
 void FDropWritten(File file);               // drops the data of a failed write, which would be tried again
 void FTakeBack(File file, uint64_t start);  // takes back a failed write that began at start: the next write replaces it
 // Call it on another thread than the one that uses the file. That thread gets 1 if it is waiting for a pipe or a
 // device, or would have to wait from now on.
 void FEndWaiting(File file);
+bool FCanWait(File file);  // it is a pipe or a device
 
 MgErr ErrnoToMgErr(int32_t error);  // takes an error number of the system; a negative number means errno
 

@@ -43,6 +43,7 @@ public:
     int Lock(const struct flock& range, int (*lock)(int fd, const struct flock& range));  // see FileLocksPriv.h
     // Threads that wait for a pipe or a device, or would have to, get ECANCELED from now on.
     void EndWaiting();
+    bool CanWait() const { return m_wake >= 0; }
 
 private:
     friend void FlushOpenFiles(const struct stat* one);
@@ -77,10 +78,10 @@ private:
     bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
     // The range by which the last consecutive writes have lengthened the file.
     uint64_t m_grownFrom = 0, m_grownTo = 0;
-    uint64_t m_lastStart = 0;                     // where the last small write began
-    uint64_t m_partStart = 0, m_partEnd = 0;      // the range that a failed write has left; an end of 0: none
-    uint32_t m_lastRound = 0;                     // in which the thread for all files has written the buffer out
-    size_t m_step = kLeastBuffer;                 // the size of the next read; grows with each consecutive one
+    uint64_t m_lastStart = 0;                 // where the last small write began
+    uint64_t m_partStart = 0, m_partEnd = 0;  // the range that a failed write has left; an end of 0: none
+    uint32_t m_lastRound = 0;                 // in which the thread for all files has written the buffer out
+    size_t m_step = kLeastBuffer;             // the size of the next read; grows with each consecutive one
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;

@@ -1,8 +1,14 @@
 #include "execsys/Resets.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "execsupp/FileRefNums.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
+#include "mgcore/FilesForTests.h"
 
 namespace {
 
@@ -95,6 +101,41 @@ TEST_F(ResetsThreadTest, AClumpThatWaitsIsWoken) {
     FinishExec();
     DeallocOccurHdlr(Waiter::handler);
     DeallocOccur(Waiter::occurrence);
+}
+
+// As the line of a machine that is off.
+struct PipeReader {
+    static MagicCookie pipe;
+    static int64_t Run(DSHeader*, QE*, int64_t) {
+        const OpenFile file(pipe);
+        char byte;
+        EXPECT_EQ(1, FMRead(file.Get(), 1, nullptr, &byte));
+        gDone++;
+        return 0;
+    }
+};
+MagicCookie PipeReader::pipe;
+
+TEST_F(ResetsThreadTest, AClumpThatReadsASilentPipeIsStopped) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    ASSERT_EQ(0, GetFileIOService()->Acquire());
+    const TempFolder folder;
+    ASSERT_EQ(0, mkfifo((folder / "pipe").c_str(), 0600));
+    const int other = open((folder / "pipe").c_str(), O_RDWR);  // so that it never ends
+    for (int32_t i = 1; i <= 50 && !HasFailure(); i++) {
+        ASSERT_EQ(0, FPOpenFilePrim(AutoPath(P(folder / "pipe")), kFileOpen, kOpenReadOnly, &PipeReader::pipe, 0));
+        Program program({PipeReader::Run}, 1, 1, 1);
+        EnQRunQ(program.Clump(0));
+        usleep(i % 10 * 100);
+        EXPECT_EQ(program.Get(), RemQEVIEntry(nullptr, EntryOf(program)));
+        ThMutexRelease(program->queueMutex);
+        WaitFor(i);
+        EXPECT_EQ(0, RTFPClose(PipeReader::pipe));
+    }
+    FinishExec();
+    close(other);
+    EXPECT_EQ(0, GetFileIOService()->Release());
 }
 
 TEST_F(ResetsThreadTest, CallsTakeTheirLocksMeanwhile) {
