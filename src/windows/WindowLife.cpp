@@ -106,11 +106,12 @@ void DestroyRegion(Region& region) {
     region = nullptr;
 }
 
-// Gives the focus back to a panel after a floater was shown.
+// Gives the focus back to a panel after a floater was shown. Tips and menus never take it. A click that is still to be
+// handled may be older than they are, and the server refuses older requests.
 void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
     XWindowAttributes attributes;
-    if (w.style & kFloaterStyle && focus > 1 && XGetWindowAttributes(gDisplay, w.xWindow, &attributes) &&
-        attributes.map_state == IsViewable)
+    if (w.style & kFloaterStyle && w.style & kDecoratedStyle && focus > 1 &&
+        XGetWindowAttributes(gDisplay, w.xWindow, &attributes) && attributes.map_state == IsViewable)
         XSetInputFocus(gDisplay, focus, revert, CurrentTime);
 }
 

@@ -1,7 +1,10 @@
 #include "windows/TipStrips.h"
 
+#include <X11/Xatom.h>
+
 #include "QXManager/Fonts.h"
 #include "WindowsFixture.h"
+#include "qxrt/Threads.h"
 
 namespace {
 
@@ -90,6 +93,36 @@ TEST_F(TipStripsTest, GiveClicksToTheirOwner) {
     Pump();
     EXPECT_EQ(std::to_string(r.left + 2 - at.left) + "," + std::to_string(r.top + 3 - at.top), got);
     EXPECT_FALSE(WGetManagerState());
+}
+
+// The mouse comes to a text that is cut off, and clicks at once: the tip comes between the two.
+TEST_F(TipStripsTest, LeaveTheKeysToTheWindowThatIsClicked) {
+    const WindHandle before = Make('a', 4, {20, 20, 120, 300}), clicked = Make('b', 4, {130, 20, 330, 300});
+    const auto hasKeys = [](WindHandle window) {
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        return focus == WGetXWindow(window);
+    };
+    Pump();
+    WActivate(before, 1);
+    ASSERT_TRUE(PumpUntil([&] { return hasKeys(before); }));
+    Display* const user = XOpenDisplay(nullptr);
+    const Window own = XCreateSimpleWindow(user, DefaultRootWindow(user), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(user, own, PropertyChangeMask);
+    XChangeProperty(user, own, XA_WM_NAME, XA_STRING, 8, PropModeAppend, nullptr, 0);  // tells the server's time
+    XEvent now, press = {};
+    XWindowEvent(user, own, PropertyChangeMask, &now);
+    XCloseDisplay(user);
+    ThSleep(2);
+    ASSERT_EQ(0, Help(clicked, "Tip", {40, 100, 60, 160}));
+    press.xbutton.type = ButtonPress;
+    press.xbutton.window = WGetXWindow(clicked);
+    press.xbutton.button = Button1;
+    press.xbutton.time = now.xproperty.time;
+    XSendEvent(gDisplay, press.xbutton.window, 0, 0, &press);
+    Pump();
+    EXPECT_TRUE(hasKeys(clicked));
 }
 
 }  // namespace
