@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "QXManager/Above.h"
+#include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintSettings.h"
@@ -159,11 +160,12 @@ public:
     }
     int32_t Height() const { return m_height; }
     void Draw(int32_t page) const {
-        const auto draw = [](const std::string& text, const Rect& r, uint32_t flags) {
-            DDrawTextInRect(&r, flags, Bytes(text), int32_t(text.size()), gStandardFonts.application, kBlackOnWhite);
+        const auto draw = [](const std::string& text, const Rect& r, uint32_t flags) {  // a ground would cover others
+            DDrawTextInRect(&r, flags, Bytes(text), int32_t(text.size()), gStandardFonts.application,
+                            uint64_t{kNoColor} << 32);
         };
         const int32_t right = m_page.right - (m_items & kHeaderIcon ? kIcon : 0);
-        if (m_items & kHeaderPage) {  // first: its ground reaches into long lines
+        if (m_items & kHeaderPage) {
             const Rect r = {m_page.top, int16_t(right - 205), int16_t(m_page.top + m_height), int16_t(right - 5)};
             draw(PageText(page), r, kAlignRight);
         }

@@ -58,7 +58,8 @@ TEST_F(VIPrintingThreadTest, APanelGoesOntoAsManyPagesAsItNeeds) {
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
     EXPECT_EQ(1, Count("showpage"));
     EXPECT_EQ(1, Count("(Page 1)"));
-    EXPECT_LT(Printed().find("(Page 1)"), Printed().find("(Last modified")) << "its ground would cover long lines";
+    const std::string header = Printed().substr(0, Printed().find("(Printed on"));
+    EXPECT_EQ(std::string::npos, header.find(" rect fill", header.find("(Page 1)"))) << "covers parts of other lines";
     EXPECT_EQ(1, Count("(7.5)")) << "of the scale";
     EXPECT_EQ(1, Count(" polyLine")) << "the plot";
 
