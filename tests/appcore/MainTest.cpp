@@ -481,7 +481,7 @@ TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
 
 // Not for the thread sanitizer: the X library leaves a mutex behind when its server goes.
 class MainTest : public MainThreadTest {};
-TEST_F(MainTest, WhoGetsNoThreadSaysSo) {
+TEST_F(MainTest, AnApplicationAtItsLimitOfTasksSaysSo) {
     const auto run = [this] {
         const rlimit none{1, 1};
         setrlimit(RLIMIT_NPROC, &none);
@@ -512,7 +512,7 @@ struct LimitingDocument : FileTypeHandler {
         return !getuid() && setresuid(54321, 54321, 54321) ? kErrGeneric : kErrNone;
     }
 };
-TEST_F(MainTest, WhoGetsNoThreadForItsProgramSaysSo) {
+TEST_F(MainTest, AProgramAtItsLimitOfTasksSaysSo) {
     const AutoPath document(PathRef(folder / "limit", PathRefFormatUnix()));
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     EXPECT_EQ(0, RCreateFile(document, 0, FourCC("QRNX"), FourCC("NoTh"), 0644));
