@@ -273,9 +273,10 @@ uint32_t BaseTable::EndCellEdit() {
     Grid* const grid = GetGrid();
     if (!grid || !grid->IsEditing()) return 0;
     const CellIndex cell = EditedCell();
-    const std::string typed(TextOf(grid->Editor()->GetText()));
+    const std::string text(TextOf(grid->Editor()->GetText()));
+    const bool isTyped = grid->Editor()->objFlags & kTextHasChanged;
     grid->EndEdit();
-    return StoreTypedText(this, cell, typed);
+    return isTyped ? StoreTypedText(this, cell, text) : 0;
 }
 
 // Opens a cell for typing; the keys go there from now on.

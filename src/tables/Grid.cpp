@@ -296,11 +296,14 @@ void Grid::PutEditor(const Rect& place) {
     TSetRect(editor->textRec, &frame);
     InvalObj(heap, &place);
 }
-// Makes the editor as large as its cell, or as its text needs, but no larger than the visible part.
+// Makes the editor as large as its cell, or as its text needs, but no larger than the visible part. Until the user
+// types it shows the cell's text, which programs may change.
 void Grid::FitEditor() {
     constexpr int32_t kRoomForCaret = 10;
     if (!IsEditing()) return;
     Label* const editor = Editor();
+    BasicCell* const cell = owner->GetCellInfo(labelPosRow, labelPosCol);
+    if (cell && !(editor->objFlags & kTextHasChanged)) TSetText(editor->textRec, cell->text, cell->textLength);
     Rect bounds, visible, place;
     if (!PlaceOf({labelPosRow, labelPosCol}, &bounds, &visible)) {
         // The cell is out of sight. Until it comes back the editor waits above the cells, where no click finds it.
@@ -308,7 +311,6 @@ void Grid::FitEditor() {
         return PutEditor({PinnedAdd16(cells.top, -20), cells.left, cells.top, PinnedAdd16(cells.left, 20)});
     }
     const uint32_t flags = TGetFlags(editor->textRec);
-    BasicCell* const cell = owner->GetCellInfo(labelPosRow, labelPosCol);
     if (cell && !(flags & (kAlignRight | kAlignCenter))) {
         cell->bounds = bounds;
         bounds.left = PinnedAdd16(cell->TextArea().left, -1);

@@ -16,6 +16,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
@@ -167,6 +168,7 @@ private:
             grid->labelPosRow = m_tree->ToGrid({items.RowOf(m_edited), 0}).row;
             return grid->FitEditor();
         }
+        if (!(grid->Editor()->objFlags & kTextHasChanged)) return grid->EndEdit();
         const int32_t column = m_tree->EditedCell().col;  // the cell is in an item that was closed
         const std::string typed(TextOf(grid->Editor()->GetText()));
         grid->EndEdit();

@@ -198,6 +198,26 @@ TEST_F(TableControlThreadTest, TypingGoesOnInItsCellAfterAKeyThatPressesAButton)
     EXPECT_EQ("abc", table->CellText({2, 1}));
 }
 
+TEST_F(TableControlThreadTest, AnOpenCellFollowsProgramsUntilTheUserTypes) {
+    const auto write = [this](int32_t rows, int32_t cols) {
+        Fill(rows, cols);
+        table->DisplayVal(nullptr, Value().data, 0);
+    };
+    Fill(3, 2);
+    Open();
+    ClickCell(2, 0);
+    write(1, 1);  // another table
+    ClickCell(0, 1);
+    EXPECT_EQ(1, table->DataSize(true)) << "nothing was typed";
+    write(2, 2);
+    Key(XK_End);
+    Type("x");
+    write(3, 3);
+    Key(XK_KP_Enter);
+    EXPECT_EQ("0-1x", table->CellText({0, 1}));
+    EXPECT_EQ(3, table->DataSize(true));
+}
+
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
     Fill(2, 2);
     Open();
