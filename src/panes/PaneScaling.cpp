@@ -125,10 +125,10 @@ static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
         for (int32_t j = ObjectsOnPage(tabs, i); self && j-- > 0;)
             if (BasicObject* const object = ObjectOnPage(tabs, i, j)) visit(object);
 }
-// Visits the objects of a group. False for other objects.
+// Visits the objects of a group. False for other objects, and for groups that keep their size.
 template <class Visitor>
 static bool ForEachInGroup(BasicObject* object, Visitor visit) {
-    if (ObjClassId(object) != kGrouperClass || GetSizedContent(object)) return false;
+    if (ObjClassId(object) != kGrouperClass || GetSizedContent(object) || !GrowInfoOf(object).growable) return false;
     const ObjWatcher self(object);
     const auto* const group = static_cast<const Grouper*>(object);
     const ObjList* const parts = group->partsList;

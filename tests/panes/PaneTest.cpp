@@ -186,6 +186,26 @@ TEST(PaneTest, ControlsInGroupsScaleLikeOthers) {
     EXPECT_RECT(numbers[0]->bounds, numbers[1]->bounds);
     EXPECT_RECT((Rect{40, 80, 90, 200}), group->bounds);
 }
+TEST(PaneTest, GroupsThatKeepTheirSizeMoveInOnePiece) {
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+    const Rect place = {30, 40, 50, 60};
+    std::vector<DDO*> numbers;
+    for (const uint32_t keepsItsSize : {0x10000, 0x40000}) {
+        auto* const group = AddToPane<Grouper>(pane, kGrouperClass, {20, 40, 50, 100});
+        group->objFlags |= keepsItsSize;
+        AddPart<Cosmetic>(group, kCosmeticClass, 0, {20, 80, 40, 100});
+        numbers.push_back(AddPart<DDO>(group, kNumericClass, 0, place));
+        AddPart<Cosmetic>(numbers.back(), kCosmeticClass, kFramePart, place);
+    }
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+    const Rect r = {0, 0, 200, 400};
+    pane->Size(&r, 0);
+    for (DDO* const number : numbers) {
+        EXPECT_RECT((Rect{65, 110, 85, 130}), number->bounds);
+        EXPECT_RECT((Rect{55, 110, 85, 170}), static_cast<Part*>(number->owner)->bounds);
+    }
+}
 TEST(PaneTest, LinesStayStraight) {
     constexpr int32_t kLineGlyph = 232;
     static constexpr Point kEnds[][2] = {{{50, 10}, {50, 90}}, {{10, 30}, {90, 30}}, {{80, 10}, {20, 70}}};
