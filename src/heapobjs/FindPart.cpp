@@ -103,7 +103,7 @@ static Point LeastSizeOfText(const Part* part, int32_t smallest) {
 // place.
 static int32_t SlackFor(int32_t size, int32_t partSize, int32_t extent, int32_t toFarEdge, uint32_t howGrow,
                         uint32_t moves, uint32_t movesOther, uint32_t stretches, int32_t slack) {
-    if (howGrow & stretches) return std::min(slack, partSize - extent);
+    if (howGrow & stretches) return std::min(slack, std::max(partSize - extent, 0));
     if ((howGrow & moves) && (howGrow & movesOther)) return std::min(slack, size - partSize);
     return howGrow & moves ? std::min(slack, toFarEdge) : slack;
 }
@@ -117,6 +117,7 @@ PackedPoint MinSizeForAttachedParts(const Grouper* owner, const Part* resized, c
     ForEachRealPart(owner, [&](const Part* part) {
         const Rect& r = part->bounds;
         if (part == resized || part->IsHidden() || !part->howGrow || part->masterPart != resized->partID) return;
+        if (part->partID == kThumbFillPart) return;  // a slide's value says how long it is
         if (r.top < proposed.top || r.left < proposed.left || r.bottom > proposed.bottom || r.right > proposed.right)
             return;
         const bool canShrink =

@@ -119,6 +119,8 @@ TEST_F(PartTest, WhatFollowsAPartLimitsItsSize) {
     cells->masterPart = 1;
     cells->howGrow = kStretchRight | kStretchBottom;
     EXPECT_EQ(std::pair(5, 5), smallest(3)) << "there are fewer then";
+    cells->bounds.right = 2;
+    EXPECT_EQ(std::pair(100, 5), smallest(3)) << "never larger than it is";
 }
 
 TEST_F(PartTest, WalksGoThroughThePartsAndCanSkipThem) {

@@ -171,6 +171,20 @@ TEST(PaneTest, ControlsKeepTheShapeThatTheyMustHave) {
         EXPECT_EQ(one.size.h, RectWidth(&main->bounds)) << one.classId << " " << one.flags;
     }
 }
+TEST(PaneTest, SlidesShrinkWhateverTheirValueIs) {
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+    const Rect place = {30, 40, 50, 140};
+    auto* const slide = AddToPane<DDO>(pane, kSlideClass, place);
+    auto* const track = AddPart<Cosmetic>(slide, kCosmeticClass, kHousingPart, place);
+    auto* const fill = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbFillPart, {30, 40, 50, 42});
+    fill->masterPart = kHousingPart;
+    fill->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kScalesObjects;
+    const Rect r = {0, 0, 100, 100};
+    pane->Size(&r, 0);
+    EXPECT_EQ(50, RectWidth(&track->bounds));
+}
 TEST(PaneTest, ControlsInGroupsScaleLikeOthers) {
     const auto vi = MakeVI();
     Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
