@@ -234,7 +234,7 @@ static uint32_t Cut(Label* label, TextRecord* to, uint32_t reply) {
     return NoteEdited(label, reply);
 }
 std::string_view WithoutLineEnd(std::string_view text) {
-    return text.substr(0, text.find_last_not_of("\r\n") + 1);
+    return text.substr(0, text.find_last_not_of("\t\r\n") + 1);
 }
 static bool TakesOneLine(const Label* label, TextRecord* from) {
     if (label->objFlags & kReturnEnds) return true;

@@ -50,7 +50,8 @@ bool EditWholeText(Label* label);  // for labels without a control; whether the 
 
 // Cuts, copies or pastes in the text with the focus: kCutCommand and so on.
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
-std::string_view WithoutLineEnd(std::string_view text);  // removes the line end that spreadsheets copy with a number
+// Removes the line end that spreadsheets copy with a number, and the tab of tables.
+std::string_view WithoutLineEnd(std::string_view text);
 bool TextCanTakeUnicode(const Label* label, bool warn);
 
 // Brings back the edited text of a label. In arrays, which draw all elements with one control, the label shows other

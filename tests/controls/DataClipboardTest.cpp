@@ -90,6 +90,8 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     EXPECT_EQ(12.5, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
     CopyTextToClipboard("1,234.56");
     EXPECT_FALSE(CanPasteDataInto(number)) << "not as 1";
+    CopyTextToClipboard("12.5\t\n");
+    EXPECT_TRUE(CanPasteDataInto(number)) << "a copied cell";
     CopyTextToClipboard("12.5");
 
     number->GetRangeItem(StdNumeric::kMaximum).SetDouble(10);
