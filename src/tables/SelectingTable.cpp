@@ -230,7 +230,8 @@ static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int3
     return out.empty() ? "\n" : out;
 }
 std::string SelectingTable::TextOfCells(const Block& block) const {
-    return TextIn(*this, block.row, block.col, block.rows, block.cols);
+    const std::string one = block.rows == 1 && block.cols == 1 ? CellText({block.row, block.col}) : std::string();
+    return one.empty() ? TextIn(*this, block.row, block.col, block.rows, block.cols) : one;
 }
 MgErr CopyCellsAsText(const BaseTable& table) {
     return CopyTextToClipboard(TextIn(table, 0, 0, table.DataSize(true), table.DataSize(false)));
@@ -244,7 +245,7 @@ MgErr SelectingTable::CopySelectedText() const {
     };
     widen(minDataSel.row, DataSize(true), &block.row, &block.rows);
     widen(minDataSel.col, DataSize(false), &block.col, &block.cols);
-    return CopyTextToClipboard(TextOfCells(block));
+    return CopyTextToClipboard(TextIn(*this, block.row, block.col, block.rows, block.cols));
 }
 
 uint32_t SelectingTable::SelectionProperty(bool isSize, PropCall& call) {

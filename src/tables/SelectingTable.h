@@ -27,8 +27,9 @@ protected:
         int32_t row = 0, col = 0, rows = 0, cols = 0;
     };
     Block Selected() const;
-    Block SelectedOrAll() const;                        // all cells when none is selected
-    std::string TextOfCells(const Block& block) const;  // a tab behind each cell, and a line for each row
+    Block SelectedOrAll() const;  // all cells when none is selected
+    // A tab behind each cell, and a line for each row; a single cell alone, so that it can be pasted into other texts.
+    std::string TextOfCells(const Block& block) const;
     // Copies the selected cells, or the cell behind the selected place; all of them when the selection isn't shown.
     MgErr CopySelectedText() const;
     void SelectNothing();  // keeps the place where the block was

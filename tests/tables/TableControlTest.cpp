@@ -180,7 +180,7 @@ TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
     MenuEventOf(choice).command = kCopyCommand;
     EXPECT_EQ(1, WSendEvent(&choice));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("1-1\t\n", TextOf(copied.Get()));
+    EXPECT_EQ("1-1", TextOf(copied.Get())) << "a single cell can be pasted into texts";
 }
 
 TEST_F(TableControlThreadTest, TypingGoesOnInItsCellAfterAKeyThatPressesAButton) {
