@@ -23,6 +23,7 @@
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
 #include "panel/Toolbar.h"
+#include "panel/UsersPlace.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/Above.h"
@@ -261,14 +262,16 @@ static bool TranslateHelpKey(WEvent* key) {
     *key = command;
     return true;
 }
-// A program that gets a choice from an open menu has got the typed text before. Commands of the application may be for
-// that text, and shortcuts leave the user in it.
-static void FinishTextForProgram(const MenuEvent& chosen, ObjectHeap* heap) {
+// A program that gets a choice has got the typed text before; shortcuts leave the user in it. Commands of the
+// application may be for that text.
+static void FinishTextForProgram(const MenuEvent& chosen, ObjectHeap* heap, bool byShortcut) {
     BaseMenu* const menu = chosen.menuID ? MenuMgrGetMenu(chosen.menuID) : nullptr;
     BaseMenu* appMenu = nullptr;
     int32_t position = 0;
-    if (menu && IsRunTimeMenu(menu) && !RTMMapToAppItem(menu, int32_t(chosen.item), &appMenu, &position))
-        FinishKeyFocusEdit(heap);
+    if (!menu || !IsRunTimeMenu(menu) || RTMMapToAppItem(menu, int32_t(chosen.item), &appMenu, &position)) return;
+    const UsersPlace user(heap);
+    FinishKeyFocusEdit(heap);
+    if (byShortcut) user.Return();
 }
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
@@ -287,8 +290,11 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
         if (!MenuTranslateShortcut(bar, key, shows ? &place : nullptr) &&
             !(IsRunTimeMenu(bar) && TranslateHelpKey(key)))
             return false;
-        if (opens && panel && key->what == weMenuSelect) FinishTextForProgram(MenuEventOf(*key), heap);
-        if (opens || !mayAsk || key->what != weMenuSelect || !AskForMenuActivation(heap, pressed)) return true;
+        const bool isChosen = key->what == weMenuSelect;
+        if (opens || !mayAsk || !isChosen || !AskForMenuActivation(heap, pressed)) {
+            if (isChosen && panel) FinishTextForProgram(MenuEventOf(*key), heap, !opens);
+            return true;
+        }
     }
     key->what = kNoEvent;
     return true;
@@ -316,7 +322,7 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     }
     chosen.item = item;
     chosen.command = static_cast<uint32_t>(command);
-    if (panel) FinishTextForProgram(chosen, heap);
+    if (panel) FinishTextForProgram(chosen, heap, false);
     return panel ? HandleMenuSelection(selection, heap) : 0;
 }
 

@@ -622,6 +622,21 @@ TEST_F(RunTimeMenusThreadTest, TypedTextsComeBeforeWhatIsChosenInAMenu) {
     WindowsFixture::Pump();
     EXPECT_EQ("START PLANT:START", Next());
     EXPECT_EQ("b", value());
+
+    // Who takes the key of an item goes on where he was.
+    MenuShortcut shortcut;
+    MakeShortcut(&shortcut, vkAscii, 'k', kMenuModifier);
+    MenuSetItemShortcut(Bar()->At(1)->GetSubMenu(), 1, &shortcut);
+    type(XK_c);
+    SendKey(window, XK_Home);
+    SendKey(window, XK_k, ControlMask);
+    WindowsFixture::Pump();
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ("c", value());
+    SendKey(window, XK_d);
+    WindowsFixture::Pump();
+    FinishKeyFocusEdit(heap);
+    EXPECT_EQ("dc", value());
     EndProgram();
 }
 
