@@ -125,6 +125,7 @@ static uint32_t KeyFocus(DDO* control, PropCall& call) {
     }
     const ObjWatcher lives(control);
     WUpdate(window);
+    if (lives) ShowNewestValue(control);  // so that its text is selected, and gives way to what the user types
     if (!lives) return 0;
     NewDoEventContext context;
     ActionRecord record;

@@ -10,6 +10,7 @@
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
+#include "controls/String.h"
 #include "controls/TabControl.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
@@ -23,6 +24,7 @@
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
+#include "panel/TextOnPanel.h"
 #include "panel/VIPanelImage.h"
 #include "tables/Listbox.h"
 #include "vi/FPDCODataInterface.h"
@@ -164,6 +166,31 @@ TEST_F(UpdateQueueThreadTest, WhoeverAsksForAControlsTextGetsTheNewest) {
     std::string shown;
     EXPECT_EQ(0, text.value.GetString(&shown));
     EXPECT_EQ("41", shown);
+}
+
+// A program suggests a name, and gives the keys to the empty text at once.
+TEST_F(UpdateQueueThreadTest, WhatTheUserTypesTakesThePlaceOfTheNewestValue) {
+    program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{GetStringTDR(), true}});
+    program->Init();
+    GetFPDCOInfo(program->Get(), 0)->copyProcIdx = 7;
+    const Rect place = {10, 20, 30, 120};
+    auto* const text = AddControl<StdString>(MakeFullPanel(program->vi), kStringClass, GetStringTDR(), place);
+    AddText(text, kTextPart, place);
+    EXPECT_EQ(0, static_cast<FPDCO*>(text->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    program->Get()->showsWrites = 1;
+    LongText suggested("P1001");
+    const LStrHandle name = suggested.Get();
+    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &name, kWriteFromDiagram, nullptr, nullptr, false));
+    PropRequest hasKeys(GetBooleanTDR());
+    *static_cast<uint8_t*>(hasKeys.value.data) = true;
+    hasKeys.Write(text, {0x6332002});
+    ProcessUpdateQueue(program->Get());  // before the user has found the first key
+    SendKey(HeapGetWindow(text->heap), XK_a);
+    WindowsFixture::Pump();
+    FinishKeyFocusEdit(text->heap);
+    EXPECT_EQ("a", StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
 }
 
 TEST_F(UpdateQueueThreadTest, PicturesOfPanelsThatWereNeverOpenHaveTheNewestValues) {
