@@ -251,8 +251,7 @@ MgErr TableControl::KeepSelected(const QXDataPtr& copy, std::string* text) const
     *text = TextOfCells(block);
     return KeepArrayBlock(copy, ArrayBlockOf(block));
 }
-// Cutting and pasting whole rows changes the number of rows alone, whole columns that of columns; other blocks change
-// both.
+// Cutting whole rows changes the number of rows alone, whole columns that of columns; other blocks change both.
 uint32_t TableControl::CutSelected() {
     const Block block = Selected();
     if (!block.rows || !block.cols) return 0;
@@ -265,17 +264,28 @@ uint32_t TableControl::CutSelected() {
     FitAllRows();
     return reply;
 }
+// Others make room for what is pasted between rows or columns, and for whole rows in place of such. A smaller block
+// goes over what is there, and the table grows at its end: the cells beside it stay in their rows and columns.
 uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const QXLocalValue cells(ObjGetTDR(this));
     if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
     Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
     const std::vector<int32_t> sizes = ArraySizes(cells);
-    if (!block.rows || !block.cols) {  // between rows or columns: what is there stays, also where less is pasted
-        block.rows = std::min(block.rows, sizes[0]);
-        block.cols = std::min(block.cols, sizes[1]);
+    const int32_t rows = DataSize(true), cols = DataSize(false);
+    const bool isAll = block.rows && block.rows == rows && block.cols == cols;
+    const bool isOfRows = block.cols == cols && sizes[1] >= cols;
+    std::vector<int32_t> more(2);
+    if (block.rows && !isAll && !isOfRows) {
+        more[0] = std::max(block.row + sizes[0] - rows, 0);
+        block.rows = sizes[0];
+    }
+    if (block.cols && !isAll) {
+        more[1] = std::max(block.col + sizes[1] - cols, 0);
+        block.cols = sizes[1];
     }
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
-        return ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
+        const MgErr err = ResizeArrayAt({type, value}, {rows, cols}, more);
+        return err ? err : ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
     });
     FitAllRows();
     if (reply & kReplyFailed) return reply;

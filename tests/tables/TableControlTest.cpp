@@ -475,7 +475,7 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
 }
 
 TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
-    Fill(2, 2);
+    Fill(3, 2);
     table->objFlags |= BaseTable::kShowsSelection;
     Open();
     ASSERT_EQ(0, Value().Element(3).SetString("a\tb\nc"));
@@ -484,15 +484,13 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     table->minDataSel = table->maxDataSel = {0, 0};
     PasteDataInto(table);
     EXPECT_EQ("a\tb\nc", table->CellText({0, 0}));
-    EXPECT_EQ(2, table->DataSize(true));
     EXPECT_EQ("0-1", table->CellText({0, 1}));
 
     CopyTextToClipboard("x\ty\t\nz\n");  // as another program does
     PasteDataInto(table);
-    EXPECT_EQ(3, table->DataSize(true));
     EXPECT_EQ("y", table->CellText({0, 1}));
     EXPECT_EQ("", table->CellText({1, 1}));
-    EXPECT_EQ("0-1", table->CellText({1, 2})) << "new rows come in front";
+    EXPECT_EQ(3, table->DataSize(true));
 
     table->minDataSel = table->maxDataSel = {1, kEveryIndex};
     CutDataOf(table);
@@ -513,6 +511,33 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     PasteDataInto(table);
     EXPECT_EQ(1, table->DataSize(false)) << "over everything when nothing is selected";
     EXPECT_EQ("new", table->CellText({0, 0}));
+}
+
+// Else the rows of a register would stand under other headers.
+TEST_F(TableControlThreadTest, CellsBesideAPastedBlockStayInTheirRowsAndColumns) {
+    constexpr struct {
+        CellIndex first, last;
+        const char *pasted, *after;
+    } kCases[] = {
+        {{2, 0}, {2, 1}, "a\tb\tc\td\n", "0-0,0-1,0-2,,\n1-0,1-1,1-2,,\na,b,c,d,\n"},
+        {{0, 1}, {0, 1}, "a\tb\nc\td\n", "0-0,a,b,\n1-0,c,d,\n"},
+        {{0, 0}, {1, 1}, "a", "a,0-1,0-2,\n1-0,1-1,1-2,\n"},
+        {{0, 0}, {0, 2}, "a\tb\tc\nd\te\tf\n", "a,b,c,\nd,e,f,\n1-0,1-1,1-2,\n"},      // whole rows make room
+        {{1, 1}, {kNoIndex, kNoIndex}, "a", "0-0,,0-1,0-2,\n,a,,,\n1-0,,1-1,1-2,\n"},  // between cells
+    };
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    for (const auto& c : kCases) {
+        Fill(2, 3);
+        table->minDataSel = c.first;
+        table->maxDataSel = c.last;
+        CopyTextToClipboard(c.pasted);
+        PasteDataInto(table);
+        std::string after;
+        for (int32_t row = 0; row < table->DataSize(true); row++, after += '\n')
+            for (int32_t col = 0; col < table->DataSize(false); col++) after += table->CellText({row, col}) + ",";
+        EXPECT_EQ(c.after, after);
+    }
 }
 
 // From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.
