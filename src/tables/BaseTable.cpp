@@ -283,10 +283,11 @@ static int32_t CountWithHeaders(const BaseTable* table, bool rows) {
     const TableCells& cells = table->Cells();
     return std::max(table->DataSize(rows), int32_t((rows ? cells.rowHeaders : cells.columnHeaders).size()));
 }
-// Tables have an empty row and column behind the last, where something can be typed.
+// Tables have an empty row behind the last, where something can be typed, and an empty column, which may be cut off.
 int32_t BaseTable::LastFirstInView(bool rows) const {
     const int32_t count = CountWithHeaders(this, rows);
-    return ObjIsKindOf(this, kBaseListboxClass) ? count - CountWholeInView(rows) : count + 1 - CountInView(rows);
+    if (ObjIsKindOf(this, kBaseListboxClass)) return count - CountWholeInView(rows);
+    return count + 1 - (rows ? CountWholeInView(true) : CountInView(false));
 }
 BarState BaseTable::StateOfBar(bool vertical) const {
     const int32_t first = FirstInView(vertical), count = CountWithHeaders(this, vertical);

@@ -286,8 +286,9 @@ TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     EXPECT_EQ(1, table->indexPosRow);
     press(182, 60);  // the track
     EXPECT_GT(table->indexPosRow, 2);
-    for (int i = 0; i < 40; i++) press(182, 60);
-    EXPECT_LE(table->indexPosRow, 100);
+    for (const int y : {60, 71})
+        for (int i = 0; i < 40; i++) press(182, y);
+    EXPECT_EQ(98, table->indexPosRow) << "the empty row behind the last can be seen whole";
     table->ScrollToCell({50, 0}, true);
     EXPECT_EQ(50, table->indexPosRow);
     table->ScrollToCell({52, 0}, true);
