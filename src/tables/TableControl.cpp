@@ -134,9 +134,7 @@ const void* TableControl::DataOfIndexDisplay(const Part* display) const {
 
 // Looks.
 
-void TableControlCell::Draw() const {
-    BasicCell::Draw();
-    if (marking == kNone) return;
+void TableControlCell::DrawMarking() const {
     const Rect r = {bounds.top, bounds.left, int16_t(bounds.bottom - 1), int16_t(bounds.right - 1)};
     const PenScope pen;
     DSelectNormPen(selectionColor, 0);
@@ -146,6 +144,10 @@ void TableControlCell::Draw() const {
     DMoveTo(r.left, r.top + down);
     DLineTo(r.left, r.top);
     DLineTo(r.left + right, r.top);
+}
+void TableControlCell::DrawText() const {  // the marks of capitals reach into the marking
+    if (marking != kNone) DrawMarking();
+    BasicCell::DrawText();
 }
 
 TableControlCell::Marking TableControl::MarkingOf(CellIndex cell) const {

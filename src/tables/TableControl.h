@@ -8,7 +8,12 @@
 struct TableControlCell final : BasicCell {
     enum Marking { kNone, kColumnBefore, kRowBefore, kCornerBefore, kSelected } marking = kNone;
     uint32_t selectionColor = 255;
-    void Draw() const override;
+
+protected:
+    void DrawText() const override;
+
+private:
+    void DrawMarking() const;
 };
 
 class TableControl final : public SelectingTable {

@@ -274,6 +274,23 @@ TEST_F(TableControlThreadTest, RowsWithoutColumnsFitTheirHeaders) {
     EXPECT_GT(table->Cells().looks.At({1, kEveryIndex}).height, kRowHeight);
 }
 
+// Else the marks of capitals would be missing there.
+TEST_F(TableControlThreadTest, TextsLieOverTheFramesOfSelectedCells) {
+    Fill(1, 1);
+    table->objFlags |= BaseTable::kShowsSelection;
+    table->minDataSel = table->maxDataSel = {0, 0};
+    table->selectionColor = 0xFF;
+    CellLook look;
+    look.attributes = kCellHeight | kCellTextMode;
+    look.height = 6;  // the text is higher
+    look.textMode = kCenterVertically2;
+    table->Cells().looks.Set(look);
+    Open();
+    int32_t dark = 0;
+    for (int x = 14; x < 40; x++) dark += (WindowsFixture::PixelAt(window, x, 12) & 0xFF) < 0x80;
+    EXPECT_GT(dark, 0);
+}
+
 TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     Fill(100, 3);
     Open();
