@@ -2,6 +2,7 @@
 #include "QXManager/TextRecord.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/DataClipboard.h"
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
@@ -62,7 +63,7 @@ MgErr IndexArray::DataAsText(std::string* out) {
                 FormatDataForDisplay(format, elementType, element, its, &cell);
             else if (element)
                 cell = TextOf(*static_cast<const LStrHandle*>(element));
-            *out += cell;
+            AddCellText(cell, out);
             *out += '\t';
         }
         *out += '\n';

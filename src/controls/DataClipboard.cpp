@@ -43,35 +43,65 @@ bool HoldsPassword(const BasicObject* control) {
         if (HoldsPassword(cluster->ElementAt(i))) return true;
     return false;
 }
-// Visits the cells of a text: each line is a row, with a tab behind each cell. Other programs may leave out the last
-// tab.
+
+}  // namespace
+
+// Texts of several cells have a line for each row, and tabs between the cells. Exported texts and older versions have
+// another tab behind the last cell, which begins no further one. As in spreadsheets, cells with tabs or line ends of
+// their own stand in quotes, and those within are doubled:
+//     5 \t Miller \t "first line\n""second"" line" \n
+
+void AddCellText(std::string_view cell, std::string* out) {
+    if (cell.find_first_of("\t\r\n") == cell.npos && !cell.starts_with('"')) {
+        *out += cell;
+        return;
+    }
+    *out += '"';
+    for (const char c : cell) out->append(c == '"' ? 2 : 1, c);
+    *out += '"';
+}
+
+namespace {
+
+// How much of the text its first cell takes when that is in quotes; 0 when it isn't, as quotes may also belong to it.
+size_t QuotedLength(std::string_view text) {
+    if (!text.starts_with('"')) return 0;
+    size_t last = text.find('"', 1);
+    while (last != text.npos && text.substr(last + 1).starts_with('"')) last = text.find('"', last + 2);
+    if (last == text.npos || text.find_first_of("\t\n\"", 1) == last) return 0;
+    const bool isWhole = last + 1 == text.size() || text[last + 1] == '\t' || text[last + 1] == '\n';
+    return isWhole ? last + 1 : 0;
+}
+std::string WithoutQuotes(std::string_view cell) {
+    std::string text;
+    for (size_t i = 1; i + 1 < cell.size(); i += cell[i] == '"' ? 2 : 1) text += cell[i];
+    return text;
+}
 template <class Visitor>
 void VisitCells(std::string_view text, Visitor visit) {
-    for (size_t row = 0; !text.empty(); row++) {
-        const size_t end = std::min(text.find('\n'), text.size());
-        std::string_view line = text.substr(0, end);
-        text.remove_prefix(std::min(end + 1, text.size()));
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        if (line.ends_with('\t')) line.remove_suffix(1);
-        size_t col = 0;
-        for (size_t tab = 0; tab != line.npos; line.remove_prefix(std::min(tab + 1, line.size())))
-            visit(row, col++, line.substr(0, tab = line.find('\t')));
+    for (size_t row = 0, col = 0; !text.empty();) {
+        const size_t quoted = QuotedLength(text), end = std::min(text.find_first_of("\t\n", quoted), text.size());
+        visit(row, col++, quoted ? WithoutQuotes(text.substr(0, end)) : std::string(text.substr(0, end)));
+        text.remove_prefix(end);
+        if (text.starts_with("\t\n")) text.remove_prefix(1);
+        if (text.starts_with('\n')) row++, col = 0;
+        text.remove_prefix(std::min<size_t>(1, text.size()));
     }
 }
 bool ReadCells(std::string_view text, QXLocalValue* value) {
     constexpr size_t kMostCells = 1 << 26;  // a single long line makes all rows as long
     size_t rows = 0, width = 0;
-    VisitCells(text, [&](size_t row, size_t col, std::string_view) {
+    VisitCells(text, [&](size_t row, size_t col, const std::string&) {
         rows = row + 1;
         width = std::max(width, col + 1);
     });
     if (rows * width > kMostCells || value->SetArraySize2D(int32_t(rows), int32_t(width))) return false;
     const QXArrayDataPtr first = value->ArrayElementPtr();
     bool isRead = true;
-    VisitCells(text, [&](size_t row, size_t col, std::string_view its) {
+    VisitCells(text, [&](size_t row, size_t col, const std::string& its) {
         QXArrayDataPtr cell = first;
         cell.data = static_cast<uint8_t*>(first.data) + (row * width + col) * size_t(first.stride);
-        isRead = isRead && !cell.SetString(std::string(its));
+        isRead = isRead && !cell.SetString(its);
     });
     return isRead;
 }

@@ -219,22 +219,25 @@ void SelectingTable::SelectNothing() {
     pivotDataSel = minDataSel;
 }
 
-// The cells as text.
+// The cells as text. Exported texts have a tab behind each cell, others only between them, as spreadsheets expect.
 
-static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
+static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols, bool isExport) {
     std::string out;
     for (int32_t r = row; r < row + rows; r++) {
-        for (int32_t c = col; c < col + cols; c++) (out += table.CellText({r, c})) += '\t';
+        for (int32_t c = col; c < col + cols; c++) {
+            AddCellText(table.CellText({r, c}), &out);
+            if (isExport || c + 1 < col + cols) out += '\t';
+        }
         out += '\n';
     }
     return out.empty() ? "\n" : out;
 }
 std::string SelectingTable::TextOfCells(const Block& block) const {
     const std::string one = block.rows == 1 && block.cols == 1 ? CellText({block.row, block.col}) : std::string();
-    return one.empty() ? TextIn(*this, block.row, block.col, block.rows, block.cols) : one;
+    return one.empty() ? TextIn(*this, block.row, block.col, block.rows, block.cols, false) : one;
 }
 MgErr CopyCellsAsText(const BaseTable& table) {
-    return CopyTextToClipboard(TextIn(table, 0, 0, table.DataSize(true), table.DataSize(false)));
+    return CopyTextToClipboard(TextIn(table, 0, 0, table.DataSize(true), table.DataSize(false), true));
 }
 MgErr SelectingTable::CopySelectedText() const {
     Block block = Selected();
@@ -245,7 +248,7 @@ MgErr SelectingTable::CopySelectedText() const {
     };
     widen(minDataSel.row, DataSize(true), &block.row, &block.rows);
     widen(minDataSel.col, DataSize(false), &block.col, &block.cols);
-    return CopyTextToClipboard(TextIn(*this, block.row, block.col, block.rows, block.cols));
+    return CopyTextToClipboard(TextIn(*this, block.row, block.col, block.rows, block.cols, true));
 }
 
 uint32_t SelectingTable::SelectionProperty(bool isSize, PropCall& call) {

@@ -28,7 +28,7 @@ protected:
     };
     Block Selected() const;
     Block SelectedOrAll() const;  // all cells when none is selected
-    // A tab behind each cell, and a line for each row; a single cell alone, so that it can be pasted into other texts.
+    // For other programs. A single cell stands alone, so that it can be pasted into other texts.
     std::string TextOfCells(const Block& block) const;
     // Copies the selected cells, or the cell behind the selected place; all of them when the selection isn't shown.
     MgErr CopySelectedText() const;

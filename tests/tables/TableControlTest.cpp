@@ -1,6 +1,7 @@
 #include <climits>
 
 #include "AppTexts.h"
+#include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
@@ -14,8 +15,10 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/ObjectClipboard.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
@@ -170,7 +173,7 @@ TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
     EXPECT_EQ(3, table->DataSize(true));
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("1-1\t\n2-1\t\n", TextOf(copied.Get()));
+    EXPECT_EQ("1-1\n2-1\n", TextOf(copied.Get()));
 
     // By the menu, which has the keys where there is one.
     table->maxDataSel = {1, 1};
@@ -558,6 +561,44 @@ TEST_F(TableControlThreadTest, CellsBesideAPastedBlockStayInTheirRowsAndColumns)
     }
 }
 
+TEST_F(TableControlThreadTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
+    const char* const texts[] = {"two\nlines", "a\tb \"c\"", "\"Inn\"", "12\" pipe"};
+    Fill(1, 4);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    for (int32_t i = 0; i < 4; i++) ASSERT_EQ(0, Value().Element(i).SetString(texts[i]));
+    table->minDataSel = table->maxDataSel = {0, kEveryIndex};
+    EXPECT_EQ(0u, CopyDataOf(table));
+    const std::string copied = TextOnClipboard();
+    EXPECT_EQ("\"two\nlines\"\t\"a\tb \"\"c\"\"\"\t\"\"\"Inn\"\"\"\t12\" pipe\n", copied);
+
+    CopyTextToClipboard(copied + "\"Inn\"\t\"5\" or \"6\"\t\"\n");  // as another program does
+    PasteDataInto(table);
+    ASSERT_EQ(2, table->DataSize(true));
+    ASSERT_EQ(4, table->DataSize(false));
+    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(texts[i], table->CellText({0, i}));
+    EXPECT_EQ("\"Inn\"", table->CellText({1, 0})) << "these quotes are part of the text";
+    EXPECT_EQ("\"5\" or \"6\"", table->CellText({1, 1}));
+    EXPECT_EQ("\"", table->CellText({1, 2}));
+}
+
+TEST_F(TableControlThreadTest, FuzzedCellsComeBackFromTheClipboard) {
+    constexpr std::string_view kPieces[] = {"\"", "\"", "\t", "\n", "a"};
+    Open();
+    Fuzz(300, [&](FuzzRandom& random) {
+        std::vector<std::string> texts(4);
+        Fill(2, 2);
+        for (size_t i = 0; i < texts.size(); i++) {
+            texts[i] = NativeLineEnds(AnyText(kPieces, 6, random));
+            EXPECT_EQ(0, Value().Element(int32_t(i)).SetString(texts[i]));
+        }
+        EXPECT_EQ(0, CopyCellsAsText(*table));
+        table->minDataSel = table->maxDataSel = {kEveryIndex, kEveryIndex};
+        PasteDataInto(table);
+        for (int32_t i = 0; i < 4; i++) EXPECT_EQ(texts[size_t(i)], table->CellText({i / 2, i % 2}));
+    });
+}
+
 // From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.
 TEST_F(TableControlThreadTest, TheMouseSelectsBlocks) {
     Fill(4, 3);
@@ -594,7 +635,7 @@ TEST_F(TableControlThreadTest, TheMouseSelectsBlocks) {
     Key(XK_c, ControlMask);
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("0-0\t0-1\t0-2\t\n1-0\t1-1\t1-2\t\n2-0\t2-1\t2-2\t\n", TextOf(copied.Get()));
+    EXPECT_EQ("0-0\t0-1\t0-2\n1-0\t1-1\t1-2\n2-0\t2-1\t2-2\n", TextOf(copied.Get()));
 }
 
 // The displays that say which cell is the first in view stand in front of the cells.
