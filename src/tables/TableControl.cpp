@@ -258,9 +258,11 @@ uint32_t TableControl::CutSelected() {
     const Block block = Selected();
     if (!block.rows || !block.cols) return 0;
     const bool ofRows = block.cols == DataSize(false), ofCols = block.rows == DataSize(true);
+    KeepForUndo(this);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         return RemoveArrayBlock({type, value}, ArrayBlockOf(block));
     });
+    if (ofRows && !ofCols && !(reply & kReplyFailed)) Cells().looks.Move({block.row, 0}, -block.rows, 0);
     if (ofRows != ofCols) (ofRows ? minDataSel.col : minDataSel.row) = kEveryIndex;  // they come back as such
     SelectNothing();
     FitAllRows();
@@ -285,10 +287,14 @@ uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
         more[1] = std::max(block.col + sizes[1] - cols, 0);
         block.cols = sizes[1];
     }
+    const bool movesRows = block.row + block.rows < DataSize(true);
+    KeepForUndo(this);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         const MgErr err = ResizeArrayAt({type, value}, {rows, cols}, more);
         return err ? err : ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
     });
+    if (movesRows && !(reply & kReplyFailed))
+        Cells().looks.Move({block.row + std::min(block.rows, sizes[0]), 0}, sizes[0] - block.rows, 0);
     FitAllRows();
     if (reply & kReplyFailed) return reply;
     minDataSel = pivotDataSel = {block.row, block.col};

@@ -495,6 +495,27 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     }
 }
 
+TEST_F(TableControlThreadTest, RowsKeepTheirLooksWhenOthersAreCutAndPasted) {
+    Fill(3, 2);
+    CellLook red;
+    red.cells = {2, 0};
+    red.attributes = kCellTextColor;
+    red.textColor = 0xFF0000;
+    table->Cells().looks.Set(red);
+    Open();
+    const auto colorIn = [this](int32_t row) { return table->Cells().looks.At({row, 0}).textColor; };
+    table->minDataSel = table->maxDataSel = {0, kEveryIndex};
+    CutDataOf(table);
+    ASSERT_EQ(2, table->DataSize(true));
+    EXPECT_EQ(0xFF0000u, colorIn(1));
+    EXPECT_EQ(0u, colorIn(2));
+    table->objFlags |= BaseTable::kShowsSelection;
+    PasteDataInto(table);
+    ASSERT_EQ(3, table->DataSize(true));
+    EXPECT_EQ(0u, colorIn(1));
+    EXPECT_EQ(0xFF0000u, colorIn(2));
+}
+
 TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     Fill(3, 2);
     table->objFlags |= BaseTable::kShowsSelection;
