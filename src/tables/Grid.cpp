@@ -311,9 +311,11 @@ void Grid::FitEditor() {
         return PutEditor({PinnedAdd16(cells.top, -20), cells.left, cells.top, PinnedAdd16(cells.left, 20)});
     }
     const uint32_t flags = TGetFlags(editor->textRec);
-    if (cell && !(flags & (kAlignRight | kAlignCenter))) {
+    if (cell) {
         cell->bounds = bounds;
-        bounds.left = PinnedAdd16(cell->TextArea().left, -1);
+        const Rect area = cell->TextArea();
+        bounds.left = PinnedAdd16(area.left, -1);
+        if (flags & (kAlignRight | kAlignCenter)) bounds.right = PinnedAdd16(area.right, 1);
     }
     const LStr& text = **editor->GetText();
     const Point32 size = MeasureCellText(text.str, text.cnt, TGetFont(editor->textRec));

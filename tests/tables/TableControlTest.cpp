@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "FuzzTexts.h"
+#include "QXManager/TextRecord.h"
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
@@ -232,6 +233,27 @@ TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
 }
 
 // Damaged panels can have them, and places far beyond the value.
+TEST_F(TableControlThreadTest, TextsStayInPlaceWhenTheirCellIsOpened) {
+    const struct {
+        uint32_t textMode;
+        int16_t left, right;  // of the room for the text in the second cell
+    } cases[] = {{0, 67, 111}, {kAlignCenter, 63, 110}, {kAlignRight, 63, 106}};
+    Fill(1, 2);
+    Open();
+    for (const auto& c : cases) {
+        CellLook look;
+        look.attributes = kCellTextMode;
+        look.textMode = c.textMode;
+        table->Cells().looks.Set(look);
+        table->EditCell({0, 1});
+        Rect frame;
+        TGetOuterRect(grid->Editor()->textRec, &frame);
+        EXPECT_EQ(c.left, frame.left);
+        EXPECT_EQ(c.right, frame.right);
+        table->EndCellEdit();
+    }
+}
+
 TEST_F(TableControlThreadTest, ValuesOfOtherTypesShowNothing) {
     std::vector<TableControl*> others;
     for (const TDImpPtr& type : {MakeArrayTD(2, GetInt32TDR()), MakeArrayTD(1, GetInt32TDR())}) {
