@@ -29,15 +29,20 @@ static std::string_view FormatOfNumbers(const DDO* control, const TDImpPtr& type
     return type.IsInteger() ? "%.0f" : "%0.2f";
 }
 
+bool CanCopyAsText(const IndexArray* array) {
+    const TDImpPtr type = ObjGetTDR(array), elementType = GetEltTDRFromContainer(type);
+    const DDO* const its = array->Element();
+    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return false;
+    const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
+    return !text || !(TGetFlags(text->textRec) & kPasswordText);
+}
 // With more than two dimensions, only the table at the indices that are shown becomes text.
 MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
-    const TDImpPtr type = ObjGetTDR(this), elementType = GetEltTDRFromContainer(type);
+    if (!CanCopyAsText(this)) return kErrDataHaveNoText;
+    const TDImpPtr elementType = GetEltTDRFromContainer(ObjGetTDR(this));
     const DDO* const its = Element();
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
-    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kErrDataHaveNoText;
-    const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
-    if (text && TGetFlags(text->textRec) & kPasswordText) return kErrDataHaveNoText;
     const bool isNumber = elementType.IsNumeric();
     const std::string format(isNumber ? FormatOfNumbers(its, elementType) : "");
     const UHandle array = value ? *static_cast<const UHandle*>(value) : nullptr;

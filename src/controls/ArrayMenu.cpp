@@ -6,6 +6,7 @@
 #include "QXManager/Rectangles.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/DataClipboard.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -254,7 +255,7 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
         AddShortcutItem(record, kShowLast, value.data);
         AddShortcutItem(record, kShowSelection, true, objFlags & kShowsSelection);
         for (const int32_t item : {kGoToStart, kGoToEnd, kSelectAll}) AddShortcutItem(record, item, value.data);
-        AddShortcutItem(record, kToClipboard, value.data);
+        AddShortcutItem(record, kToClipboard, value.data && CanCopyAsText(this));
         return 0;
     }
     const int32_t item = ChosenShortcutItem(record);

@@ -6,6 +6,7 @@
 #include <string_view>
 
 class DDO;
+class IndexArray;
 
 // Cut, copy or paste the whole value, or what is selected in the control. Reply bits.
 uint32_t CutDataOf(DDO* control);
@@ -19,3 +20,4 @@ void ForgetCopiedData();                             // called when the engine e
 
 // Adds a cell to the text of several. One with tabs or line ends gets quotes, as in spreadsheets.
 void AddCellText(std::string_view cell, std::string* out);
+bool CanCopyAsText(const IndexArray* array);  // not clusters, for example

@@ -6,6 +6,7 @@
 #include "controls/Boolean.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
+#include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -43,6 +44,24 @@ TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo
     ChooseInMenu(kClose, kSecond, kMiddle + kNextCell, 3);
     EXPECT_EQ(1, Value(array).ArrayElementCount()) << "a menu that is only opened changes nothing";
     ShutDownQXMenuMgr();
+}
+
+TEST_F(ArrayOfClustersThreadTest, ItsMenuOffersNoTextOfTheData) {
+    constexpr uint64_t kDataToClipboard = 1501;
+    const AppTexts texts;
+    const TDImpPtr type = (MakeClusterTD() << GetInt32TDR()).Canonical();
+    IndexArray* const array = AddArrayOfClusters(panel, type, {20, 50, 60, 200}, 2);
+    ASSERT_EQ(0, Value(array).SetArraySize(1));
+    Open();
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, 1));
+    ActionRecord record;
+    record.popUp = {{menu, menu}, 1, 0, kBuildMenuForRunning, -1, 0, nullptr};
+    array->InternalPopUp(record);
+    const int32_t at = MenuFindItem(menu, kDataToClipboard);
+    EXPECT_LT(0, at);
+    EXPECT_FALSE(at > 0 && MenuGetItem(menu, at)->IsEnabled());
+    DisposeMenu(menu);
 }
 
 TEST_F(ArrayOfClustersThreadTest, ARadioButtonThatNewElementsHavePressedAddsOne) {
