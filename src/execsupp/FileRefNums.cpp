@@ -42,18 +42,24 @@ void Release(MagicCookie refnum, FileRefNumInfo* info) {
     if (gJar.ReleaseCookie(refnum) == 1) Free(info);
 }
 
-// For others than the one who is busy with the file.
-void EndWaiting(FileRefNumInfo* info) {
-    const std::lock_guard<std::mutex> lock(info->swap);
-    if (info->file) FEndWaiting(info->file);
+bool IsAborted(const QE* element) {
+    return element && element->rAction;
 }
-// A program that waits for a silent pipe or device is being aborted.
-void EndWaitingOfAborted(void* argument) {
-    const auto refnum = static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(argument));
+
+// Ends the waits for a pipe or a device, and for a turn there: those of aborted programs, or all when it closes.
+void EndWaiting(MagicCookie refnum, bool closes) {
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return;
-    EndWaiting(info);
+    {
+        const std::lock_guard<std::mutex> lock(info->swap);
+        info->closes |= closes;
+        if (info->file && (closes || IsAborted(info->element))) FEndWaiting(info->file);
+        info->turn.notify_all();
+    }
     Release(refnum, info);
+}
+void EndWaitingOfAborted(void* refnum) {
+    EndWaiting(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum)), false);
 }
 
 int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {
@@ -98,39 +104,51 @@ MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny) {
 
 // ---- The table
 
-OpenFile::OpenFile(MagicCookie refnum, bool endsWaiting) : m_info(nullptr), m_refnum(refnum) {
+// False: the program was aborted while it waited for its turn at a pipe or a device.
+static bool BeginTurn(FileRefNumInfo* info, MagicCookie refnum, bool endsRefnum) {
+    if (!info->canWait) {
+        info->busy.lock();
+        return true;
+    }
+    QE* const element = endsRefnum ? nullptr : GetCurrentQE();
+    if (element) RTSetCleanupProc(EndWaitingOfAborted, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnClumpAbort);
+    std::unique_lock<std::mutex> lock(info->swap);
+    bool isBusy = false;
+    info->turn.wait(lock, [&] { return (isBusy = info->busy.try_lock()) || IsAborted(element); });
+    if (!isBusy || info->uses++ || info->disposed) return isBusy;
+    info->element = element;
+    if (IsAborted(element)) FEndWaiting(info->file);
+    return true;
+}
+static void EndTurn(FileRefNumInfo* info) {
+    if (!info->canWait) return info->busy.unlock();
+    const std::lock_guard<std::mutex> lock(info->swap);
+    if (!--info->uses) {
+        if (IsAborted(info->element) && !info->closes) FAllowWaiting(info->file);  // for the next one
+        info->element = nullptr;
+    }
+    info->busy.unlock();
+    info->turn.notify_all();
+}
+
+OpenFile::OpenFile(MagicCookie refnum, bool endsRefnum) : m_info(nullptr), m_refnum(refnum) {
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return;
-    if (!info->busy.try_lock()) {
-        if (endsWaiting) EndWaiting(info);
-        info->busy.lock();
-    }
-    if (!info->disposed) {
+    const bool hasTurn = BeginTurn(info, refnum, endsRefnum);
+    if (hasTurn && !info->disposed) {
         m_info = info;
         return;
     }
-    info->busy.unlock();  // the refnum was disposed of while this thread waited
+    if (hasTurn) EndTurn(info);  // the refnum was disposed of while this thread waited
     Release(refnum, info);
 }
 
 OpenFile::~OpenFile() {
     if (!m_info) return;
-    if (m_endsWithAbort) {
-        m_info->endsWithAbort = false;
-        RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
-    }
-    m_info->busy.unlock();
+    EndTurn(m_info);
     Release(m_refnum, m_info);
 }
 
-File OpenFile::Get() const {
-    const File file = m_info->file;
-    if (m_info->endsWithAbort || !file || !FCanWait(file) || !GetCurrentQE()) return file;
-    m_endsWithAbort = m_info->endsWithAbort = true;
-    void* const argument = reinterpret_cast<void*>(uintptr_t{m_refnum});
-    if (RTSetCleanupProc(EndWaitingOfAborted, argument, kCleanOnClumpAbort)) FEndWaiting(file);
-    return file;
-}
 File OpenFile::Exchange(File file) const {
     const std::lock_guard<std::mutex> lock(m_info->swap);
     return std::exchange(m_info->file, file);
@@ -158,6 +176,7 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
     info->file = file;
     info->access = access;
     info->dataVersion = dataVersion;
+    info->canWait = file && FCanWait(file);
     const MgErr err = FPathToPath(&info->path);
     if (err) info->path = nullptr;
     if (!err) *refnum = gJar.NewCookie(info);
@@ -170,7 +189,7 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
 }
 
 MgErr DisposeFileRefNum(MagicCookie refnum) {
-    const OpenFile file(refnum);
+    const OpenFile file(refnum, true);
     if (!file) return kErrBadArg;
     file->disposed = true;
     gJar.ReleaseCookie(refnum);  // the reference for being open
@@ -180,6 +199,7 @@ MgErr DisposeFileRefNum(MagicCookie refnum) {
 
 // The system's file is gone even when closing it fails, so the refnum goes too.
 MgErr CloseFileRefNum(MagicCookie refnum) {
+    EndWaiting(refnum, true);
     const OpenFile file(refnum, true);
     if (!file) return kErrBadArg;
     const File open = file.Exchange(nullptr);

@@ -1,6 +1,7 @@
 // Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
 #pragma once
 #include <atomic>
+#include <condition_variable>
 #include <mutex>
 
 #include "mgcore/Path.h"
@@ -8,6 +9,7 @@
 #include "tdcore/TDImpPtr.h"
 
 class Endianizer;
+struct QE;
 
 // All that belongs to an open file. Whoever works with it holds it, by an OpenFile.
 struct FileRefNumInfo {
@@ -20,25 +22,30 @@ struct FileRefNumInfo {
     TDImpPtr logType;  // the type of a data log's records, once somebody has asked for it, and where they begin
     uint64_t logStart = 0;
     std::atomic<bool> disposed = false;  // true: the last one who still uses the record frees it
-    bool endsWithAbort = false;          // an abort of the program that is busy with the file ends its waiting
     std::recursive_mutex busy;
-    // Taken after busy. Held while the file is exchanged, and while somebody who isn't busy with the file ends its
-    // waiting.
-    std::mutex swap;
+    std::mutex swap;  // held while the file is exchanged; taken after busy, which is only tried under it
+
+    // Pipes and devices may be silent for long. Who waits for his turn there does so without a lock, and learns from
+    // turn that busy is free, or that his program is being aborted. The rest is guarded by swap.
+    bool canWait = false;
+    std::condition_variable turn;
+    int32_t uses = 0;       // the OpenFiles of the thread that is busy
+    QE* element = nullptr;  // the clump that runs there; its abort ends its waiting
+    bool closes = false;    // nobody may wait any more
 };
 
-// Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.
+// Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together. An abort
+// of the program ends its wait for a pipe or a device, or for its turn there, with error kErrBadArg.
 class OpenFile {
 public:
-    // endsWaiting: whoever waits for a pipe or a device through the refnum gets error kErrBadArg, as he may wait for
-    // ever.
-    explicit OpenFile(MagicCookie refnum, bool endsWaiting = false);
+    // endsRefnum: an abort doesn't keep the program from that.
+    explicit OpenFile(MagicCookie refnum, bool endsRefnum = false);
     ~OpenFile();
     OpenFile(const OpenFile&) = delete;
     OpenFile& operator=(const OpenFile&) = delete;
     explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error kErrBadArg
     FileRefNumInfo* operator->() const { return m_info; }
-    File Get() const;                // to read and write. An abort of the program ends its wait for a pipe or a device
+    File Get() const { return m_info->file; }
     File Exchange(File file) const;  // answers the former file
     MgErr Written() const;           // after writing: brings all to the disk for a file without buffers
     // The same after writing a value from start on. When the value didn't get to the file whole it is taken back, as it
@@ -49,7 +56,6 @@ public:
 private:
     FileRefNumInfo* m_info;
     const MagicCookie m_refnum;
-    mutable bool m_endsWithAbort = false;  // this object has seen to it
 };
 
 MgErr InitFileIO();

@@ -227,6 +227,9 @@ int FDescriptor(File file) {
 void FEndWaiting(File file) {
     file->EndWaiting();
 }
+void FAllowWaiting(File file) {
+    file->AllowWaiting();
+}
 bool FCanWait(File file) {
     return file->CanWait();
 }

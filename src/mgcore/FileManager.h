@@ -16,6 +16,7 @@ void FTakeBack(File file, uint64_t start);  // takes back a failed write that be
 // Call it on another thread than the one that uses the file. That thread gets 1 if it is waiting for a pipe or a
 // device, or would have to wait from now on.
 void FEndWaiting(File file);
+void FAllowWaiting(File file);  // takes that back
 bool FCanWait(File file);  // it is a pipe or a device
 
 MgErr ErrnoToMgErr(int32_t error);  // takes an error number of the system; a negative number means errno

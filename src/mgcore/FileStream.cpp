@@ -163,6 +163,10 @@ bool FileStream::WaitLocked(short events) {
 void FileStream::EndWaiting() {
     if (m_wake >= 0) eventfd_write(m_wake, 1);
 }
+void FileStream::AllowWaiting() {
+    eventfd_t unused;
+    if (m_wake >= 0) eventfd_read(m_wake, &unused);
+}
 
 ssize_t FileStream::ReadSomeLocked(void* to, size_t count) {
     m_at += m_used;

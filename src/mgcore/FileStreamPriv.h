@@ -43,6 +43,7 @@ public:
     int Lock(const struct flock& range, int (*lock)(int fd, const struct flock& range));  // see FileLocksPriv.h
     // Threads that wait for a pipe or a device, or would have to, get ECANCELED from now on.
     void EndWaiting();
+    void AllowWaiting();  // takes that back
     bool CanWait() const { return m_wake >= 0; }
 
 private:

@@ -103,36 +103,47 @@ TEST_F(ResetsThreadTest, AClumpThatWaitsIsWoken) {
     DeallocOccur(Waiter::occurrence);
 }
 
-// As the line of a machine that is off.
+// As the line of a machine that is off for a while.
 struct PipeReader {
     static MagicCookie pipe;
-    static int64_t Run(DSHeader*, QE*, int64_t) {
+    static std::atomic<int32_t> bytes;
+    static bool GetsByte() {
         const OpenFile file(pipe);
         char byte;
-        EXPECT_EQ(1, FMRead(file.Get(), 1, nullptr, &byte));
+        return file && !FMRead(file.Get(), 1, nullptr, &byte);
+    }
+    static int64_t Run(DSHeader*, QE*, int64_t) {
+        bytes += GetsByte();
         gDone++;
         return 0;
     }
 };
 MagicCookie PipeReader::pipe;
+std::atomic<int32_t> PipeReader::bytes;
 
-TEST_F(ResetsThreadTest, AClumpThatReadsASilentPipeIsStopped) {
+TEST_F(ResetsThreadTest, OfTwoThatReadASilentPipeOnlyTheAbortedOneStops) {
     Start();
     ASSERT_EQ(0, StartThreadsFor(1, 1));
+    ASSERT_EQ(0, StartThreadsFor(1, 2));
     ASSERT_EQ(0, GetFileIOService()->Acquire());
     const TempFolder folder;
     ASSERT_EQ(0, mkfifo((folder / "pipe").c_str(), 0600));
     const int other = open((folder / "pipe").c_str(), O_RDWR);  // so that it never ends
+    ASSERT_EQ(0, FPOpenFilePrim(AutoPath(P(folder / "pipe")), kFileOpen, kOpenReadOnly, &PipeReader::pipe, 0));
     for (int32_t i = 1; i <= 50 && !HasFailure(); i++) {
-        ASSERT_EQ(0, FPOpenFilePrim(AutoPath(P(folder / "pipe")), kFileOpen, kOpenReadOnly, &PipeReader::pipe, 0));
-        Program program({PipeReader::Run}, 1, 1, 1);
-        EnQRunQ(program.Clump(0));
+        const Program first({PipeReader::Run}, 1, 1, 1), second({PipeReader::Run}, 1, 2, 1);
+        EnQRunQ(first.Clump(0));
+        EnQRunQ(second.Clump(0));
         usleep(i % 10 * 100);
-        EXPECT_EQ(program.Get(), RemQEVIEntry(nullptr, EntryOf(program)));
-        ThMutexRelease(program->queueMutex);
-        WaitFor(i);
-        EXPECT_EQ(0, RTFPClose(PipeReader::pipe));
+        const Program& aborted = i % 2 ? first : second;
+        EXPECT_EQ(aborted.Get(), RemQEVIEntry(nullptr, EntryOf(aborted)));
+        ThMutexRelease(aborted->queueMutex);
+        WaitFor(2 * i - 1);
+        EXPECT_EQ(1, write(other, "x", 1));
+        WaitFor(2 * i);
+        EXPECT_EQ(i, PipeReader::bytes);
     }
+    EXPECT_EQ(0, RTFPClose(PipeReader::pipe));
     FinishExec();
     close(other);
     EXPECT_EQ(0, GetFileIOService()->Release());
