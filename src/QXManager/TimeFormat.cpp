@@ -597,10 +597,13 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
         } else if (isText) {
             const bool isBehindNumber = text->data() > start && IsDigit(text->data()[-1]);
             touches = isBehindNumber && IsDigit(text->front());
-            // A blank may always lack beside a word or a zone: "2:30PM", "14:30-05:00".
-            const bool isZone = i + 1 < tokens.size() && (tokens[i + 1].code | 0x20) == 'z';
+            // A blank may always lack beside a word or a zone: "2:30PM", "14:30-05:00". "PM" may lack as well, as in
+            // "14:30:05.250", if all is there before it: "14.30" isn't two o'clock.
+            const char next = i + 1 < tokens.size() ? tokens[i + 1].code : '\0';
+            const bool isOptional =
+                (next | 0x20) == 'z' || (next == 'p' && date->minute >= 0 && mayLack != MayLack::kMarks);
             const bool lacksBlank =
-                isBlank && isBehindNumber && std::strchr(isZone ? "0123456789" : "0123456789.,:/-", text->front());
+                isBlank && isBehindNumber && std::strchr(isOptional ? "0123456789" : "0123456789.,:/-", text->front());
             good = !lacksBlank && SkipLiteral(token.text, text);
             if (good) continue;
             const bool isWord = !isascii(token.text[0]);  // "2026年" isn't 20時
