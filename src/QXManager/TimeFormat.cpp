@@ -250,6 +250,7 @@ struct ReadDate {
     int64_t year = -1, month = -1, day = -1, yearDay = -1, hour = -1, minute = -1, second = -1, ampm = -1;
     bool is24 = false, any = false;
     bool isDoubtful = false;  // a number was beyond its range, or it can't be told where it begins: "230"
+    bool lacksField = false;  // there was none before other text
     uint64_t fraction = 0;
     bool hasFraction = false;
 
@@ -566,7 +567,11 @@ ATime128 TimeToReadInto(bool utc) {
 //
 //                        14:30 24.12.2026           14:30:00  2026-12-24
 //
-// What people type may lack more. The first of these readings that fits counts:
+// So they may when a field would lack otherwise, and none does then:
+//
+//   %H %M %S %d %b       14 30 24 Dec               14:30:00  2024-12-24    not 14:30:24 of the fifth
+//
+// What people type may lack more. The first of these readings that fits counts, or better the first without gaps:
 //
 //   as above, but with all that stands between numbers
 //   without seconds      14:30 24.12.2026           14:30:00  2026-12-24
@@ -622,6 +627,7 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
                 text->remove_prefix(placeholder.size());
                 good = true;
             }
+            date->lacksField |= !good && token.code != 'p' && token.code != 'u';
         }
     }
     return good;
@@ -683,20 +689,36 @@ MgErr TakeOver(ReadDate date, bool utc, ATime128* time) {
     return err;
 }
 
+struct Reading {
+    const std::vector<Token>& tokens;
+    MayLack mayLack;
+};
+bool ReadFirstThatFits(std::initializer_list<Reading> readings, char decimalPoint, std::string_view* text,
+                       ReadDate* date) {
+    for (const bool mayLackFields : {false, true}) {
+        for (const auto& [tokens, mayLack] : readings) {
+            std::string_view rest = *text;
+            *date = {};
+            if (!ReadAlong(tokens, mayLack, decimalPoint, &rest, date)) continue;
+            if (date->lacksField && !mayLackFields) continue;
+            if (date->isDoubtful && mayLack == MayLack::kMarks) continue;
+            *text = rest;
+            return true;
+        }
+    }
+    return false;
+}
+
 }  // namespace
 
 MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
     const TimeFormat format(ExpandTimeFormat(formatText));
     const std::vector<Token>& whole = format.Tokens();
-    for (const auto& [tokens, mayLack] :
-         {std::pair{whole, MayLack::kAll}, {Without('S', whole), MayLack::kNothing}}) {
-        std::string_view rest = *text;
-        ReadDate date;
-        if (!ReadAlong(tokens, mayLack, decimalPoint, &rest, &date)) continue;
-        *text = rest;
-        return TakeOver(date, utc, time);
-    }
-    return kFailed;
+    const std::vector<Token> withoutSeconds = Without('S', whole);
+    ReadDate date;
+    if (!ReadFirstThatFits({{whole, MayLack::kAll}, {withoutSeconds, MayLack::kNothing}}, decimalPoint, text, &date))
+        return kFailed;
+    return TakeOver(date, utc, time);
 }
 
 MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc,
@@ -704,18 +726,14 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
     const TimeFormat format(ExpandTimeFormat(formatText));
     const std::vector<Token>& whole = format.Tokens();
     const std::vector<Token> withoutSeconds = Without('S', whole), withoutMinutes = Without('M', whole);
-    for (const auto& [tokens, mayLack] : {std::pair{&whole, MayLack::kNothing},
-                                          {&withoutSeconds, MayLack::kNothing},
-                                          {&withoutSeconds, MayLack::kMarks},
-                                          {&withoutMinutes, MayLack::kNothing},
-                                          {&whole, MayLack::kMarks}}) {
-        std::string_view rest = *text;
-        ReadDate date;
-        if (!ReadAlong(*tokens, mayLack, decimalPoint, &rest, &date)) continue;
-        if (date.isDoubtful && mayLack == MayLack::kMarks) continue;
-        date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
-        *text = rest;
-        return TakeOver(date, utc, time);
-    }
-    return kFailed;
+    ReadDate date;
+    if (!ReadFirstThatFits({{whole, MayLack::kNothing},
+                            {withoutSeconds, MayLack::kNothing},
+                            {withoutSeconds, MayLack::kMarks},
+                            {withoutMinutes, MayLack::kNothing},
+                            {whole, MayLack::kMarks}},
+                           decimalPoint, text, &date))
+        return kFailed;
+    date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
+    return TakeOver(date, utc, time);
 }
