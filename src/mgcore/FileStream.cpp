@@ -38,6 +38,9 @@ pthread_t gWriter;
 std::atomic<bool> gHasWriter;     // without it data are written at once, since nobody would write them later
 std::atomic<uint32_t> gIsWanted;  // a buffer may wait for it
 std::mutex gWriting;              // held while it writes; lock it before the list's mutex
+void WakeWriter() {
+    if (!gIsWanted.exchange(true)) gIsWanted.notify_one();
+}
 
 }  // namespace
 
@@ -46,13 +49,20 @@ std::mutex gWriting;              // held while it writes; lock it before the li
 void* FileStream::WriteBuffersOut(void*) {
     constexpr std::chrono::milliseconds kRest(1);
     pthread_setname_np(pthread_self(), "QX_Files");
-    for (uint32_t round = 1;; round++, std::this_thread::sleep_for(kRest)) {
+    for (;; std::this_thread::sleep_for(kRest)) {
         gIsWanted.wait(false);
         gIsWanted = false;
         if (!gHasWriter) return nullptr;
         const std::lock_guard<std::mutex> lock(gWriting);
-        while (WriteOneOut(round)) {
-        }
+        WriteAllOut();
+    }
+}
+
+// Call it with gWriting.
+void FileStream::WriteAllOut() {
+    static uint32_t round = 0;
+    round++;
+    while (WriteOneOut(round)) {
     }
 }
 
@@ -62,7 +72,7 @@ bool FileStream::WriteOneOut(uint32_t round) {
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_isRegular) continue;
         const std::unique_lock<std::mutex> lock(file->m_mutex, std::try_to_lock);
-        if (!lock) gIsWanted = true;  // somebody works with the file: it is looked at again
+        if (!lock) WakeWriter();  // somebody works with the file: it is looked at again
         if (!lock || !file->m_isDirty || file->m_hasFailed || file->m_lastRound == round) continue;
         file->m_lastRound = round;
         list.unlock();  // the disk may be slow, and other files are opened meanwhile
@@ -75,19 +85,23 @@ bool FileStream::WriteOneOut(uint32_t round) {
 bool FileStream::StartWriter() {
     // A host may end without closing its files, while its other threads still write.
     atexit([] {
-        if (gHasWriter.exchange(false)) {
-            gIsWanted = true;
-            gIsWanted.notify_one();
-            pthread_join(gWriter, nullptr);
-        }
+        if (!gHasWriter.exchange(false)) return;
+        WakeWriter();
+        pthread_join(gWriter, nullptr);
         FlushOpenFiles(nullptr);
     });
-    // A child has no such thread, but the mutex of each file as it was.
-    pthread_atfork([] { gWriting.lock(); }, [] { gWriting.unlock(); },
-                   [] {
-                       gHasWriter = false;
-                       gWriting.unlock();
-                   });
+    // A child has no such thread, but the mutex of each file as it was. What waits is written before, or both processes
+    // would write it.
+    pthread_atfork(
+        [] {
+            gWriting.lock();
+            if (gHasWriter) WriteAllOut();  // not in a child, where others may have left the list locked
+        },
+        [] { gWriting.unlock(); },
+        [] {
+            gHasWriter = false;
+            gWriting.unlock();
+        });
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);  // signals are for the host's threads
@@ -316,7 +330,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     m_next = m_used += count;
     m_isDirty = true;
     *done = count;
-    if (isFirst && !gIsWanted.exchange(true)) gIsWanted.notify_one();
+    if (isFirst) WakeWriter();
     return 0;
 }
 

@@ -50,6 +50,7 @@ private:
     friend void FlushOpenFiles(const struct stat* one);
     static bool StartWriter();
     static void* WriteBuffersOut(void*);
+    static void WriteAllOut();
     static bool WriteOneOut(uint32_t round);
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 

@@ -450,6 +450,25 @@ TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {
     EXPECT_EQ("text", m_folder.Read("f"));
 }
 
+// Services start programs while they write their logs.
+TEST_F(FileManagerTest, AChildDoesNotWriteWhatItsParentHasWritten) {
+    for (const bool closes : {false, true}) {
+        ASSERT_EQ(0, FCreateAlways(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+        EXPECT_EQ(0, FMWrite(m_file, 5, nullptr, "early"));
+        const pid_t child = fork();
+        if (!child) {
+            for (int i = 0; i < 2000 && m_folder.Read("f") != "later"; i++) ThSleep(5);
+            if (closes) FMClose(m_file);
+            std::exit(0);
+        }
+        EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
+        EXPECT_EQ(0, FMWrite(m_file, 5, nullptr, "later"));
+        EXPECT_EQ(0, FMClose(m_file));
+        waitpid(child, nullptr, 0);
+        EXPECT_EQ("later", m_folder.Read("f")) << closes;
+    }
+}
+
 // Its other threads go on writing until the very end.
 using FileManagerThread = FileManagerTest;
 TEST_F(FileManagerThread, WhatWasWrittenBeforeTheEndIsInTheFile) {
