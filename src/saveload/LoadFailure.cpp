@@ -9,6 +9,7 @@
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -69,20 +70,30 @@ void TellUserAfterLoad(MgErr err, const std::string& text, const LoadState& load
 }
 
 // By the files. Users ask later why a VI can't run: then the load that knew why its callee is missing has long ended.
-static std::map<std::string, std::string>& LastFailures() {
-    static std::map<std::string, std::string> all;
+namespace {
+struct Failure {
+    std::string reason;
+    FileState file;  // as it was then
+};
+std::map<std::string, Failure>& LastFailures() {
+    static std::map<std::string, Failure> all;
     return all;
 }
-std::string LastLoadFailure(const PathRef& file) {
-    const auto its = LastFailures().find(file.ToString(PathRefFormatUnix()));
-    return its == LastFailures().end() ? "" : its->second;
+}  // namespace
+std::optional<std::string> LastLoadFailure(const PathRef& file) {
+    const std::string name = file.ToString(PathRefFormatUnix());
+    const auto its = LastFailures().find(name);
+    if (its == LastFailures().end()) return {};
+    const FileState now = FileState::Of(name), &then = its->second.file;
+    return now.IsOtherThan(then) || then.IsOtherThan(now) ? "" : its->second.reason;
 }
 
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState& load, uint32_t savedVersion) {
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
     const std::string reason = LoadFailureReason(error, savedVersion);
-    LastFailures()[RealPath(identity).ToString(PathRefFormatUnix())] = reason;
+    const std::string file = RealPath(identity).ToString(PathRefFormatUnix());
+    LastFailures()[file] = {reason, FileState::Of(file)};
     if (!IsForUser(identity, error, load)) return;
     load.whyNot = reason;
     TellUserAfterLoad(error.mgErr, LoadFailureText(identity, error, savedVersion), load);

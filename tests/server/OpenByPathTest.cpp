@@ -159,6 +159,27 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     DisposeExtensionLists();
 }
 
+// The caller is still in memory without it.
+TEST_F(OpenByPathThreadTest, AFileThatHasBeenRepairedIsNotBlamedForItsFormerFault) {
+    const AppTexts texts;
+    const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
+    SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = haveVariable});
+    SaveVI<Ends>(folder, "filler.vi", 1, "tank.vi", 0, true);
+    const uint32_t filler = Open("filler.vi", 0);
+    const std::string text =
+        "The VI " + (folder / "filler.vi") + " cannot be used.\ntank.vi, which filler.vi needs, could not be loaded.";
+    const auto reserve = [&] {
+        OpenRequest request;
+        request.open = kOpenReserve;
+        EXPECT_EQ(1003, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "filler.vi")), request));
+        return request.errorText;
+    };
+    EXPECT_EQ(text + "\nIt has nodes of shared variables, which cannot run here.", reserve());
+    SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true);
+    EXPECT_EQ(text, reserve());
+    EXPECT_EQ(0, VIRefRelease(filler));
+}
+
 TEST_F(OpenByPathThreadTest, TheTextSaysWhichFileNobodyMayRead) {
     constexpr uid_t kOther = 23456;  // root may read everything
     const AppTexts texts;
