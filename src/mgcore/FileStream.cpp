@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <pthread.h>
+#include <sched.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -42,6 +43,17 @@ void WakeWriter() {
     if (!gIsWanted.exchange(true)) gIsWanted.notify_one();
 }
 
+// The calling thread gets the priority and the processors of the process's first one. A thread inherits them from the
+// one that starts it, which may be a time-critical part of a program.
+void RunAsTheProcessDoes() {
+    const pid_t process = getpid();
+    sched_param priority{};
+    cpu_set_t processors;
+    if (!sched_getparam(process, &priority)) sched_setscheduler(0, sched_getscheduler(process), &priority);
+    if (!sched_getaffinity(process, sizeof processors, &processors))
+        sched_setaffinity(0, sizeof processors, &processors);
+}
+
 }  // namespace
 
 // Others see what a program writes, and a signal that ends the process finds it in the file. The first piece goes there
@@ -49,6 +61,7 @@ void WakeWriter() {
 void* FileStream::WriteBuffersOut(void*) {
     constexpr std::chrono::milliseconds kRest(1);
     pthread_setname_np(pthread_self(), "QX_Files");
+    RunAsTheProcessDoes();
     for (;; std::this_thread::sleep_for(kRest)) {
         gIsWanted.wait(false);
         gIsWanted = false;
