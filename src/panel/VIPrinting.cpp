@@ -22,13 +22,13 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PanelState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
-#include "panel/KeyFocus.h"
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
@@ -335,6 +335,7 @@ void DrawTile(const Layout& layout, const Rect32& tile, BasicObject* panel, bool
     Rect inside = layout.panel;
     if (isFramed) DInsetRect(&inside, kFrame, kFrame);
     {
+        const PanelStateScope focus(gPanelState.noFocusFrames, true);
         const PictureForPage picture(clip);
         DrawPanelInto(inside, panel, layout.isWhole);
     }
@@ -373,8 +374,6 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
     ObjectHeap* const heap = vi.GetFPHeap();
     const OHExtension* const extension = HeapExtension(heap);
     const ObjWatcher lives(extension->root);
-    ClearKeyFocus(heap);  // also takes over the text that is being typed
-    if (!lives) return kErrGeneric;
     ShowNewestValues(vi);
     if (!lives) return kErrGeneric;
     BasicObject* const panel = extension->root;

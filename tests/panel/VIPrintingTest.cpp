@@ -10,11 +10,13 @@
 #include "archives/OpenArchives.h"
 #include "context/ContextService.h"
 #include "controls/ObjectImages.h"
+#include "controls/String.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "glyphs/Glyphs.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/PropCall.h"
 #include "linker/LinkIds.h"
 #include "mgcore/FilesForTests.h"
@@ -87,6 +89,26 @@ TEST_F(VIPrintingThreadTest, APanelGoesOntoAsManyPagesAsItNeeds) {
     const PrintMargin none = {{6, 0, 6, 0}, 0};
     ASSERT_EQ(0, SetPrintMargin(vi.get(), &none));
     EXPECT_EQ(35, VIDataPrint(vi.get(), window, true, nullptr, false)) << "no room";
+}
+
+TEST_F(VIPrintingThreadTest, WhoTypesDoesNotNoticeThatThePanelIsPrinted) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    Open();
+    ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::options, kPageHeaders, 0));
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    const std::string empty = Printed();
+    Key(XK_Tab);
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(empty, Printed()) << "without the frame around the control that has the keys";
+    Type("ab");
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(1, Count("(ab)"));
+    Type("c");
+    EXPECT_EQ("", TextIn(text));
+    FinishKeyFocusEdit(vi->GetFPHeap());
+    EXPECT_EQ("abc", TextIn(text));
 }
 
 TEST_F(VIPrintingThreadTest, FillsBeginAtTheirBaseLine) {
