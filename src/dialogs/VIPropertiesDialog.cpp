@@ -13,7 +13,6 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/KeyFocus.h"
 #include "panel/VIDescription.h"
 #include "saveload/VIFileInfo.h"
 #include "vi/VI.h"
@@ -116,7 +115,6 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* pages) {
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
     static int32_t lastPage;  // the page that was open when the user last pressed OK
     if (!vi) return kErrBadArg;
-    if (ObjectHeap* const panel = vi->GetFPHeap()) ClearKeyFocus(panel);
     ObjectHeap* const dialog = LoadEngineDialog(3600, HandleEvent, nullptr);
     if (!dialog) return kErrNoMemory;
     constexpr int32_t kTitles = 132, kOfControls = 1, kOfGlobals = 2, kPageNames = 333;

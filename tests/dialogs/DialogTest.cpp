@@ -13,6 +13,7 @@
 #include "context/ContextService.h"
 #include "controls/ColorMenu.h"
 #include "controls/Ring.h"
+#include "controls/String.h"
 #include "dialogs/Alerts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
@@ -28,6 +29,7 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panel/TextOnPanel.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -617,6 +619,22 @@ TEST_F(DialogThreadTest, PropertiesOfVIsHavePages) {
     visit(kGeneral, kMemoryUsage, XK_Escape);
     visit(kGeneral, kMemoryUsage, XK_Return);
     visit(kMemoryUsage, kGeneral, XK_Return);
+}
+
+TEST_F(DialogThreadTest, PropertiesOfVIsLeaveWhatWasTyped) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    LoadedVI program(nullptr);
+    auto* const text = AddControl<StdString>(MakeFullPanel(program.vi), kStringClass, GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    ASSERT_TRUE(OpenFrontPanel(&program.vi, true));
+    WindowsFixture::Pump();
+    const WindHandle window = HeapGetWindow(program.vi.GetFPHeap());
+    Click(window, 50, 20);
+    SendKey(window, XK_a);
+    WindowsFixture::Pump();
+    Answer([](WindHandle shown) { SendKey(shown, XK_Escape); });
+    EXPECT_EQ(0, ShowVIPropertiesDialog(&program.vi));
+    EXPECT_EQ("a", LStrHandleToStdString(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
 }
 
 TEST_F(DialogThreadTest, ClicksGoRoundTheValuesOfAnOption) {
