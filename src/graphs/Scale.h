@@ -141,7 +141,7 @@ enum ScaleRangeOptions : uint32_t {
 // An end that is NaN stays as it is. *changed: the range has changed. *relayout: the whole graph must be drawn.
 MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, bool* changed = nullptr,
                     bool* relayout = nullptr);
-// Moves both ends outwards to multiples of the increment. True when an end has moved.
+// Moves both ends outwards to multiples of the increment, counted from the offset. True when an end has moved.
 bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, bool logarithmic, double offset);
 // For a slide or a knob whose markers are the items of a ring: the range becomes that from the first to the last item.
 // Answers reply bits.
@@ -150,7 +150,7 @@ uint32_t FitSlideScaleToRingItems(DDO* slide);
 // the left.
 bool GetScaleRangeAndDirection(const BasicObject* object, double* minimum, double* maximum, int16_t* pixelStart,
                                int16_t* pixelEnd);
-// The offset of local time, so that markers stand on whole days and hours; otherwise 0.
+// A marker of local time, since those stand beside the multiples of the increment; otherwise 0.
 double ScaleStartOffset(const Scale* scale);
 
 // The label with the name of an axis: kTextRingPart.

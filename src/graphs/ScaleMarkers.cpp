@@ -107,12 +107,34 @@ double CalcMinorIncrement(Scale* scale) {
            Magnitude(map);
 }
 
-// Finds the first marker. Markers show whole multiples of the increment.
+bool ShowsLocalTime(const Scale* scale) {
+    const std::vector<FormatSegment> parts = ParseFormatText(scale->Format());
+    const auto conversion =
+        std::find_if(parts.begin(), parts.end(), [](const FormatSegment& part) { return !part.isText; });
+    return conversion != parts.end() && conversion->display.conversion == 'T' && !conversion->display.engineering;
+}
+// The seconds from a time of day in universal time to the same one here; below 0 in the east.
+double LocalDelay(double time) {
+    ATime128 instant, asUTC;
+    QXDateRec date;
+    Fixed128FromDouble(&instant, time);
+    if (ATime128ToQXDateRec(&instant, 0, &date)) return 0;
+    date.isDST = -1;
+    return QXDateRecToATime128(&date, 1, &asUTC) ? 0 : time - static_cast<double>(Fixed128ToExtended(asUTC));
+}
+
+// Markers show whole multiples of the increment; those of local time stand on its days and hours.
+double MarkerBelowRange(const Scale* scale) {
+    const ScaleMap& map = scale->map;
+    const double shown = map.Shown(map.LowerEnd()), step = Magnitude(map) * map.increment;
+    const double delay = ShowsLocalTime(scale) ? LocalDelay(shown) : 0;
+    return (std::floor((shown - delay) / step) * step + delay - map.offset) / map.multiplier;
+}
+// Finds the first marker.
 void CalcLinearStart(Scale* scale) {
     ScaleMap& map = scale->map;
-    const double lower = map.LowerEnd(), step = Magnitude(map) * map.increment;
-    map.start = (std::floor(map.Shown(lower) / step) * step - map.offset) / map.multiplier;
-    map.start += ScaleStartOffset(scale);
+    const double lower = map.LowerEnd();
+    map.start = MarkerBelowRange(scale);
     for (int32_t i = 0; i < 11 && map.start < lower; i++) map.start += map.increment;
     if (map.start < lower || !std::isfinite(map.start)) {
         DbgMsg(kDPrintf) << "really bad start";
@@ -269,19 +291,7 @@ bool TakeMarkersOfItems(Scale* scale) {
 }  // namespace
 
 double ScaleStartOffset(const Scale* scale) {
-    const std::vector<FormatSegment> parts = ParseFormatText(scale->Format());
-    const auto conversion =
-        std::find_if(parts.begin(), parts.end(), [](const FormatSegment& part) { return !part.isText; });
-    if (conversion == parts.end() || conversion->display.conversion != 'T' || conversion->display.engineering) return 0;
-    const ScaleMap& map = scale->map;
-    ATime128 time, asUTC;
-    QXDateRec date;
-    Fixed128FromDouble(&time, map.start);
-    if (ATime128ToQXDateRec(&time, 0, &date)) return 0;
-    date.isDST = -1;
-    if (QXDateRecToATime128(&date, 1, &asUTC)) return 0;
-    const double offset = map.start - static_cast<double>(Fixed128ToExtended(asUTC));
-    return std::fabs(offset) > map.increment && map.increment > 0 ? std::fmod(offset, map.increment) : offset;
+    return ShowsLocalTime(scale) ? MarkerBelowRange(scale) : 0;
 }
 
 // Makes a marker for each item, if items have values of their own or the scale has colours. Otherwise markers follow

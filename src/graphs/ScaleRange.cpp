@@ -20,10 +20,9 @@ bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, b
         above = powerBelow(*upper);
         if (NearlyGreater(*upper, above)) above *= increment;
     } else {
-        if (std::fabs(offset) > increment) offset = std::fmod(offset, increment);
-        below = std::floor(*lower / increment) * increment + offset;
+        below = std::floor((*lower - offset) / increment) * increment + offset;
         if (NearlyGreater(below, *lower)) below -= increment;
-        above = std::floor(*upper / increment) * increment + offset;
+        above = std::floor((*upper - offset) / increment) * increment + offset;
         if (NearlyGreater(*upper, above)) above += increment;
     }
     bool moved = false;
@@ -91,7 +90,7 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     const bool isLoose = !(options & kExactRange) && !scale->IsCircular() && scale->objFlags & Scale::kLooseFit;
     if (isLoose && !NeedsFinerIncrement(scale, lower, upper))
-        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, 0);
+        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, ScaleStartOffset(scale));
     if (!moveLower) lower = map.LowerEnd();
     if (!moveUpper) upper = map.UpperEnd();
     const double minimum = inverted ? upper : lower, maximum = inverted ? lower : upper;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "QXManager/Zone.h"
 #include "controls/Numeric.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
@@ -126,6 +127,19 @@ TEST_F(ScaleThreadTest, NegativeMultipliersTurnTheTexts) {
     scale->map.offset = 1;
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
     EXPECT_EQ("-19 1 -2.5 -5 -7.5 -10 -12.5 -15 ", Labels(scale));
+}
+
+TEST_F(ScaleThreadTest, DaysBeginAtLocalMidnight) {
+    const Zone zone("EST5");
+    Scale* const scale = Upright();
+    UseScaleFormat(scale, "%<%d/%H>T", false);
+    scale->map.multiplier = 600;  // a value every ten minutes, from 7 o'clock
+    scale->map.offset = 3859963200;
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 960));
+    EXPECT_EQ("01/23 25/07 26/00 27/00 28/00 29/00 30/00 01/00 ", Labels(scale));
+    scale->objFlags |= Scale::kLooseFit;
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 960));
+    EXPECT_EQ("02/00 25/00 26/00 27/00 28/00 29/00 30/00 01/00 ", Labels(scale));
 }
 
 TEST_F(ScaleThreadTest, SnapsToIncrements) {
