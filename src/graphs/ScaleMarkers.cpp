@@ -123,11 +123,12 @@ double LocalDelay(double time) {
     return QXDateRecToATime128(&date, 1, &asUTC) ? 0 : time - static_cast<double>(Fixed128ToExtended(asUTC));
 }
 
-// Markers show whole multiples of the increment; those of local time stand on its days and hours.
+// Markers show whole multiples of the increment; those of local time stand on its days and hours. Where summer time
+// begins or ends in the range, they follow winter time: an hour after midnight is still the same day.
 double MarkerBelowRange(const Scale* scale) {
     const ScaleMap& map = scale->map;
     const double shown = map.Shown(map.LowerEnd()), step = Magnitude(map) * map.increment;
-    const double delay = ShowsLocalTime(scale) ? LocalDelay(shown) : 0;
+    const double delay = ShowsLocalTime(scale) ? std::max(LocalDelay(shown), LocalDelay(map.Shown(map.UpperEnd()))) : 0;
     return (std::floor((shown - delay) / step) * step + delay - map.offset) / map.multiplier;
 }
 // Finds the first marker.

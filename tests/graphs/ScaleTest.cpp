@@ -142,6 +142,15 @@ TEST_F(ScaleThreadTest, DaysBeginAtLocalMidnight) {
     EXPECT_EQ("02/00 25/00 26/00 27/00 28/00 29/00 30/00 01/00 ", Labels(scale));
 }
 
+TEST_F(ScaleThreadTest, EachDayHasOneMarkerAlsoWhenSummerTimeEnds) {
+    const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
+    constexpr double kDay = 86400, kThursday = 3875464800;  // 2026-10-22, 0:00
+    Scale* const scale = Upright(kInner);
+    UseScaleFormat(scale, "%<%a>T", false);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, kThursday, kThursday + 7.5 * kDay));
+    EXPECT_EQ("Thu Fri Sat Sun Mon Tue Wed Thu ", Labels(scale));
+}
+
 TEST_F(ScaleThreadTest, SnapsToIncrements) {
     const struct {
         double lower, upper, increment;
