@@ -272,6 +272,8 @@ MgErr TextToNumFormatCode(const FormatSegment& part, std::string_view text, size
         return err;
     }
     if (!type.IsNumeric()) return Refuse("TextToNumFormatCode called with Non-Numeric data");
+    const std::string plain = WithPlainMicro(rest);
+    rest = plain;
     const int16_t code = DisplayFormatToKCode(part.display);
     if (type.HasUnits()) {
         if (!control) return Refuse("Units used without passing h & c");
@@ -294,7 +296,9 @@ MgErr ScanDataFromDisplay(std::string_view format, std::string_view text, const 
         const FormatSegment& last = parsed.parts.back();
         for (const FormatSegment& part : parsed.parts) {
             if (!part.isText) {
-                if (last.isText) text = WithoutSuffix(text, last.text, (part.display.conversion | 0x20) == 'x');
+                const bool isHex = (part.display.conversion | 0x20) == 'x';
+                if (last.isText)
+                    text = text.substr(0, WithoutSuffix(WithPlainMicro(text), WithPlainMicro(last.text), isHex).size());
                 return TextToNumFormatCode(part, text, &at, type, old, value, control);
             }
             bool whole;

@@ -41,6 +41,14 @@ std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& form
     return all.substr(first);
 }
 
+std::string WithPlainMicro(std::string_view text) {
+    std::string plain(text);
+    for (const std::string_view micro : {"\u00B5", "\u03BC"}) {  // the sign, and the Greek letter
+        for (size_t at = 0; (at = plain.find(micro, at)) != std::string::npos;) plain.replace(at, micro.size(), " u");
+    }
+    return plain;
+}
+
 size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format) {
     const std::string valid = GetValidNumericChars(type, format);
     return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
@@ -79,15 +87,21 @@ bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const Displa
     static constexpr uint16_t kAlways[] = {vkClear, vkEnter,   vkUp,     vkDown,       vkLeft,
                                            vkRight, vkDelete,  vkHome,   vkEnd,        vkCut,
                                            vkCopy,  vkRestore, vkFinish, vkFlashCaret, vkEscape};
-    const std::string valid = GetValidNumericChars(type, format);
+    const std::string valid = GetValidNumericChars(type, format), plainShown = WithPlainMicro(shown);
     const auto isValid = [&](char c) {
-        return valid.empty() || valid.find(c) != std::string::npos || shown.find(c) != std::string_view::npos;
+        return valid.empty() || valid.find(c) != std::string::npos || plainShown.find(c) != std::string::npos;
     };
-    const bool isLonger = key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
-    // Characters beyond ASCII are valid only where all are, as in the names of months.
-    if (isLonger || (key.virtualKey == vkAscii && key.character >= 128)) return valid.empty();
+    const auto isValidText = [&](std::string_view text) {
+        const std::string plain = WithPlainMicro(text);
+        return std::all_of(plain.begin(), plain.end(), [&](char c) { return c == ' ' || isValid(c); });
+    };
+    if (key.virtualKey == vkUnicodeChar) return valid.empty();
+    const bool isLonger = key.virtualKey == vk2ByteChar || key.virtualKey == vk4ByteChar;
+    if (isLonger || (key.virtualKey == vkAscii && key.character >= 128)) {
+        const auto* const bytes = reinterpret_cast<const char*>(&key.character);
+        return isValidText({bytes, strnlen(bytes, sizeof key.character)});
+    }
     if (key.virtualKey == vkAscii) return isValid(char(key.character));
-    if (key.virtualKey == vkPaste)
-        return std::all_of(pasted.begin(), pasted.end(), [&](char c) { return c == ' ' || isValid(c); });
+    if (key.virtualKey == vkPaste) return isValidText(pasted);
     return std::find(std::begin(kAlways), std::end(kAlways), key.virtualKey) != std::end(kAlways);
 }

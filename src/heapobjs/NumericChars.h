@@ -10,6 +10,8 @@ struct DisplayFormat;
 struct FormatSegment;
 
 std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format);  // empty: all characters are valid
+// Writes the prefix "u" for each "µ". A blank stands before it, so that no other position in the text changes.
+std::string WithPlainMicro(std::string_view text);
 // Finds the first invalid character. The text's length when there is none.
 size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format);
 // Replaces the wide forms of digits, signs and points, which input methods produce, with the plain ones; and the point

@@ -120,7 +120,7 @@ TEST_F(NumericThreadTest, ANumberIsPastedWithoutTheEndOfItsLine) {
     const struct {
         const char* pasted;
         double value;
-    } cases[] = {{"3.5\r\n", 3.5}, {"4\n5\n", 3.5}, {"6\n", 6}};
+    } cases[] = {{"3.5\r\n", 3.5}, {"4\n5\n", 3.5}, {"6\n", 6}, {"7\u00B5\n", 7e-6}};
     for (const auto& c : cases) {
         ClickAt(20, 20);
         TSetSelection(NumberTextOf(number)->textRec, 0, 100);
@@ -152,6 +152,36 @@ TEST_F(NumericThreadTest, WhatItsFormatSaysMayBeTypedToo) {
         Type(cases[i].typed);
         Key(XK_KP_Enter);
         EXPECT_EQ(cases[i].value, Value(numbers[i]));
+        EXPECT_EQ(cases[i].shown, Shown(numbers[i]));
+    }
+}
+
+TEST_F(NumericThreadTest, PrefixesAndUnitsMayHaveLettersBeyondAscii) {
+    const struct {
+        const char *format, *typed, *shown;
+    } cases[] = {{"%.1p", "7\u00B5", "7.0u"},
+                 {"%.1p", "7\u00B5m", "0.0"},  // not 7m
+                 {"%.1f \u00B5m", "7\u00B5m", "7.0 \u00B5m"},
+                 {"%.1f k\u03A9", "7k\u03A9", "7.0 k\u03A9"}};
+    std::vector<StdNumeric*> numbers;
+    for (const auto& c : cases) {
+        const auto top = int16_t(10 + 20 * numbers.size());
+        numbers.push_back(Add(GetFloat64TDR(), {top, 10, int16_t(top + 20), 110}, c.format));
+    }
+    Open();
+    for (size_t i = 0; i < numbers.size(); i++) {
+        ClickAt(20, 20 + 20 * int(i));
+        TSetSelection(NumberTextOf(numbers[i])->textRec, 0, 100);
+        for (const char* at = cases[i].typed; *at; at++) {
+            WEvent key = {};
+            key.what = weKey;
+            key.window = window;
+            key.input.virtualKey = *at < 0 ? vk2ByteChar : vkAscii;
+            std::memcpy(&key.input.character, at, *at < 0 ? 2 : 1);
+            at += *at < 0;
+            WSendEvent(&key);
+        }
+        Key(XK_KP_Enter);
         EXPECT_EQ(cases[i].shown, Shown(numbers[i]));
     }
 }

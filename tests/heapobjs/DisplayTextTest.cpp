@@ -109,6 +109,10 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
         {"%.2f m", "3mm", 0.003},
         {"%.2f m", "2k", 2000},
         {"%.2f", "1.5k", 1500},
+        {"%.2f", "7\u00B5", 7e-6},
+        {"%.2f", "7 \u03BC", 7e-6},
+        {"%.2f \u00B5m", "5 \u00B5m", 5},
+        {"%.2f \u00B5m", "5 um", 5},
         {"%,;%.2f", "1,5", 1.5},
         {"%.2f", "-inf", -INFINITY},
         {"%.2f f", "Inf", INFINITY},
@@ -174,7 +178,7 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
     } cases[] = {
         {"km", "2.50", "3", 3000},
         {"?km", "2.50", "3 m", 3},
-        {"m", "2500.00", "4 km", 4000},
+        {"m", "2500.00", "4 \u00B5m", 4e-6},
         {"s", "2500.00", "5", 5},  // of something else
     };
     const double value = 2500;
