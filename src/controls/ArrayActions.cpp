@@ -50,11 +50,12 @@ bool IndexArray::EnterCell(Point to) {
     return bool(self);
 }
 
-// True when a click is for the array's own menu: its element has none. Objects inside the element have theirs, but not
-// in the rows of a legend.
+// True when a click is for the array's own menu: its element has none. Elements have theirs, but not the rows of a
+// legend, and not the members of a set or map.
 bool IndexArray::MenuIsItsOwn(DoitStep clicked, uint32_t action) const {
     while (clicked.Peek() && clicked.Peek()->kind) clicked = clicked.Peek();
-    return action == kSwallowedAction || IsArrayLegend(this) || GetMainDDO(clicked->object) == element;
+    const bool isMember = partID == kElementPart && GetMainDDO(clicked->object) == element;
+    return action == kSwallowedAction || IsArrayLegend(this) || isMember;
 }
 
 uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -23,7 +23,7 @@ protected:
 TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo) {
     constexpr int kSecond = 60 + kArrayCellWidth + 20, kMiddle = 40, kNextCell = 40;
     constexpr Rect kInner = {10, 10, 10 + kArrayCellHeight, 10 + 3 * kArrayCellWidth};
-    constexpr KeySym kInsert[] = {XK_End, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Up, XK_Return};
+    constexpr KeySym kInsert[] = {XK_End, XK_Up, XK_Return};
     constexpr KeySym kClose[] = {XK_Escape};
     constexpr int32_t kNumbers[] = {1, 2, 3};
     const AppTexts texts;

@@ -20,6 +20,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "menus/MenuItems.h"
 #include "panel/WindowPicture.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "panes/Above.h"
 #include "panes/Pane.h"
@@ -555,6 +556,19 @@ TEST_F(ArrayThreadTest, BarsShowBesideTheCells) {
     EXPECT_FALSE(upright->IsHidden());
     EXPECT_EQ(cells->bounds.bottom, upright->bounds.bottom);
     EXPECT_EQ(cells->bounds.right, upright->bounds.left);
+}
+
+TEST_F(ArrayThreadTest, AMenuInACellIsThatOfTheElement) {
+    constexpr KeySym kReinitialize[] = {XK_Home, XK_Return};
+    const AppTexts texts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    AddArray(1, 1, 3);
+    const int32_t numbers[] = {1, 2, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ChooseInMenu(kReinitialize, 50 + kWidth + 15, 10 + 9, 3);
+    EXPECT_EQ((std::vector<int32_t>{1, 0, 3}), Numbers());
+    ShutDownQXMenuMgr();
 }
 
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
