@@ -50,6 +50,7 @@ public:
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     uint32_t Property(PropCall& call) override;  // see graphs/GraphProperties.h
     uint32_t Method(MethodCall& call) override;  // see GraphMethods.cpp
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     int32_t RefClass() const override;
 
     bool IsChart() const { return IsChartType(graphType); }

@@ -112,6 +112,24 @@ uint32_t StdGraph::Size(const Rect* r, int32_t changedPart) {
     return 0;
 }
 
+// Makes room for texts of scales that other fonts would cut off. Scales that fit stay as they were saved.
+uint32_t StdGraph::Message(int32_t code, ObjMessage& message) {
+    const uint32_t reply = DDO::Message(code, message);
+    const bool makesRoom = code == kFontsMessage && objFlags & kGraphFitScaleLabels && !(reply & kReplyEndsMessage);
+    const Part* const frame = makesRoom ? FindPart(this, kFramePart) : nullptr;
+    if (!frame) return reply;
+    ForEachPart([&](BasicObject* part) {
+        if (!part->IsKindOf(kScaleClass)) return;
+        auto* const scale = static_cast<Scale*>(part);
+        const Rect before = scale->bounds;
+        ScaleCalcBounds(scale);
+        Rect seen;
+        if (DSectRect(&scale->bounds, &frame->bounds, &seen) && !DEqualRect(&scale->bounds, &seen))
+            AdjustGraphForScale(this, scale->partID, scale->partOrder, 3, &before);
+    });
+    return reply;
+}
+
 MgErr SizeGraphByPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     Part* const frame = FindPart(graph, kFramePart);

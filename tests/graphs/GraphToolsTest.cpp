@@ -66,6 +66,23 @@ TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
     EXPECT_GT(frame->bounds.right, x->bounds.right);
 }
 
+TEST_F(GraphToolsThreadTest, LabelsThatOtherFontsCutOffGetRoom) {
+    graph->objFlags |= kGraphFitScaleLabels;
+    const Part *const frame = FindPart(graph, kFramePart), *const area = FindPart(graph, kContentPart);
+    const Rect frameBefore = frame->bounds, areaBefore = area->bounds;
+    ObjMessage message{};
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_TRUE(DEqualRect(&frameBefore, &frame->bounds) && DEqualRect(&areaBefore, &area->bounds)) << "they fit";
+
+    TextRecord* const text = static_cast<Label*>(FindPart(y, kScaleLabelPart))->textRec;
+    const int32_t large = TModifyFont(TGetFont(text), nullptr, 50, 0, 0, kChangeSize);
+    TSetFont(text, large, kChangeSize, false);
+    TDisposeFont(large);
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_LE(frame->bounds.left, y->bounds.left);
+    EXPECT_LT(areaBefore.left, area->bounds.left) << "the panel ends beside them";
+}
+
 TEST_F(GraphToolsThreadTest, LongerLabelsDoNotRunIntoTheNextScale) {
     graph->objFlags |= kGraphFitScaleLabels;
     Scale* const outer = AddScale(graph, {0, -45, 120, 0}, kScaleFlags, kYScalePart);
