@@ -30,6 +30,8 @@
 #include "mgcore/WholeFile.h"
 #include "panel/ObjectClipboard.h"
 #include "panel/UpdateQueue.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/WholePane.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "tables/BaseTable.h"
@@ -43,6 +45,7 @@ static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) 
         DSelectNormPen(ground, ground);
         DPaintRect(&place);
     }
+    const PanelStateScope<const Pane*> whole(gWholePane, FindOutermostPane(object));  // also what the window cuts off
     const PanelStateScope imaging(gPanelState.imagingMode, 1);
     const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
     object->Draw(object->owner ? object->owner->DataPtr(object, kDataShown) : nullptr, kDrawAll);

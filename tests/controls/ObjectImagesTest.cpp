@@ -5,6 +5,7 @@
 
 #include "TempFolder.h"
 #include "archives/DefaultPaths.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/Boolean.h"
 #include "controls/PictureControl.h"
 #include "heapobjs/Cosmetic.h"
@@ -18,16 +19,23 @@ namespace {
 
 class ObjectImagesThreadTest : public TextOnPanelTest {};
 
-// Whether or not its panel is open, and wherever that is scrolled to.
+// Whether or not its panel is open, and wherever that is scrolled to; the same for what lies in an array of clusters.
 TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
-    constexpr int32_t kBarGlyph = 346;
-    const Rect place = {10, 20, 20, 50};
+    const Rect place = {10, 20, 20, 50}, inside = {0, 0, 10, 30};
+    const auto fill = [](StdBool* control, const Rect& its) {
+        constexpr int32_t kBarGlyph = 346;
+        auto* const bar = AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, its);
+        bar->image = GetPanelImage(kBarGlyph);
+        bar->fgColor = bar->bgColor = 0x336699;
+    };
     auto* const control = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
-    auto* const bar = AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, place);
-    bar->image = GetPanelImage(kBarGlyph);
-    bar->fgColor = bar->bgColor = 0x336699;
+    fill(control, place);
+    IndexArray* const array = AddArrayOfClusters(panel, (MakeClusterTD() << GetBooleanTDR()).Canonical(), place, 1);
+    fill(AddToClusters<StdBool>(array, kBooleanClass, GetBooleanTDR(), inside), inside);
+    ASSERT_EQ(0, QXDataPtr(ObjGetTDR(array), array->owner->DataPtr(array, kDataWritten)).SetArraySize(1));
     ASSERT_TRUE(WStartUserInterface());
-    for (const bool isOpen : {false, true}) {
+    for (const auto& [isOpen, shown] :
+         std::initializer_list<std::pair<bool, BasicObject*>>{{false, control}, {true, control}, {true, array}}) {
         if (isOpen) {
             Open();
             panel->GetPane()->origin = {-500, 0};
@@ -36,7 +44,7 @@ TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
         QXLocalArray pixels(MakeArrayTD(1, GetUInt8TDR()));
         const QXLocalValue bounds(
             (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical());
-        ASSERT_EQ(0, CallMethod(control, 0x6331C05, {{}, {GetInt32TDR(), &depth}, {}, pixels, {}, bounds}));
+        ASSERT_EQ(0, CallMethod(shown, 0x6331C05, {{}, {GetInt32TDR(), &depth}, {}, pixels, {}, bounds}));
         const int16_t edges[] = {0, 0, 30, 10};  // whoever draws it finds it at its place
         EXPECT_EQ(0, std::memcmp(edges, bounds.data, sizeof edges));
         ASSERT_EQ(10 * 30 * 3, pixels.ArrayElementCount());
