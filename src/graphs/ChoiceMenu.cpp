@@ -168,10 +168,11 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         ColorPick pick = {old, previews ? &colored->m_colorPreview : nullptr, &lives};
         if (colored)
             ColorMenuSetup(old.fore, old.back, two ? kPicksBoth : kPicksForeground | kNoColorHint, TakeColor, &pick);
+        BaseMenu* const menu = m_colorAction && MenuCountItems(m_menu) == 1 ? MenuMgrGetMenu(kColorMenu) : m_menu;
         bool chosen;
         {
             const ObjCoordSystemScope port(object);
-            chosen = MenuPopUp(m_menu, where, &choice.menuID, &choice.item);
+            chosen = MenuPopUp(menu, where, &choice.menuID, &choice.item);
         }
         if (colored) ColorMenuFinish(choice.menuID, choice.item);
         choice.colors = pick.colors;

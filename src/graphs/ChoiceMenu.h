@@ -56,7 +56,8 @@ public:
     void AddColors(int32_t appItem, PickedColors colors, std::function<void(PickedColors)> action,
                    std::function<void(PickedColors)> preview = {});
 
-    // where: in the object's coordinates. False when nothing was chosen, or the object has gone.
+    // where: in the object's coordinates. Colors that are the only item open at once. False when nothing was chosen, or
+    // the object has gone.
     bool PopUp(BasicObject* object, Point where, const MenuChoice& made = {}, const MenuPrograms& programs = {});
     bool Choose(int32_t menuID, int32_t item);  // carries out the item's action
 

@@ -21,9 +21,11 @@
 #include "graphs/MarkMenus.h"
 #include "graphs/PlotLegend.h"
 #include "graphs/ScaleLegend.h"
+#include "graphs/ScaleMenus.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuItems.h"
+#include "menus/MenuManager.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/AppMenus.h"
@@ -340,6 +342,26 @@ TEST_F(GraphMenusThreadTest, TheRangeEndsWithTheMarkersWhenTheColorTableGoes) {
     EXPECT_FALSE(z->objFlags & Scale::kUsesColorTable);
     EXPECT_EQ(20, z->map.minimum);
     EXPECT_EQ(60, z->map.maximum);
+}
+
+TEST_F(GraphMenusThreadTest, TheColorsForAMarkerOpenAtOnce) {
+    constexpr int32_t kMarkerColorItem = 265;
+    Scale* const z =
+        AddScale(graph, {0, 251, 120, 268}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+    ActionRecord record;
+    record.where = {int16_t(z->map.pixelEnd), 255};
+    const int32_t marker = ScaleHitTest(z, record.where).marker;
+    ASSERT_LE(0, marker);
+    gMenuSettings.hotMenus = false;  // the button stays down until the pointer is over the color
+    KeysInMenu({XK_Escape}, [] {
+        const WindHandle colors = MenuGetWindow(MenuMgrGetMenu(kColorMenu));
+        if (colors) SendButton(colors, ButtonRelease, 149, 72);
+    });
+    uint32_t reply = 0;
+    EXPECT_TRUE(DoScaleMenuItem(z, kMarkerColorItem, record, &reply));
+    EXPECT_EQ(0x00DAFFu, *ScaleMarkerColorPtr(z, marker));
+    gMenuSettings = {};
 }
 
 TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {
