@@ -23,8 +23,9 @@
  * RelaunchData then says. Its resume state must be stored before the call. 1170 means that nothing had to wait.
  *
  * Types are given by a map of types and an index in it, below 0 for none. clump is the calling element, null outside of
- * programs. Results: 1 for a refnum that is none (any more) and for missing arguments; 2; and those below. Flags are
- * bytes; only 1 is true. nodeId and primitive are for traces. */
+ * programs, which then share queues and notifiers with the VIs of the application. Results: 1 for a refnum that is none
+ * (any more) and for missing arguments; 2; and those below. Flags are bytes; only 1 is true. nodeId and primitive are
+ * for traces. */
 #ifndef QXRT_SYNCHRONIZATION_H
 #define QXRT_SYNCHRONIZATION_H
 

@@ -1,6 +1,7 @@
 #include "context/ContextService.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 
 #include "context/Above.h"
@@ -32,7 +33,7 @@ constexpr struct {
 };
 static_assert(std::size(kWellKnown) == kWellKnownContexts);
 
-uint64_t gWellKnown[kWellKnownContexts];
+std::atomic<uint64_t> gWellKnown[kWellKnownContexts];
 QXSystem::Ptr gRemotePanels;
 
 // Closes the VIs of all contexts together, since they may call each other.
@@ -111,6 +112,9 @@ IServiceObject* GetContextService() {
 }
 QXContext* GetWellKnownContext(WellKnownContext which) {
     return QXContext::Find(gWellKnown[which]);
+}
+uint64_t GetMainContextNumber() {
+    return gWellKnown[kMainContext];
 }
 uint64_t QXContextGetDefault() {
     const uint64_t project = ContextOfCurrentProject();

@@ -22,10 +22,7 @@ QXContext* GetWellKnownContext(WellKnownContext which);  // null while the servi
 inline QXContext* GetMainContext() {
     return GetWellKnownContext(kMainContext);
 }
-inline uint64_t GetMainContextNumber() {
-    const QXContext* const main = GetMainContext();
-    return main ? main->GetNumber() : 0;
-}
+uint64_t GetMainContextNumber();  // 0 while the service isn't running; for any thread, also while the engine ends
 // The context of the current project, or else the main one. 0 while the service isn't running.
 uint64_t QXContextGetDefault();
 

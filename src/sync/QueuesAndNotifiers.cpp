@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "context/ContextService.h"
 #include "events/ProgramEvents.h"
 #include "events/UserEvents.h"
 #include "execsys/DSHeader.h"
@@ -44,8 +45,12 @@ struct SeqCountMap {
 
 namespace {
 
+// Hosts have no context. They share queues and notifiers with the VIs of the application.
+uint64_t OrMain(uint64_t context) {
+    return context ? context : GetMainContextNumber();
+}
 uint64_t ContextOf(const QE* clump) {
-    return clump ? DataSpaceContext(clump->owner) : 0;
+    return OrMain(clump ? DataSpaceContext(clump->owner) : 0);
 }
 
 // A queue or a notifier. Units are recycled and never freed: a thread that finds one by its refnum may lock it at any
@@ -623,14 +628,14 @@ IServiceObject* GetQueuesAndNotifiersService() {
 MgErr GetQueueStatus(uint64_t context, uint32_t refnum, LStrHandle* name, int32_t* count) {
     if (!gQueues) return kErrBadArg;
     MechFactory::Status status;
-    const MgErr err = gQueues->GetStatusOfMech(context, refnum, name, &status, GetNullTDR(), nullptr, false);
+    const MgErr err = gQueues->GetStatusOfMech(OrMain(context), refnum, name, &status, GetNullTDR(), nullptr, false);
     *count = status.count;
     return err;
 }
 MgErr GetNotifierStatus(uint64_t context, uint32_t refnum, LStrHandle* name, int32_t* count) {
     if (!gNotifiers) return kErrBadArg;
     MechFactory::Status status;
-    const MgErr err = gNotifiers->GetStatusOfMech(context, refnum, name, &status, GetNullTDR(), nullptr, false);
+    const MgErr err = gNotifiers->GetStatusOfMech(OrMain(context), refnum, name, &status, GetNullTDR(), nullptr, false);
     *count = status.readers;
     return err;
 }

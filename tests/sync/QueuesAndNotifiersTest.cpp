@@ -4,6 +4,8 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "context/ContextService.h"
+#include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
@@ -17,6 +19,7 @@
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -157,6 +160,33 @@ TEST_F(SyncObjectsThreadTest, RefnumsOfOneNameShareAQueue) {
     EXPECT_EQ(1, CallIsARefnumFunction(kRefnumQueue, 0, other, 0));
     EXPECT_EQ(0, CallIsARefnumFunction(kRefnumNotifier, 0, other, 0));
     Queue("jobs", -1, kErrNoSuchName, false);
+}
+
+TEST_F(SyncObjectsThreadTest, HostsShareThemWithTheVIsOfTheApplication) {
+    ASSERT_EQ(0, GetMainLoopService()->Acquire());
+    ASSERT_EQ(0, GetContextService()->Acquire());
+    const RunProc code = [](DSHeader*, QE*, int64_t) -> int64_t { return 0; };
+    Program ofApplication({code}), ofOther({code});
+    const TestContext other;
+    ofApplication->vi = NewTestVI("A.vi", GetMainContextNumber());
+    ofOther->vi = NewTestVI("A.vi", other);
+    const LongText name("jobs");
+    const LStrHandle handle = name.Get();
+    const uint32_t queue = Queue("jobs"), notifier = Notifier("jobs");
+    const auto find = [&](const Program& program, uint32_t* refnum) {
+        return QueueObtain(&program->topQE, &handle, &types, static_cast<int32_t>(number), 0, nullptr, refnum, -1, 0);
+    };
+    uint32_t its = 0;
+    EXPECT_EQ(kErrNoSuchName, find(ofOther, &its));
+    EXPECT_EQ(0, find(ofApplication, &its));
+    int32_t value = 7;
+    EXPECT_EQ(0, QueueLossyEnqueue(&ofApplication->topQE, its, &value, nullptr, 0));
+    EXPECT_EQ(1, Count(queue));
+    EXPECT_EQ(0, NotifierSend(&ofApplication->topQE, notifier, &value, &types, -1, 0)) << "it got the refnum";
+    EXPECT_EQ(0, QueueRelease1(nullptr, its, 1, nullptr, nullptr, -1, nullptr, 0));
+    for (const Program* program : {&ofApplication, &ofOther}) DisposeInstrument(*(*program)->vi);
+    GetContextService()->Release();
+    GetMainLoopService()->Release();
 }
 
 // As when memory is full.
