@@ -60,7 +60,8 @@ enum { /* options for calls */
 enum {
     kQXRunVI = 1003,      /* runs independently, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
     kQXAbortVI = 1004,    /* aborts the VI; a call only through the reference of that call, through others 1000. It can
-                           * run again when kQXVIState isn't 2 any more. */
+                           * run again when kQXVIState isn't 2 any more. To get a new version of its file, call
+                           * CloseVIRef only then: a VI that still runs stays in memory for the next reference. */
     kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
     kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
     kQXOpenPanel = 1060,
