@@ -231,6 +231,9 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             if (event->timer == kToolbarTipTimer) ShowToolbarTip(heap);
             if (event->timer == kObjectTipTimer) ShowObjectTip(heap);
             return 1;
+        case weWindShow:
+            TellHostOfWindow(heap, HostedState::kNormal);
+            return 0;
         case weWindMove:
             FollowMove(*event, heap);
             return 0;

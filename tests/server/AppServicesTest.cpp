@@ -98,6 +98,8 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     EXPECT_EQ(host.offered, WGetXWindow(window));
     EXPECT_TRUE(WIsAssimilated(window));
     EXPECT_EQ(kFrameStatePanel, HeapExtension(vi->GetFPHeap())->winFlags) << "the host has a menu bar of its own";
+    Pump();
+    EXPECT_EQ("Hosted.vi1", host.notices) << "it is shown";
     XResizeWindow(gDisplay, host.offered, 200, 100);
     Pump();
     EXPECT_TRUE(WIsVisible(window));
