@@ -35,7 +35,9 @@ static bool FindFile(PathRef path, struct stat* status) {
     return false;
 }
 bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted) {
+    const PathRef its(inMemory.GetPath());
+    if (its.Compare(wanted, PathRef::kExact)) return false;  // the file may be replaced between two looks at it
     struct stat own, other;
-    return FindFile(PathRef(inMemory.GetPath()), &own) && FindFile(wanted, &other) &&
+    return FindFile(its, &own) && FindFile(wanted, &other) &&
            (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
 }
