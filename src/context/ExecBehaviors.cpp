@@ -119,7 +119,7 @@ MgErr DefaultExecBehavior::AbortVI(VirtualInstrument& vi, bool waits) {
     // The name is needed after the call from outside has ended, and the VI may end with it.
     const std::string name = GetVIDisplayName(&vi);
     const bool endsLater = WaitsOnUIThread(*top->vi);
-    EndProxyCall(top, kErrCallAborted);
+    top->proxyCaller->Abort();
     if (waits && !endsLater) WaitForVIReset(name);
     return kErrNone;
 }

@@ -351,6 +351,7 @@ void EndProxyCall(DSHeader* proxy, MgErr err) {
     proxy->proxyCaller->m_error = err;
     AbortRun(proxy);
 }
-void ProxyCaller::Abort(MgErr err) {
-    EndProxyCall(m_space->Header(), err);
+// Sets no error: the call finds the mark of the abort. Until that is set, this call may end and the next one begin.
+void ProxyCaller::Abort() {
+    AbortRun(m_space->Header());
 }

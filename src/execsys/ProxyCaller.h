@@ -42,7 +42,7 @@ public:
     // Like Call, but doesn't wait; ended is called on the thread on which the call ends, and may start the next one.
     using Ended = void (*)(ProxyCaller* caller, MgErr err, void* argument);
     MgErr Start(Ended ended, void* argument);
-    void Abort(MgErr err);  // ends the call with this error; on the UI thread
+    void Abort();  // ends the call with kErrCallAborted; on the UI thread
     DataSpace* Space() const { return m_space.get(); }
 
     // The calls for which the UI thread waits, one inside of the other. Call it on that thread.
@@ -71,7 +71,7 @@ private:
     std::vector<VirtualInstrument*> m_reserved;  // the other methods
     std::atomic<DataSpace*> m_chosen{nullptr};   // the program of the present call; an abort reads it at any time
     const ProxyCaller* m_outer = nullptr;
-    std::atomic<MgErr> m_error{0};  // an abort may set it while the call is just ending
+    std::atomic<MgErr> m_error{0};  // the UI thread may set it while the call is just ending
     Ended m_ended = nullptr;
     void* m_argument = nullptr;
 };

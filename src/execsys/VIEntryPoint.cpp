@@ -90,7 +90,7 @@ void VIEntryPoint::Release(ProxyCaller* caller) {
 
 void VIEntryPoint::AbortCalls() {
     // The number of callers may grow meanwhile.
-    for (size_t i = 0; i < m_callers.size(); i++) m_callers[i]->Abort(kErrCallAborted);
+    for (size_t i = 0; i < m_callers.size(); i++) m_callers[i]->Abort();
 }
 
 void VIEntryPoint::Close() {

@@ -342,7 +342,7 @@ void CloseHostVIs() {
     const auto abortAll = [&] {
         const std::lock_guard lock(vis.mutex);
         for (const auto& one : vis.called)
-            if (one.second) one.second->Abort(kErrCallAborted);
+            if (one.second) one.second->Abort();
         return !vis.called.empty();
     };
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
@@ -360,7 +360,7 @@ bool IsCalledByHost(const VirtualInstrument& vi) {
 void EndCallOfHost(const VirtualInstrument& vi) {
     const std::lock_guard lock(TheVIs().mutex);
     for (const auto& [refnum, caller] : TheVIs().called)
-        if (IsCallOf(vi, caller)) caller->Abort(kErrCallAborted);
+        if (IsCallOf(vi, caller)) caller->Abort();
 }
 
 // Threads need no preparation for calling programs: the context only identifies the thread.

@@ -150,7 +150,7 @@ void AsyncCallPool::AbortAll() {
         m_isAborting = true;
         running = m_running;
     }
-    for (ProxyCaller* const caller : running) caller->Abort(kErrCallAborted);
+    for (ProxyCaller* const caller : running) caller->Abort();
     const std::lock_guard lock(m_mutex);
     m_isAborting = m_isAborted;
 }

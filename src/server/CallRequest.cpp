@@ -40,7 +40,7 @@ void ProxyCallerAsyncRef::Ended(ProxyCaller*, MgErr err, void* argument) {
 }
 
 void ProxyCallerAsyncRef::UserCancel() {
-    if (GetStage() == kRunning) m_caller->Abort(kErrCallAborted);
+    if (GetStage() == kRunning) m_caller->Abort();
 }
 
 void ProxyCallerAsyncRef::Dump(const char* title) const {

@@ -78,7 +78,7 @@ VIRefCall::~VIRefCall() {
     if (m_caller) VIRefs::EndOwnCall(*m_ref);
 }
 void AbortVIRefCall(VIRef& ref) {
-    if (VIRefs::IsInOwnCall(ref)) ref.Caller()->Abort(kErrCallAborted);
+    if (VIRefs::IsInOwnCall(ref)) ref.Caller()->Abort();
 }
 
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {

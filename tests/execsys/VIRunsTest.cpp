@@ -621,7 +621,7 @@ TEST_F(VIRunsThreadTest, WhatIsCalledFromOutsideCanBeAborted) {
         EXPECT_EQ(0, ExecBehaviorOf(its->vi).AbortVI(its->vi, true));
         for (const uint32_t start = MilliSecs(); result == -1 && MilliSecs() - start < 20000;) RunLoopOnce();
         EXPECT_EQ(kErrCallAborted, result);
-        if (result == -1) proxy->Abort(kErrCallAborted);
+        if (result == -1) proxy->Abort();
         host.join();
     }
 }
@@ -646,6 +646,51 @@ TEST_F(VIRunsThreadTest, ACallFromOutsideNeedNotWait) {
     EXPECT_EQ(128, *static_cast<int32_t*>(proxy->Value(1)));
 }
 
+// While an abort waits for other threads, its call may end and the next one begin.
+TEST_F(VIRunsThreadTest, AnAbortEndsOneCall) {
+    static std::atomic<bool> mayEnd;
+    mayEnd = false;
+    LoadedVI program(
+        [](DSHeader*, QE* element, int64_t) -> int64_t {
+            if (!gDone) {
+                gDone++;
+                mayEnd.wait(false);
+                return kEndOfDiagram;
+            }
+            element->resumeState = kDiagram + 1;
+            element->callState = kWaits3;  // until the abort
+            gDone++;
+            return 0;
+        },
+        kInAndOut);
+    program.Init();
+    MgErr err = -1;
+    const auto proxy = ProxyCaller::Make(&err, &program.vi);
+    ASSERT_EQ(0, err);
+    std::atomic<MgErr> first = -1, second = -1;
+    std::thread host([&] {
+        first = proxy->Call();
+        second = proxy->Call();
+    });
+    WaitFor(1);
+    static EContext* busy;
+    busy = GetCurrentEContext();
+    busy->pauseWord = 1;
+    PostUserProcEvent(
+        [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            mayEnd = true;
+            mayEnd.notify_one();
+            WaitFor(2);
+            busy->pauseWord = 0;
+        },
+        0, 0, 0, 0);
+    proxy->Abort();
+    for (const uint32_t start = MilliSecs(); second == -1 && MilliSecs() - start < 20000;) RunLoopOnce();
+    EXPECT_EQ(0, first);
+    EXPECT_EQ(kErrCallAborted, second);
+    host.join();
+}
+
 // Who aborts waits until no thread is about to take a lock, and serves windows and connections meanwhile.
 TEST_F(VIRunsThreadTest, WhatIsAbortedMayGoMeanwhile) {
     LoadedVI twice(Twice, kInAndOut);
@@ -663,7 +708,7 @@ TEST_F(VIRunsThreadTest, WhatIsAbortedMayGoMeanwhile) {
             busy->pauseWord = 0;
         },
         0, 0, 0, 0);
-    proxy->Abort(1039);
+    proxy->Abort();
     EXPECT_FALSE(proxy);
 }
 
