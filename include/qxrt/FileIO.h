@@ -65,7 +65,8 @@ QX_EXPORT MgErr FPWriteBinary(uint64_t file, int32_t isPath, const void* data, c
                               MagicCookie* refnum, uint32_t options, uint16_t byteOrder);
 /* Reads one value of the element type, or with a count an array: an I32, or a cluster of one for each dimension,
  * gives its sizes; -1 reads everything to the end. Without an element type the count is in bytes, and the result is
- * a string. 4 when there were fewer than that; the data contain them. */
+ * a string. 4 when there were fewer than that; the data contain them. countIndex, elementIndex and index are the types
+ * of the count, of an element and of the data; the first two are -1 for none. */
 QX_EXPORT MgErr FPReadBinary(uint64_t file, int32_t isPath, MagicCookie* refnum, const int32_t* count, void* data,
                              const DSTM* types, int32_t countIndex, int32_t elementIndex, uint32_t index,
                              uint16_t byteOrder, uint32_t options, const void* dataSpace);
@@ -86,7 +87,8 @@ QX_EXPORT MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, 
                            const void* dataSpace);
 
 /* ---- Data logs: files of records of one type. logIndex is the type of the refnum, which contains the type of the
- * records; if it contains none, the file consists of bytes. */
+ * records; if it contains none, the file consists of bytes. As a type record it has the code 0x70 and the kind 1 in
+ * front of the record of that type: {10, 0x70, 1, 4, 10} for a log of doubles. */
 
 /* Appends a record, or an array of them. */
 QX_EXPORT MgErr FPWriteDatalog(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint32_t index,

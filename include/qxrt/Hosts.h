@@ -64,7 +64,8 @@ enum {
                            * CloseVIRef only then: a VI that still runs stays in memory for the next reference. */
     kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
     kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
-    kQXOpenPanel = 1060,
+    kQXOpenPanel = 1060, /* 1: uint8_t, 0 doesn't activate it; 2: int32_t, 1 normal, 3 hidden, 4 minimized, 5 maximized.
+                          * 1150: it is open already */
     kQXClosePanel = 1061,
     kQXOpenPanelInWindow = 1143, /* 1: uint64_t, the number of an X window of the host; see HostWindows.h */
     kQXVIState = 557             /* uint32_t: 0 it can't run, 1 idle, 2 runs, 3 reserved by a caller */
@@ -83,7 +84,8 @@ typedef struct QXHostFunctions {
 
     /* 4. Applications and VIs. Without a machine the application is this one. A relative path starts from the folder of
      * the program, not from the working folder. With values and pane, the VI is also reserved for calls; 1390 and
-     * 1559: its library doesn't allow that. */
+     * 1559: its library doesn't allow that. options: 0, or a sum of 0x8, with which the reference to a reentrant VI
+     * runs and shows a clone of its own, and 0x10, with which the VI may show dialogs while it is loaded. */
     MgErr (*OpenAppRef)(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText);
     MgErr (*OpenVIRef)(uint32_t application, const char* path, uint32_t reserved, uint32_t options, uint32_t* vi,
                        QXHostParameter** values, QXHostType* pane, char* errorText);
@@ -156,6 +158,7 @@ typedef struct QXHostFunctions {
 
     /* 60. The following functions exist only in the present table. */
     MgErr (*FindNamedItem)(uint32_t application, const char* name, void** item);
+    /* The caller knows the size of the array: behind its end this gives an address, too. */
     void* (*GetArrayElement)(QXHostType array, UHandle values, int32_t index, QXHostType* element);
     void* (*GetClusterElement)(QXHostType cluster, void* value, int32_t index, QXHostType* element);
     /* 0 i8, 1 u8, 2 i16 and so on to 7 u64; 8 extended, 9 double, 10 single, 11 to 13 complex in the other order; 14
