@@ -21,6 +21,7 @@
  * A clump that has to wait does not hold up its thread: the routine answers 0 and the clump pauses; it is made
  * ready to run when there is something for it, when its time is over, or when the refnum is released, as its
  * RelaunchData then says. Its resume state must be stored before the call. 1170 means that nothing had to wait.
+ * Without a clump nothing waits: an empty object answers 1703, and a full queue 115.
  *
  * Types are given by a map of types and an index in it, below 0 for none. clump is the calling element, null outside of
  * programs, which then share queues and notifiers with the VIs of the application. Results: 1 for a refnum that is none

@@ -348,7 +348,7 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
         return done;
     }
     const MgErr err = buffer.Add(element, atBack, lossy, overflowed);
-    if (err != kErrBufferFull || !record) return err ? err : done;
+    if (err != kErrBufferFull || !record || !clump) return err ? err : done;
     record->mustWait = 1;
     TraceSync(clump, TraceKindOfWrite(*record), refnum, record->nodeId, SyncOutcome::kWaits);
     SynchRec* const writers = &unit->writers;
@@ -377,7 +377,7 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
     if (const MgErr err = FetchTop(*unit.Get(), refnum, element, record, ignorePrevious, lastSeen)) return err;
     if (!record->mustWait) return kDidNotWait;
-    if (!parks && !timeoutMs) {
+    if (!clump || (!parks && !timeoutMs)) {
         record->mustWait = 0;
         TraceRead(clump, refnum, *record, SyncOutcome::kReadEnded);
         return kErrNothingThere;
@@ -463,6 +463,7 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
     TraceSync(clump, TraceKindOfWaitMany(*record), 0, record->nodeId,
               delivered ? SyncOutcome::kDone : SyncOutcome::kWaits);
     if (delivered) return kDidNotWait;
+    if (!clump) return kErrNothingThere;
     std::vector<SynchRec*> lists;
     for (MechUnit* unit : units) lists.push_back(&unit->readers);
     return StartWait(record, lists, timeoutMs);

@@ -189,6 +189,22 @@ TEST_F(SyncObjectsThreadTest, HostsShareThemWithTheVIsOfTheApplication) {
     GetMainLoopService()->Release();
 }
 
+// They have no clump that could pause.
+TEST_F(SyncObjectsThreadTest, HostsDoNotWait) {
+    const uint32_t queue = Queue("", 1), notifier = Notifier("");
+    RelaunchData record = {};
+    int32_t value = 7;
+    uint32_t seen = 0;
+    EXPECT_EQ(0, InitRelaunchData(&record, nullptr, queue, 0, NoTimeout, nullptr, 0, 0));
+    EXPECT_EQ(kErrNothingThere, QueueDequeue(nullptr, queue, &value, -1, &record, 0));
+    EXPECT_EQ(kDidNotWait, QueueEnqueue(nullptr, queue, 2, &value, -1, &record));
+    EXPECT_EQ(kErrBufferFull, QueueEnqueue(nullptr, queue, 2, &value, -1, &record));
+    EXPECT_EQ(kErrNothingThere, NotifierWait(nullptr, notifier, &value, -1, &record, 1, 0, &seen));
+    EXPECT_EQ(kErrNothingThere,
+              NotifierWaitMany(nullptr, &notifier, 1, -1, nullptr, -1, nullptr, &record, 0, &seen, nullptr, nullptr));
+    EXPECT_EQ(0, UninitRelaunchData(&record));
+}
+
 // As when memory is full.
 TEST_F(SyncObjectsThreadTest, ElementsThatReleaseCannotHandOverStay) {
     const uint32_t mine = Queue("results"), others = Queue("results");
