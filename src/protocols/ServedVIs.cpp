@@ -6,10 +6,10 @@
 #include "context/UserProcTimer.h"
 #include "execsys/VIProgram.h"
 #include "heapobjs/ObjectHeap.h"
-#include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIWindows.h"
 #include "protocols/FPObserver.h"
@@ -60,7 +60,7 @@ void ReleaseClone(uint64_t address, uint64_t, uint64_t, uint64_t) {
         return;
     }
     VirtualInstrument& master = *clone->GetMasterVI();
-    MarkAndClose(*clone);
+    if (clone->GetFPHeap()) ClosePanel(clone->GetFPHeap());  // others keep their panels
     if (IsValidVI(clone)) program->DisposeClone(*clone);
     PostCloseVI(master);  // unless somebody else needs it
 }

@@ -1,8 +1,10 @@
 // Panels come to their end for those who see them on other machines.
+#include "XServer.h"
 #include "dialogs/DialogService.h"
 #include "heapobjs/Above.h"
 #include "panel/Above.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
@@ -65,6 +67,18 @@ TEST_F(PanelClosingThreadTest, APanelOfAProgramThatIsInUseClosesWithoutAQuestion
     ASSERT_TRUE(VIHasRemoteClients(vi));
     EXPECT_EQ(CountViewers(*vi) + 1, CountVIReferences(*vi)) << "the program's own is there, too";
     EXPECT_TRUE(MayClosePanelForViewers(*vi));
+}
+
+TEST_F(PanelClosingThreadTest, AViewerWhoLeavesAReentrantVIClosesNoWindowHere) {
+    ASSERT_TRUE(StartXServer());
+    vi->flags |= viCallsRunInClones;
+    ASSERT_TRUE(OpenFrontPanel(vi, true));
+    PanelViewer viewer(PumpFor);
+    const VirtualInstrument* const clone = ResolveVIRef(Attach(viewer))->VI();
+    viewer.HangUp();
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(clone); }));
+    EXPECT_TRUE(IsPanelOpen(*vi));
+    CloseOpenPanel(*vi, false);
 }
 
 TEST_F(PanelClosingThreadTest, AnIdlePanelStaysWhileAProgramRefersToItsControls) {
