@@ -168,8 +168,10 @@ bool MayClosePanelForViewers(VirtualInstrument& vi) {
         return true;
     }
     if (GetVIRemoteStatus(vi).isDebugged) return !IsLastPanelOfApplication(vi) || AskToClose(vi, kEndsDebugging);
+    // A clone closes alone, while its master stands for all that viewers see.
+    const bool isViewed = vi.IsClone() ? HasActiveObserver(&vi) : VIHasRemoteClients(&vi);
     const bool isInUse = !vi.Settings().callers.All().empty() || CountVIReferences(vi) > CountViewers(vi);
-    return !VIHasRemoteClients(&vi) || isInUse || FPConfirmCloseRemotePanels(vi, kCloseForAll);
+    return !isViewed || isInUse || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }
 MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {
     if (!VIHasRemoteClients(&vi)) return kErrNone;

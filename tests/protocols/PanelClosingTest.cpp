@@ -1,6 +1,7 @@
 // Panels come to their end for those who see them on other machines.
 #include "XServer.h"
 #include "dialogs/DialogService.h"
+#include "execsys/VIProgram.h"
 #include "heapobjs/Above.h"
 #include "panel/Above.h"
 #include "panel/PanelLoading.h"
@@ -12,6 +13,7 @@
 #include "protocols/ServedPanels.h"
 #include "qxrt/ObjectReferences.h"
 #include "vi/Above.h"
+#include "vi/Clones.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -79,6 +81,18 @@ TEST_F(PanelClosingThreadTest, AViewerWhoLeavesAReentrantVIClosesNoWindowHere) {
     EXPECT_TRUE(PumpFor([&] { return !IsValidVI(clone); }));
     EXPECT_TRUE(IsPanelOpen(*vi));
     CloseOpenPanel(*vi, false);
+}
+
+TEST_F(PanelClosingThreadTest, ACloneClosesWithoutAQuestionAboutThoseOfViewers) {
+    vi->flags |= viCallsRunInClones;
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    MgErr err = kErrNone;
+    VirtualInstrument* const own = vi->Program()->NewClone(&err, {vi->Identity(), 0, 1});
+    ASSERT_EQ(0, err);
+    EXPECT_TRUE(VIHasRemoteClients(own)) << "they see another clone";
+    EXPECT_TRUE(MayClosePanelForViewers(*own));
+    vi->Program()->DisposeClone(*own);
 }
 
 TEST_F(PanelClosingThreadTest, AnIdlePanelStaysWhileAProgramRefersToItsControls) {
