@@ -212,6 +212,8 @@ MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position) {
                  static_cast<int>(outer.height) + border - static_cast<int>(own.height) - y);
     Point place = {static_cast<int16_t>(outer.y), static_cast<int16_t>(outer.x)};
     if (at != xWindow) TakeOffShadows(xWindow, insets, &place);
+    // Window managers put a window into its frame before they give that its size.
+    if (std::min({insets->top, insets->left, insets->bottom, insets->right}) < 0) return kErrNoWindow;
     if (position) *position = place;
     return kErrNone;
 }

@@ -734,6 +734,27 @@ TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
     XCloseDisplay(manager);
 }
 
+// Window managers put a window into its frame before they give that its size.
+TEST_F(WindowsTest, DoNotMeasureUnfinishedFrames) {
+    const WindHandle window = Make('a', kDecoratedStyle);
+    Pump();
+    Rect before, after, r;
+    WGetShellRect(kDecoratedStyle, &before);
+    Display* const manager = XOpenDisplay(nullptr);
+    const Window frame = XCreateSimpleWindow(manager, DefaultRootWindow(manager), 100, 110, 1, 1, 0, 0, 0);
+    XReparentWindow(manager, WGetXWindow(window), frame, 1, 1);
+    XMapWindow(manager, frame);
+    XMoveWindow(manager, WGetXWindow(window), 2, 20);
+    XSync(manager, 0);
+    Pump();
+    EXPECT_FALSE(WGetFrameRect(window, &r));
+    WGetShellRect(kDecoratedStyle, &after);
+    EXPECT_TRUE(DEqualRect(&before, &after)) << "the next windows would be too large";
+    WDestroy(window);
+    Pump();
+    XCloseDisplay(manager);
+}
+
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     std::string fired;
     s_onEvent = [&](WEvent* event) {
