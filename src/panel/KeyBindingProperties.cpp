@@ -65,8 +65,12 @@ uint32_t KeyBindingProperty(BasicObject* object, KeyAction first, PropCall& call
     if (const KeyBinding* now = keys.findByTarget(object, action);
         now ? now->key == key : !key.code && !keys.findByTarget(object, other))
         return 0;
+    BasicObject* const before = keys.lookupTarget({vkReturn});
     if (other != action) keys.unbindTarget(object, other);
     if ((err = keys.bind(key, object, action))) return call.Fail(err);
+    BasicObject* const after = keys.lookupTarget({vkReturn});
+    for (BasicObject* const button : {before, after})
+        if (button && before != after) oUpdate(button, 0);  // the button that Return presses has a ring
     SetHeapDocMod(object->heap, kKeysChanged);
     return kReplyLookChanged;
 }

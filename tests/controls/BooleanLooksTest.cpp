@@ -1,11 +1,13 @@
 #include <vector>
 
+#include "AppTexts.h"
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PanelImages.h"
-#include "panel/KeyMap.h"
-#include "windows/Input.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/WindowPicture.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -62,14 +64,19 @@ TEST_F(BooleanLooksThreadTest, AClickShowsTheOtherState) {
 }
 
 TEST_F(BooleanLooksThreadTest, TheButtonThatReturnPressesHasARing) {
-    constexpr Rect kAround = {4, 4, 46, 96};
-    StdBool* const button = Add({10, 10, 40, 90}, 272, 273);
+    constexpr uint32_t kKey = 0x633380B;
+    const AppTexts texts;
+    StdBool* const buttons[] = {Add({10, 10, 40, 90}, 272, 273), Add({60, 10, 90, 90}, 272, 273)};
     const WindHandle window = Open();
-    const std::vector<uint32_t> before = Pixels(window, kAround);
-    ASSERT_EQ(kErrNone, KeyMap(panel->heap).bind({vkReturn}, button, KeyAction::Toggle));
-    WInvalRect(window, nullptr);
-    WindowsFixture::Pump();
-    EXPECT_NE(before, Pixels(window, kAround));
+    const TDImpPtr& flag = GetBooleanTDR();
+    PropRequest key((MakeClusterTD() << flag << flag << flag << GetStringTDR()).Canonical());
+    ASSERT_EQ(0, key.value.Element(3).SetString("return"));
+    for (StdBool* const button : buttons) {
+        const std::vector<uint32_t> before = PictureOf(window);
+        EXPECT_EQ(kReplyLookChanged, key.Write(button, {kKey}));
+        EXPECT_NE(before, PictureOf(window));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << "only one button has it";
+    }
 }
 
 }  // namespace
