@@ -20,6 +20,7 @@
 #include "panel/ControlProperties.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
+#include "panel/UsersPlace.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "qxrt/Errors.h"
@@ -260,14 +261,14 @@ GivenKeyScope::GivenKeyScope(const WEvent& key, ObjectHeap* heap) {
     m_reaches = m_reaches && IsValidObjHeap(panel);
     const BasicObject* const before = m_reaches ? HeapExtension(panel)->keyFocus : nullptr;
     if (!m_reaches || before == control) return;
-    m_before = before ? before->uid : 0;
+    if (before) m_before = std::make_unique<UsersPlace>(panel);
     m_control = control;
     m_reaches = !FocusFor(panel, control);
     if (m_reaches) m_panel = panel;
 }
 GivenKeyScope::~GivenKeyScope() {
     if (m_before && m_panel && IsValidObjHeap(m_panel) && HeapExtension(m_panel)->keyFocus == m_control)
-        FocusFor(m_panel, HeapUIDToObj(m_panel, m_before));
+        m_before->Return();
 }
 
 // Lists who is told of a key: each panel before its control, and the control before the panel that it shows.

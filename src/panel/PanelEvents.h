@@ -3,10 +3,13 @@
 // To raise an event that has no function here, ask FPHeapHasEventHandling first, then call RaiseEvent or RaiseQuestion
 // with a record of events/EventRecords.h. Programs may close the panel meanwhile.
 #pragma once
+#include <memory>
+
 #include "events/EventRecords.h"
 #include "heapobjs/Above.h"  // also declares the events that objects raise
 
 class BasicObject;
+class UsersPlace;
 class VirtualInstrument;
 struct DoitStep;
 
@@ -44,7 +47,7 @@ private:
     bool m_reaches = true;
     ObjectHeap* m_panel = nullptr;           // the panel whose focus has been moved
     const BasicObject* m_control = nullptr;  // the control with the focus now
-    uint32_t m_before = 0;                   // the object that had the focus before
+    std::unique_ptr<UsersPlace> m_before;    // where the user was; null when nothing had the focus
 };
 
 // The next three functions answer true when a program is being asked. Then the caller drops the event. It comes back

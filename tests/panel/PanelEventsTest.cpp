@@ -5,6 +5,7 @@
 
 #include "context/Above.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/String.h"
 #include "controls/TypeDef.h"
 #include "editor/AppEvents.h"
 #include "events/Above.h"
@@ -15,6 +16,7 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
+#include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "undo/Backups.h"
@@ -331,6 +333,32 @@ TEST_F(PanelEventsThreadTest, AGivenKeyArrivesAlsoWhenTheControlIsAskedAfterward
     events.Done();
     EXPECT_TRUE(Ends());
     EXPECT_EQ(other, HeapExtension(Panel())->keyFocus);
+}
+
+// Else the next letter would take the place of the whole text.
+TEST_F(PanelEventsThreadTest, TypingGoesOnAfterAKeyThatAProgramGivesToAnotherControl) {
+    constexpr Rect kPlaces[] = {{40, 20, 60, 80}, {70, 20, 90, 80}};
+    StdString* texts[2];
+    for (int i = 0; i < 2; i++) {
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+        texts[i] = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlaces[i]);
+        AddText(texts[i], kTextPart, kPlaces[i]);
+    }
+    ::Click(window, 50, 50);
+    WindowsFixture::Pump();
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}});
+    for (const char letter : {'a', 'b', '1', 'c'}) {
+        Send(weKey, uint32_t(letter), 27);
+        ASSERT_EQ(1, events.Take());
+        if (letter == '1') events.Event<KeyDownD>().focus = RefOfPanelObject(&program->vi, texts[1]->uid);
+        events.Done();
+        WindowsFixture::Pump();
+    }
+    FinishKeyFocusEdit(Panel());
+    const auto typed = [&](int i) { return StrOf(*static_cast<LStrHandle*>(texts[i]->owner->DataPtr(texts[i], 0))); };
+    EXPECT_EQ("abc", typed(0));
+    EXPECT_EQ("1", typed(1));
+    EndProgram();
 }
 
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
