@@ -128,8 +128,9 @@ static void ScrollAcrossTo(BaseTable* table, int32_t pixels) {
 bool BaseTable::GoesOnInCell(const ActionRecord& record) const {
     const Grid* const grid = GetGrid();
     const Label* const editor = grid ? grid->Editor() : nullptr;
+    const bool isItem = ObjIsKindOf(this, kBaseListboxClass) && PartIsOperable(this);  // a later click has opened it
     return IsKey(record.event) && record.event.input.virtualKey == vkAttrFocus && editor &&
-           record.text.record == editor->textRec && CanEditCell(EditedCell()) && !ObjIsHidden(this, true) &&
+           record.text.record == editor->textRec && (isItem || CanEditCell(EditedCell())) && !ObjIsHidden(this, true) &&
            !ObjIsDisabled(this, true);
 }
 uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {

@@ -2,11 +2,13 @@
 
 #include "AppTexts.h"
 #include "context/UserProcTimer.h"
+#include "controls/Boolean.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelEvents.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
@@ -208,6 +210,21 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     ClickRow(0);
     listbox->ReplaceItems({});
     EXPECT_FALSE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }, 700)) << "it has gone";
+}
+
+// Else the next letters would choose another item.
+TEST_F(ListboxThreadTest, RenamingGoesOnAfterAKeyThatPressesAButton) {
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {50, 140, 70, 190});
+    KeyMap(panel->heap).bind({vkF12, 0, 0}, button, KeyAction::Toggle);
+    Make(false, {"one", "two", "bolt"});
+    listbox->listboxFlags |= BaseListbox::kEditsItems;
+    listbox->EditCell({1, 0});
+    Type("a");
+    Key(XK_F12);
+    Type("b");
+    Key(XK_Return);
+    EXPECT_EQ("ab", listbox->CellText({1, 0}));
+    EXPECT_EQ(Rows{}, Selected());
 }
 
 TEST_F(ListboxThreadTest, NothingScrollsUnderTheMouseWhenAnItemIsEdited) {
