@@ -8,7 +8,9 @@
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PartIds.h"
 #include "heapobjs/Selection.h"
 #include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
@@ -95,11 +97,14 @@ static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction)
     FinishKeyFocusEdit(click.heap);
     if (root) DoAndTell(click, toldAction);
 }
-// Likewise, but then the user goes on where he was, unless the control has taken the keys.
-static void DoBesideEdit(const Click& click) {
-    DoAfterEdit(click);
+// The user goes on where he was, unless another control has taken the keys.
+static void GoOnTyping(const Click& click) {
     const BasicObject* const control = click.before.Control();
     if (control && !FocusOf(HeapGetTop(control->heap))) click.before.Return();
+}
+static void DoBesideEdit(const Click& click) {
+    DoAfterEdit(click);
+    GoOnTyping(click);
 }
 static void DoColorAction(const Click& click) {
     constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
@@ -119,6 +124,14 @@ static void DoScroll(const Click& click) {
     DoAndTell(click, kScrollAction);
 }
 
+// Whether the press is on a scroll bar that doesn't move the text with the keys to another cell or element.
+static bool ScrollsBesideText(const Click& click) {
+    const int32_t part = click.record.partID;
+    const BasicObject *const scrolled = click.record.track.object, *const control = click.before.Control();
+    if (!control || (part != kVerticalBarPart && part != kHorizontalBarPart)) return false;
+    return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != control && !IsOwnerOf(scrolled, control));
+}
+
 static void DoClick(const Click& click) {
     const int32_t tool = gPanelState.tool.kind;
     switch (click.action) {
@@ -131,7 +144,8 @@ static void DoClick(const Click& click) {
             ApplyIdleResult(click.heap, click.record);
             break;
         case kPopUpAction:
-            ShowShortcutMenu(click.heap, click.path, click.record);
+            // What an item has changed may lie where the text was.
+            if (!ShowShortcutMenu(click.heap, click.path, click.record)) GoOnTyping(click);
             break;
         case kColorAction:
             DoColorAction(click);
@@ -139,9 +153,12 @@ static void DoClick(const Click& click) {
         case kGrabAction:
             GrabObjects(click.heap, click.record);
             break;
-        case kTrackAction:
+        case kTrackAction: {
+            const bool scrolls = ScrollsBesideText(click);
             TrackControl(click.heap, click.path, click.record);
+            if (scrolls) GoOnTyping(click);
             break;
+        }
         case kEventAction:
             TrackTextSelection(click.heap, click.path, click.record);
             break;

@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
+#include "controls/String.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
@@ -225,6 +226,25 @@ TEST_F(ListboxThreadTest, RenamingGoesOnAfterAKeyThatPressesAButton) {
     Key(XK_Return);
     EXPECT_EQ("ab", listbox->CellText({1, 0}));
     EXPECT_EQ(Rows{}, Selected());
+}
+
+TEST_F(ListboxThreadTest, WhoScrollsAListOrOpensAMenuGoesOnTypingElsewhere) {
+    constexpr Rect kPlace = {20, 140, 40, 195};
+    constexpr KeySym kNothing[] = {XK_Escape};
+    const AppTexts texts;
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    Make(false, std::vector<std::string>(30, "item"));
+    ClickAt(150, 30);
+    Type("a");
+    ClickAt(124, 70);  // the scroll bar
+    EXPECT_LT(0, listbox->indexPosRow);
+    EXPECT_EQ("a", TextIn(text)) << "the program has it already";
+    Type("b");
+    ChooseInMenu(kNothing, 150, 30, 3);
+    Type("c");
+    FinishKeyFocusEdit(panel->heap);
+    EXPECT_EQ("abc", TextIn(text));
 }
 
 TEST_F(ListboxThreadTest, NothingScrollsUnderTheMouseWhenAnItemIsEdited) {
