@@ -198,7 +198,7 @@ bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
     if (!OwnsClipboard()) {  // a text of other programs is fetched only when it is pasted, as that may take long
         const QXDataPtr copied = CopiedFor(control, LastCopiedValue());
-        return (copied.data && control->IsTypeCompatible(copied.type)) || (TakesText(control) && OthersOfferText());
+        return ((copied.data && control->IsTypeCompatible(copied.type)) || TakesText(control)) && OthersOfferText();
     }
     const std::string text = TextOnClipboard();
     if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)

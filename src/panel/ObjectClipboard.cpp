@@ -139,6 +139,7 @@ QXDataPtr LastCopiedValue() {
     return {ObjGetTDR(first), first->owner->DataPtr(first, kDataIfThere)};
 }
 QXDataPtr ValueOnClipboard(const std::string& text) {
+    if (text.empty() && !OwnsClipboard()) return {};  // another program has copied something else since, an image say
     return GetClipboardKind(text) == kValuesCopied ? LastCopiedValue() : QXDataPtr();
 }
 

@@ -133,6 +133,25 @@ TEST_F(DataClipboardThreadTest, MenusDoNotWaitForTheTextOfOtherPrograms) {
     XCloseDisplay(other);
 }
 
+// An image, for example, or the value of a control in another process.
+TEST_F(DataClipboardThreadTest, AnOldValueIsNotPastedOnceAnotherProgramHasCopiedSomethingElse) {
+    StdNumeric *const from = AddNumber(10), *const to = AddNumber(40);
+    Open();
+    const auto value = [](DDO* control) { return static_cast<double*>(control->owner->DataPtr(control, 0)); };
+    *value(from) = 5;
+    ASSERT_EQ(0, CopyDataOf(from));
+    EXPECT_TRUE(CanPasteDataInto(to));
+    Display* const other = XOpenDisplay(nullptr);
+    const ::Window owner = XCreateSimpleWindow(other, DefaultRootWindow(other), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(other, XInternAtom(other, "CLIPBOARD", 0), owner, CurrentTime);
+    XSync(other, 0);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(CanPasteDataInto(to));
+    PasteDataInto(to);
+    EXPECT_EQ(0, *value(to));
+    XCloseDisplay(other);
+}
+
 TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
     const TDImpPtr type = MakeArrayTD(2, GetInt32TDR());
     auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, 30, 110});
