@@ -244,8 +244,12 @@ uint32_t Listbox::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t) {
     const int32_t columns = listboxFlags & kHasColumns ? std::max(Data().texts.Columns(), 1) : 1;
     for (int32_t i = 0; i < count; i++) {
         const Row& row = rows[size_t(i)];
-        for (int32_t column = 0; column < std::min(columns, int32_t(row.texts.size())); column++)
-            reply |= SetCellText({place.row + i, column}, row.texts[size_t(column)]);
+        for (int32_t column = 0; column < int32_t(row.texts.size()); column++) {
+            if (column < columns)
+                reply |= SetCellText({place.row + i, column}, row.texts[size_t(column)]);
+            else if (!row.texts[size_t(column)].empty())
+                gDragRecord->copies = true;  // texts that have no room here stay where they were, with their rows
+        }
         if (row.symbol) reply |= SetSymbol({place.row + i, 0}, row.symbol);
     }
     return reply | selectFrom(place.row, rows.size());

@@ -211,6 +211,21 @@ TEST_F(ListDragThreadTest, ARowWithSeveralTextsStaysWhenAStringTakesIt) {
     EXPECT_EQ("a", ItemsOf(list)) << "this one has no more";
 }
 
+TEST_F(ListDragThreadTest, RowsStayWhenAnotherListHasFewerColumns) {
+    Listbox* const left = Add({10, 10, 90, 60}, {"a", "b"});
+    Listbox* const right = Add({10, 70, 90, 120}, {"x"});
+    ItemTexts& texts = left->Data().texts;
+    texts.Resize(2, 2);
+    texts.At(0, 1) = "more";
+    Open();
+    Drag(window, {14, 20}, {12, 80});
+    EXPECT_EQ("ax", ItemsOf(right));
+    EXPECT_EQ("ab", ItemsOf(left));
+    Drag(window, {10 + kRowHeight + 4, 20}, {12, 80});
+    EXPECT_EQ("bax", ItemsOf(right));
+    EXPECT_EQ("a", ItemsOf(left)) << "this one has no more";
+}
+
 TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
     Listbox* const left = Add({10, 10, 90, 60}, {"b", "a", "c", "b"});
     Listbox* const right = Add({10, 70, 90, 120}, {"x"});
