@@ -147,6 +147,7 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
     }
     minDataSel = pivotDataSel = hit;
     maxDataSel = {hit.row < 0 ? kEveryIndex : kNoIndex, hit.col < 0 ? kEveryIndex : kNoIndex};
+    m_isCellClicked = true;
     CellIndex cell;
     CellZone zone;
     const bool isInCell = GetGrid()->CellAt(record.where, &cell, &zone);
@@ -217,6 +218,7 @@ SelectingTable::Block SelectingTable::SelectedOrAll() const {
 void SelectingTable::SelectNothing() {
     maxDataSel = {kNoIndex, kNoIndex};
     pivotDataSel = minDataSel;
+    m_isCellClicked = false;
 }
 
 // The cells as text. Exported texts have a tab behind each cell, others only between them, as spreadsheets expect.
@@ -263,6 +265,7 @@ uint32_t SelectingTable::SelectionProperty(bool isSize, PropCall& call) {
     } else {
         minDataSel = pivotDataSel = value;
         maxDataSel = {value.row < 0 ? value.row : kNoIndex, value.col < 0 ? value.col : kNoIndex};
+        m_isCellClicked = false;
     }
     oUpdate(this, 0);
     return kReplyRedrawn;

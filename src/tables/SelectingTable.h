@@ -33,6 +33,8 @@ protected:
     // Copies the selected cells, or the cell behind the selected place; all of them when the selection isn't shown.
     MgErr CopySelectedText() const;
     void SelectNothing();  // keeps the place where the block was
+    // Whether a place was selected by a click on its cell. Else it lies between cells, as after a cut.
+    bool IsCellClicked() const { return m_isCellClicked && maxDataSel == CellIndex{kNoIndex, kNoIndex}; }
 
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
     uint32_t TrackCells(ActionRecord& record) override;
@@ -46,6 +48,7 @@ private:
     uint32_t BeginSelection(ActionRecord& record);
     void FollowNewValue();
     int32_t m_drawnRows;
+    bool m_isCellClicked;
 };
 
 MgErr CopyCellsAsText(const BaseTable& table);                  // copies them to the clipboard

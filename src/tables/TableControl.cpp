@@ -269,7 +269,8 @@ uint32_t TableControl::CutSelected() {
     return reply;
 }
 // Others make room for what is pasted between rows or columns, and for whole rows in place of such. A smaller block
-// goes over what is there, and the table grows at its end: the cells beside it stay in their rows and columns.
+// goes over what is there, as from a clicked cell on, and the table grows at its end: the cells beside it stay in their
+// rows and columns.
 uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const QXLocalValue cells(ObjGetTDR(this));
     if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
@@ -278,12 +279,13 @@ uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const int32_t rows = DataSize(true), cols = DataSize(false);
     const bool isAll = block.rows && block.rows == rows && block.cols == cols;
     const bool isOfRows = block.cols == cols && sizes[1] >= cols;
+    const bool isCell = IsCellClicked();
     std::vector<int32_t> more(2);
-    if (block.rows && !isAll && !isOfRows) {
+    if ((block.rows || isCell) && !isAll && !isOfRows) {
         more[0] = std::max(block.row + sizes[0] - rows, 0);
         block.rows = sizes[0];
     }
-    if (block.cols && !isAll) {
+    if ((block.cols || isCell) && !isAll) {
         more[1] = std::max(block.col + sizes[1] - cols, 0);
         block.cols = sizes[1];
     }

@@ -604,6 +604,34 @@ TEST_F(TableControlThreadTest, CellsBesideAPastedBlockStayInTheirRowsAndColumns)
     }
 }
 
+TEST_F(TableControlThreadTest, CellsArePastedFromTheClickedOneOn) {
+    Fill(2, 3);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    const auto cells = [this] {
+        std::string all;
+        for (int32_t row = 0; row < table->DataSize(true); row++, all += '\n')
+            for (int32_t col = 0; col < table->DataSize(false); col++) all += table->CellText({row, col}) + ",";
+        return all;
+    };
+    const auto pasteAt = [this](int row, int col, const char* text) {
+        ClickCell(row, col);
+        FinishKeyFocusEdit(table->heap);  // as the menu does
+        CopyTextToClipboard(text);
+        PasteDataInto(table);
+    };
+    pasteAt(1, 1, "a\tb\n");
+    EXPECT_EQ("0-0,0-1,0-2,\n1-0,a,b,\n", cells());
+    pasteAt(2, 0, "c\td\n");
+    EXPECT_EQ("0-0,0-1,0-2,\n1-0,a,b,\nc,d,,\n", cells()) << "in the empty row behind the last one";
+    ClickCell(0, 0);
+    table->minDataSel = table->maxDataSel = {1, 1};
+    CutDataOf(table);
+    EXPECT_EQ("0-0,0-2,\nc,,\n", cells());
+    PasteDataInto(table);
+    EXPECT_EQ("0-0,,0-2,\n,a,,\nc,,,\n", cells()) << "between the others";
+}
+
 TEST_F(TableControlThreadTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
     const char* const texts[] = {"two\nlines", "a\tb \"c\"", "\"Inn\"", "12\" pipe"};
     Fill(1, 4);
