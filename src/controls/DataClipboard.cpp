@@ -21,6 +21,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/ObjectClipboard.h"
 #include "tables/SelectingTable.h"
@@ -116,7 +117,7 @@ bool TakesText(DDO* control) {
 bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
     if (text.empty() || !TakesText(control)) return false;
     if (ObjIsKindOf(control, kStringClass)) return !value->SetString(text);
-    if (ObjIsKindOf(control, kTableControlClass)) return ReadCells(text, value);
+    if (ObjIsKindOf(control, kTableControlClass)) return ReadCells(NativeLineEnds(text), value);
     const std::string_view format = NumberFormatOf(NumberTextOf(control));
     return (value->type.HasUnits() || NumberTakesText(format, value->type, text)) &&
            !ScanDataFromDisplay(format, text, value->type, ShownNumber(control), value->data, control);

@@ -22,6 +22,7 @@
 #include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/KeyMap.h"
 #include "panes/PaneHierarchy.h"
@@ -45,7 +46,8 @@ std::string TextOnClipboard() {
     return text && !TGetClipboard(text.Get()) ? std::string(TextOf(text.Get())) : std::string();
 }
 ClipboardKind GetClipboardKind(const std::string& text) {
-    if (!text.empty() && text != gCopied.text) PutTextOnClipboard(text);
+    // Clipboard managers give the same text back, with line ends of their own.
+    if (!text.empty() && NativeLineEnds(text) != NativeLineEnds(gCopied.text)) PutTextOnClipboard(text);
     return gCopied.kind;
 }
 void SetClipboardKind(ClipboardKind kind) {

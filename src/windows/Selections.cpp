@@ -53,7 +53,7 @@ bool Own(int32_t index) {
 MgErr OfferText(int32_t index, const char* bytes, int32_t length) try {
     if (index < 0 || index >= kSelections || length < 0) return kErrBadArg;
     if (!WStartUserInterface()) return kErrGeneric;
-    std::string text = NativeLineEnds({bytes, static_cast<size_t>(length)});
+    std::string text(bytes, static_cast<size_t>(length));
     Clear(&gOffers[index]);
     if (!Own(index)) {
         DbgMsg(kDPrintf) << "TSetXSelection: failed to get ownership!";
@@ -153,7 +153,7 @@ bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom proper
         SetXProperty(request.requestor, property, XA_ATOM, targets.data(), int(targets.size()));
         return true;
     }
-    return (offer.hasText && GiveText(offer.text, request, property)) ||
+    return (offer.hasText && GiveText(NativeLineEnds(offer.text), request, property)) ||
            (offer.hasPixmap && GivePixmap(offer, request, property));
 } catch (const std::bad_alloc&) {
     return false;

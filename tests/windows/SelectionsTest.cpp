@@ -224,7 +224,7 @@ TEST_F(SelectionsThreadTest, OtherProgramsGetTheClipboard) {
     Pump();
     EXPECT_NE("one\ntwo", client.Answer()) << "nothing is selected";
     ASSERT_EQ(0, TGetClipboard(m_text));
-    EXPECT_EQ("one\ntwo", LStrHandleToStdString(m_text));
+    EXPECT_EQ("one\r\ntwo", LStrHandleToStdString(m_text)) << "commands for instruments come back as they were";
 }
 
 TEST_F(SelectionsThreadTest, OneWindowTakesTwoLargeTextsAtOnce) {
