@@ -219,7 +219,7 @@ private:
 };
 
 uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
-    const DropTarget target = TargetOf(place);
+    DropTarget target = TargetOf(place);
     if (target.item < 0 || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     KeepForUndo(this);
     if (const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems()) {
@@ -239,8 +239,22 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
             RaiseEvent<TreeDropD>(source, kTreeDropEvent, TextOf(tags[0]), TextOf(parent), isBetween, modifiers);
         return reply;
     }
-    // The source tree knows more about its item.
-    const bool isOneOfTree = drag.data->Has(kDragTreeTag) && ObjIsKindOf(drag.source, kTreeClass);
+    // The source tree knows more about its items, such as their tags.
+    const auto* const source = ObjIsKindOf(drag.source, kTreeClass) ? static_cast<const Tree*>(drag.source) : nullptr;
+    const std::vector<int32_t>* const theirs = source && source != this ? source->OwnDraggedItems() : nullptr;
+    if (theirs && theirs->size() > 1) {
+        std::vector<std::string> tags;
+        int32_t end = 0;
+        for (const int32_t item : *theirs) {
+            if (item < end || !source->Items().Has(item)) continue;  // its parent takes it along
+            end = source->Items().EndOf(item);
+            CopyDragged(*source, item, target);
+            tags.push_back(Items().At(target.item).tag);
+            target.item = Items().EndOf(target.item);
+        }
+        return kReplyLookChanged | kReplyRedrawn | SelectItems(tags);
+    }
+    const bool isOneOfTree = drag.data->Has(kDragTreeTag) && source;
     if (!isOneOfTree && drag.data->Has(kDragTreeItems)) {
         const QXLocalValue all(TypeOfDragKind(kDragTreeItems));
         if (drag.data->Get(kDragTreeItems, all.data)) return kReplyFailed;
@@ -265,8 +279,7 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
         AutoDSHandle<LStrHandle> tag;
         if (drag.data->Get(kDragTreeTag, tag.Var())) return kReplyFailed;
         const std::string name = LStrHandleToStdString(tag.Get());
-        if (ObjIsKindOf(drag.source, kTreeClass)) {
-            const auto* const source = static_cast<const Tree*>(drag.source);
+        if (source) {
             const int32_t dragged = source->Items().Find(name);
             return dragged < 0 ? uint32_t{kReplyFailed} : CopyDragged(*source, dragged, target);
         }

@@ -213,6 +213,7 @@ TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
     other->listboxFlags |= BaseListbox::kSeveral;
     tree->RemoveItems(0, tree->Items().Count());
     Open();
+    other->Items().SetTag(1, "another tag than its text", true);
     const std::string all = TagsAndLevels(other);
     other->Select({0, 4});
     Drag(window, {18, 180}, {18, 100});
