@@ -81,6 +81,12 @@ TEST_F(DisplayTextTest, NumbersShowAsTheirFormatSays) {
 TEST_F(DisplayTextTest, TimesShowAndAreRead) {
     EXPECT_EQ("01:02:05", Show("%<%H:%M:%S>t", GetFloat64TDR(), 3725.0));
     EXPECT_EQ(3725, Read("%<%H:%M:%S>t", "01:02:05", GetFloat64TDR(), 0.0));
+    EXPECT_EQ(5, Read("%t", "5 s", GetFloat64TDR(), 0.0));
+    for (const char* other : {"5 h", "1 30", "19h05"}) {
+        MgErr err = 0;
+        EXPECT_EQ(99, Read("%t", other, GetFloat64TDR(), 0.0, &err)) << other;
+        EXPECT_EQ(1, err);
+    }
     EXPECT_EQ("06:13:20.028334", Show("%^<%H:%M:%S%6u>T", GetFloat64TDR(), 3500000000.028334));
     ATime128 time = {}, read = {};
     ATime128SetSeconds(&time, 3061152000);  // 2001-01-01
