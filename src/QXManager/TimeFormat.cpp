@@ -302,6 +302,7 @@ bool ReadField(const std::vector<Token>& tokens, size_t at, std::string_view* te
         const bool isYear = token.code == 'Y' || (token.code == 'y' && isApart);
         if (!ReadDigits(text, isYear ? 4 : field.digits, &value)) return false;
         if (isYear) {  // in full or short, as people write it: times have no years below 100
+            date->isDoubtful |= value >= 100 && value < 1600;
             date->Set(value < 100 ? 'y' : 'Y', value);
             return true;
         }
@@ -701,7 +702,7 @@ bool ReadFirstThatFits(std::initializer_list<Reading> readings, char decimalPoin
             *date = {};
             if (!ReadAlong(tokens, mayLack, decimalPoint, &rest, date)) continue;
             if (date->lacksField && !mayLackFields) continue;
-            if (date->isDoubtful && mayLack == MayLack::kMarks) continue;
+            if (mayLack == MayLack::kMarks && (date->isDoubtful || !IsBlank(rest))) continue;
             *text = rest;
             return true;
         }
@@ -734,6 +735,9 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
                             {whole, MayLack::kMarks}},
                            decimalPoint, text, &date))
         return kFailed;
+    std::string_view rest = *text;
+    // "30/12/2026" isn't a day in the last month of twelve, and "7:05 PM" isn't five past seven where 24 hours show.
+    if (date.isDoubtful || MatchLocaleName(GetLocaleInfo().ampm, &rest) >= 0) return kFailed;
     date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
     return TakeOver(date, utc, time);
 }
