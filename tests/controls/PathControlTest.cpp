@@ -13,6 +13,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
 #include "typedesc/Table.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -50,6 +51,15 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     Key(XK_KP_Enter);
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
+}
+
+TEST_F(PathControlThreadTest, TheEndOfAPastedLineIsNoPartOfTheName) {
+    ASSERT_EQ(0, CopyTextToClipboard("/data/today.txt\n"));
+    ClickAt(20, 15);
+    TSetSelection(text->textRec, 0, 100);
+    Key(XK_v, ControlMask);
+    Key(XK_KP_Enter);
+    EXPECT_EQ("/data/today.txt", Value().ToString());
 }
 
 TEST_F(PathControlThreadTest, ALowBoxShowsOneLine) {
