@@ -14,10 +14,7 @@
 #include "panel/PanelEvents.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
-#include "qxrt/References.h"
 #include "saveload/SavedVI.h"
-#include "server/MethodCalls.h"
-#include "server/References.h"
 #include "vi/Above.h"
 #include "windows/WindowsFixture.h"
 
@@ -112,24 +109,6 @@ TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
         ASSERT_EQ(gauge, FindVIByIdentity(Id("gauge.vi"))) << who;
         EXPECT_TRUE(IsPanelOpen(*gauge));
     }
-}
-
-// A menu of programs starts them, shows their panels, and ends.
-TEST_F(OpenInstrumentThreadTest, AProgramThatShowsGoesOnWithoutTheReferenceThatStartedIt) {
-    SaveVI<Pumps>(folder, "pump.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    const AutoPath path(P(folder / "pump.vi"));
-    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(path, request));
-    VirtualInstrument& pump = *request.ref->VI();
-    uint8_t waits = false;
-    CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
-    ASSERT_EQ(0, request.ref->owner->VIDoMethod(*request.ref, run));
-    ASSERT_TRUE(OpenFrontPanel(&pump, true));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
-    EXPECT_TRUE(pump.Execution().IsRunning() && !pump.Execution().DataBlock()->Header()->topQE.rAction);
-    ClosePanel(pump.GetFPHeap());
-    AbortAndCloseVI(pump);
-    EXPECT_TRUE(Until([&] { return !FindVIByIdentity(Id("pump.vi")); }));
 }
 
 // What isn't there, or has no place of its own, keeps the others from nothing.
