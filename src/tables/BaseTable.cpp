@@ -283,11 +283,11 @@ static int32_t CountWithHeaders(const BaseTable* table, bool rows) {
     const TableCells& cells = table->Cells();
     return std::max(table->DataSize(rows), int32_t((rows ? cells.rowHeaders : cells.columnHeaders).size()));
 }
-// Tables have an empty row behind the last, where something can be typed, and an empty column, which may be cut off.
+// Tables have an empty row and column behind the last. The row shows whole where the user may type into it.
 int32_t BaseTable::LastFirstInView(bool rows) const {
     const int32_t count = CountWithHeaders(this, rows);
     if (ObjIsKindOf(this, kBaseListboxClass)) return count - CountWholeInView(rows);
-    return count + 1 - (rows ? CountWholeInView(true) : CountInView(false));
+    return count + 1 - (rows && CanEditCell({count, 0}) ? CountWholeInView(rows) : CountInView(rows));
 }
 BarState BaseTable::StateOfBar(bool vertical) const {
     const int32_t first = FirstInView(vertical), count = CountWithHeaders(this, vertical);
