@@ -125,17 +125,17 @@ double LocalDelay(double time) {
 
 // Markers show whole multiples of the increment; those of local time stand on its days and hours. Where summer time
 // begins or ends in the range, they follow winter time: an hour after midnight is still the same day.
-double MarkerBelowRange(const Scale* scale) {
+double MarkerBelow(const Scale* scale, double lower, double upper) {
     const ScaleMap& map = scale->map;
-    const double shown = map.Shown(map.LowerEnd()), step = Magnitude(map) * map.increment;
-    const double delay = ShowsLocalTime(scale) ? std::max(LocalDelay(shown), LocalDelay(map.Shown(map.UpperEnd()))) : 0;
+    const double shown = map.Shown(lower), step = Magnitude(map) * map.increment;
+    const double delay = ShowsLocalTime(scale) ? std::max(LocalDelay(shown), LocalDelay(map.Shown(upper))) : 0;
     return (std::floor((shown - delay) / step) * step + delay - map.offset) / map.multiplier;
 }
 // Finds the first marker.
 void CalcLinearStart(Scale* scale) {
     ScaleMap& map = scale->map;
     const double lower = map.LowerEnd();
-    map.start = MarkerBelowRange(scale);
+    map.start = MarkerBelow(scale, lower, map.UpperEnd());
     for (int32_t i = 0; i < 11 && map.start < lower; i++) map.start += map.increment;
     if (map.start < lower || !std::isfinite(map.start)) {
         DbgMsg(kDPrintf) << "really bad start";
@@ -291,8 +291,8 @@ bool TakeMarkersOfItems(Scale* scale) {
 
 }  // namespace
 
-double ScaleStartOffset(const Scale* scale) {
-    return ShowsLocalTime(scale) ? MarkerBelowRange(scale) : 0;
+double ScaleStartOffset(const Scale* scale, double lower, double upper) {
+    return ShowsLocalTime(scale) ? MarkerBelow(scale, lower, upper) : 0;
 }
 
 // Makes a marker for each item, if items have values of their own or the scale has colours. Otherwise markers follow

@@ -149,6 +149,13 @@ TEST_F(ScaleThreadTest, EachDayHasOneMarkerAlsoWhenSummerTimeEnds) {
     UseScaleFormat(scale, "%<%a>T", false);
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, kThursday, kThursday + 7.5 * kDay));
     EXPECT_EQ("Thu Fri Sat Sun Mon Tue Wed Thu ", Labels(scale));
+    scale->objFlags |= Scale::kLooseFit;
+    for (const int week : {10, -2}) {  // in winter, and then in summer
+        const double monday = kThursday + (week * 7 + 4) * kDay + (week > 0 ? 3600 : 0);
+        ASSERT_EQ(0, SetScaleRange(scale, 0, monday, monday + 7 * kDay));
+        EXPECT_EQ(monday, scale->map.minimum) << "there is no empty day beside it";
+        EXPECT_EQ(monday + 7 * kDay, scale->map.maximum);
+    }
 }
 
 TEST_F(ScaleThreadTest, SnapsToIncrements) {
