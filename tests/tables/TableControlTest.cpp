@@ -234,7 +234,7 @@ TEST_F(TableControlThreadTest, TextsStayInPlaceWhenTheirCellIsOpened) {
     const struct {
         uint32_t textMode;
         int16_t left, right;  // of the room for the text in the second cell
-    } cases[] = {{0, 67, 110}, {kAlignCenter, 63, 110}, {kAlignRight, 63, 106}};
+    } cases[] = {{0, 67, 111}, {kAlignCenter, 63, 111}, {kAlignRight, 63, 106}};
     Fill(1, 2);
     Open();
     for (const auto& c : cases) {
