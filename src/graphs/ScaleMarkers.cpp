@@ -41,7 +41,8 @@ TextSize LargestLabel(const Scale* scale, const Label* label) {
     TextRecord* const copy = TDuplicate(label->textRec, false);
     if (!copy) return {RectWidth(&own), RectHeight(&own)};
     TSetFlags(copy, (TGetFlags(copy) & ~uint32_t{kTextLayout}) | kFitToText, false);
-    const double ends[] = {scale->map.Shown(scale->map.minimum), scale->map.Shown(scale->map.maximum)};
+    const ScaleMap& map = scale->map;
+    const double ends[] = {ShownAtMarker(map, map.minimum), ShownAtMarker(map, map.maximum)};
     const bool mayGrow = TextsMayGrow(scale->Format(), std::fabs(ends[1] - ends[0]));
     TextSize largest = {1, 1};
     for (const double end : ends) {
@@ -291,6 +292,10 @@ bool TakeMarkersOfItems(Scale* scale) {
 
 }  // namespace
 
+double ShownAtMarker(const ScaleMap& map, double value) {
+    const double shown = map.Shown(value), range = map.Shown(map.maximum) - map.Shown(map.minimum);
+    return map.mappingMode == kLinearMapping && NearlyEqual(range + shown, range) ? 0 : shown;
+}
 double ScaleStartOffset(const Scale* scale, double lower, double upper) {
     return ShowsLocalTime(scale) ? MarkerBelow(scale, lower, upper) : 0;
 }
