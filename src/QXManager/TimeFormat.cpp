@@ -737,12 +737,10 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
                            decimalPoint, text, &date))
         return kFailed;
     if (date.isDoubtful) return kFailed;  // "30/12/2026" isn't in December where months come first
-    std::string_view rest = *text;
     // "7:05 PM" is in the evening also where 24 hours show.
-    if (const int32_t half = MatchLocaleName(GetLocaleInfo().ampm, &rest); half >= 0 && IsBlank(rest)) {
+    if (const int32_t half = MatchLocaleName(GetLocaleInfo().ampm, text); half >= 0) {
         date.ampm = half;
         date.is24 = date.hour > 12;
-        *text = rest;
     }
     date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
     ATime128 read = *time;
