@@ -37,6 +37,7 @@ bool CanCopyAsText(const IndexArray* array) {
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
     return !text || !(TGetFlags(text->textRec) & kPasswordText);
 }
+
 // With more than two dimensions, only the table at the indices that are shown becomes text.
 MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
