@@ -110,6 +110,7 @@ public:
     uint32_t EditCell(CellIndex cell);                                       // scrolls to the cell
     uint32_t EditCellInView(CellIndex cell, ActionRecord* press = nullptr);  // the press puts the caret into the text
     uint32_t EndCellEdit();                                                  // stores what was typed
+    virtual bool CanGoOnInCell(CellIndex cell) const { return CanEditCell(cell); }  // when the user was typing there
 
 protected:
     virtual bool CanEditCell(CellIndex cell) const;

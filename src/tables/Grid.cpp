@@ -248,6 +248,7 @@ void Grid::Draw(void* data, int32_t mode) {
     if (IsEditing() && !gPanelState.arrayElement) {  // other elements of an array show their own cells
         WClipSave clip;
         const Rect area = CellArea();
+        FitEditor();
         WLimitClipRect(&area, &clip);
         label->Draw(nullptr, kDrawAll);
         WRestoreClip(&clip);

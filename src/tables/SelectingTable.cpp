@@ -45,7 +45,6 @@ void SelectingTable::FollowNewValue() {
     objFlags &= ~kDisplayPending;
     const bool scrollsAlone = !FindOwningArray(this);
     if (scrollsAlone && DataSize(true) < m_drawnRows) ScrollBackToRows();
-    if (Grid* const grid = GetGrid()) grid->FitEditor();
     EndOldTip();
 }
 uint32_t SelectingTable::DisplayVal(const void*, const void* value, int32_t) {
