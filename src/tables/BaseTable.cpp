@@ -424,6 +424,29 @@ void BaseTable::FitAllRows() {
     for (int32_t row = kHeaderIndex; row < count; row++) FitRow(row);
 }
 
+// Makes rows higher whose texts couldn't be read, since the fonts are larger here than where the panel was saved.
+uint32_t BaseTable::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kMissing = 4, kMargin = 3;  // a line can be read when so many pixels are cut off
+    const uint32_t reply = DDO::Message(code, message);
+    if (code != kFontsMessage || reply & kReplyEndsMessage) return reply;
+    const std::vector<CellLook> looks = Cells().looks.List();  // a copy, since setting heights changes the list
+    const auto letter = [&](const CellLook& look) {
+        return MeasureCellText(nullptr, 0, Cells().looks.At(look.cells).font).v;
+    };
+    const auto isTooLow = [&](const CellLook& look) {
+        return look.attributes & kCellHeight && look.height < letter(look) - kMissing;
+    };
+    if (std::none_of(looks.begin(), looks.end(), isTooLow)) return reply;
+    for (CellLook look : looks) {  // in their order: the height of all rows replaces earlier ones
+        if (!(look.attributes & kCellHeight)) continue;
+        if (isTooLow(look)) look.height = letter(look) + kMargin;
+        look.attributes = kCellHeight;
+        SetCellLook(look);
+    }
+    FitAllRows();
+    return reply;
+}
+
 // Drawing.
 
 void BaseTable::DrawTableParts(int32_t state) {

@@ -297,6 +297,21 @@ TEST_F(TableControlThreadTest, RowsWithoutColumnsFitTheirHeaders) {
     EXPECT_GT(table->Cells().looks.At({1, kEveryIndex}).height, kRowHeight);
 }
 
+TEST_F(TableControlThreadTest, RowsMakeRoomForLargerFonts) {
+    constexpr int32_t kHigh = 100;
+    CellLooks& looks = table->Cells().looks;
+    table->SetRowHeight(2, kHigh);
+    ObjMessage message{};
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_EQ(kRowHeight, looks.At({0, 0}).height) << "they fit";
+    int32_t& font = looks.Defaults().font;
+    const int32_t large = TModifyFont(font, nullptr, 40, 0, 0, kChangeSize);
+    TDisposeFont(std::exchange(font, large));
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_GT(looks.At({0, 0}).height, MeasureCellText(nullptr, 0, large).v);
+    EXPECT_EQ(kHigh, looks.At({2, 0}).height);
+}
+
 // Else the marks of capitals would be missing there.
 TEST_F(TableControlThreadTest, TextsLieOverTheFramesOfSelectedCells) {
     Fill(1, 1);
