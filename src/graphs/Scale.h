@@ -150,8 +150,8 @@ uint32_t FitSlideScaleToRingItems(DDO* slide);
 // the left.
 bool GetScaleRangeAndDirection(const BasicObject* object, double* minimum, double* maximum, int16_t* pixelStart,
                                int16_t* pixelEnd);
-// A marker of local time, since those stand beside the multiples of the increment; otherwise 0.
-double ScaleStartOffset(const Scale* scale);
+// From where the markers of a range count: a marker of local time, otherwise 0.
+double ScaleStartOffset(const Scale* scale, double lower, double upper);
 
 // The label with the name of an axis: kTextRingPart.
 void AlignScaleNameLabel(Scale* scale);                          // moves it along the scale, as its text is aligned

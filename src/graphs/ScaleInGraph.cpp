@@ -90,10 +90,11 @@ void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* 
     double nowLower = map.LowerEnd(), nowUpper = map.UpperEnd();
     if (!graph || !(nowUpper > nowLower)) return;
     const bool isLog = map.mappingMode == kLogarithmicMapping;
-    const double offset = ScaleStartOffset(scale);
-    if (!NeedsFinerIncrement(scale, lower, upper))
-        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, offset);
-    ScaleSnapRangeToIncrement(&nowLower, &nowUpper, map.increment, isLog, offset);
+    const auto snap = [&](double* low, double* high) {
+        ScaleSnapRangeToIncrement(low, high, map.increment, isLog, ScaleStartOffset(scale, *low, *high));
+    };
+    if (!NeedsFinerIncrement(scale, lower, upper)) snap(&lower, &upper);
+    snap(&nowLower, &nowUpper);
     if (lower <= nowLower && upper >= nowUpper) return;
     const auto holdMs = uint32_t(std::min(std::max(0.0f, graph->autoScaleDelay), 1e6f) * 1000);
     const uint32_t now = MilliSecs();

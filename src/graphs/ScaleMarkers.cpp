@@ -41,7 +41,8 @@ TextSize LargestLabel(const Scale* scale, const Label* label) {
     TextRecord* const copy = TDuplicate(label->textRec, false);
     if (!copy) return {RectWidth(&own), RectHeight(&own)};
     TSetFlags(copy, (TGetFlags(copy) & ~uint32_t{kTextLayout}) | kFitToText, false);
-    const double ends[] = {scale->map.Shown(scale->map.minimum), scale->map.Shown(scale->map.maximum)};
+    const ScaleMap& map = scale->map;
+    const double ends[] = {ShownAtMarker(map, map.minimum), ShownAtMarker(map, map.maximum)};
     const bool mayGrow = TextsMayGrow(scale->Format(), std::fabs(ends[1] - ends[0]));
     TextSize largest = {1, 1};
     for (const double end : ends) {
@@ -125,17 +126,17 @@ double LocalDelay(double time) {
 
 // Markers show whole multiples of the increment; those of local time stand on its days and hours. Where summer time
 // begins or ends in the range, they follow winter time: an hour after midnight is still the same day.
-double MarkerBelowRange(const Scale* scale) {
+double MarkerBelow(const Scale* scale, double lower, double upper) {
     const ScaleMap& map = scale->map;
-    const double shown = map.Shown(map.LowerEnd()), step = Magnitude(map) * map.increment;
-    const double delay = ShowsLocalTime(scale) ? std::max(LocalDelay(shown), LocalDelay(map.Shown(map.UpperEnd()))) : 0;
+    const double shown = map.Shown(lower), step = Magnitude(map) * map.increment;
+    const double delay = ShowsLocalTime(scale) ? std::max(LocalDelay(shown), LocalDelay(map.Shown(upper))) : 0;
     return (std::floor((shown - delay) / step) * step + delay - map.offset) / map.multiplier;
 }
 // Finds the first marker.
 void CalcLinearStart(Scale* scale) {
     ScaleMap& map = scale->map;
     const double lower = map.LowerEnd();
-    map.start = MarkerBelowRange(scale);
+    map.start = MarkerBelow(scale, lower, map.UpperEnd());
     for (int32_t i = 0; i < 11 && map.start < lower; i++) map.start += map.increment;
     if (map.start < lower || !std::isfinite(map.start)) {
         DbgMsg(kDPrintf) << "really bad start";
@@ -291,8 +292,12 @@ bool TakeMarkersOfItems(Scale* scale) {
 
 }  // namespace
 
-double ScaleStartOffset(const Scale* scale) {
-    return ShowsLocalTime(scale) ? MarkerBelowRange(scale) : 0;
+double ShownAtMarker(const ScaleMap& map, double value) {
+    const double shown = map.Shown(value), range = map.Shown(map.maximum) - map.Shown(map.minimum);
+    return map.mappingMode == kLinearMapping && NearlyEqual(range + shown, range) ? 0 : shown;
+}
+double ScaleStartOffset(const Scale* scale, double lower, double upper) {
+    return ShowsLocalTime(scale) ? MarkerBelow(scale, lower, upper) : 0;
 }
 
 // Makes a marker for each item, if items have values of their own or the scale has colours. Otherwise markers follow

@@ -17,6 +17,7 @@ inline Part* PartOfKind(const BasicObject* object, int32_t partID, int32_t heapC
 
 class Scale;
 class StdGraph;
+struct ScaleMap;
 
 bool ScaleShowsItems(const Scale* scale);                 // the markers stand for items of the owner
 uint32_t ColorOfScale(const Scale* scale, double value);  // also for a scale whose colours come from the graph
@@ -24,6 +25,8 @@ uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto);  // automatic markers, 
 // Call it after a change of the label whose font all markers use.
 uint32_t ScaleFollowsText(Scale* scale, uint32_t reply);
 double ScaleValueAt(const Scale* scale, Point where);  // kept between the scale's ends
+// The number beside a marker. Sums of increments miss 0 by rounding errors, whose digits would show: "1.07E-14".
+double ShownAtMarker(const ScaleMap& map, double value);
 MgErr StoreScaleFormat(Scale* scale, std::string_view format);
 
 // For scales that belong to a graph. Without a graph these functions do nothing.

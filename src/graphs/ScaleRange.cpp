@@ -90,7 +90,7 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     const bool isLoose = !(options & kExactRange) && !scale->IsCircular() && scale->objFlags & Scale::kLooseFit;
     if (isLoose && !NeedsFinerIncrement(scale, lower, upper))
-        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, ScaleStartOffset(scale));
+        ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, ScaleStartOffset(scale, lower, upper));
     if (!moveLower) lower = map.LowerEnd();
     if (!moveUpper) upper = map.UpperEnd();
     const double minimum = inverted ? upper : lower, maximum = inverted ? lower : upper;
@@ -109,7 +109,8 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
         double& low = inverted ? map.maximum : map.minimum;
         double& high = inverted ? map.minimum : map.maximum;
         const bool log = map.mappingMode == kLogarithmicMapping;
-        if (ScaleSnapRangeToIncrement(&low, &high, map.increment, log, ScaleStartOffset(scale))) map.start = low;
+        const double offset = ScaleStartOffset(scale, low, high);
+        if (ScaleSnapRangeToIncrement(&low, &high, map.increment, log, offset)) map.start = low;
     }
     if (HasTooManyMarkers(map) && !ScaleShowsItems(scale)) {
         DbgMsg(kDPrintf) << "too many markers in set limits: min " << map.minimum << ", max " << map.maximum

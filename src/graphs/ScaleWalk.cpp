@@ -178,7 +178,7 @@ private:
             return text;
         }
         const std::string_view format = m_scale.Format();
-        const double shown = m_map.Shown(m_record.value);
+        const double shown = ShownAtMarker(m_map, m_record.value);
         const int32_t code = m_scale.typeCode;
         // Binary formats show the bits of the integer.
         if (code > 0 && code < kNumSingle && format.find('b') != format.npos) {

@@ -63,8 +63,8 @@ void RunAsTheProcessDoes() {
 // at once; those of a quick series are collected while the thread rests, or the series would take three times as long.
 void* FileStream::WriteBuffersOut(void*) {
     constexpr std::chrono::milliseconds kRest(1);
-    pthread_setname_np(pthread_self(), "QX_Files");
     RunAsTheProcessDoes();
+    pthread_setname_np(pthread_self(), "QX_Files");
     for (;; std::this_thread::sleep_for(kRest)) {
         gIsWanted.wait(false);
         gIsWanted = false;
@@ -203,12 +203,9 @@ bool FileStream::WaitLocked(short events) {
     return false;
 }
 
-void FileStream::EndWaiting() {
-    if (m_wake >= 0) eventfd_write(m_wake, 1);
-}
-void FileStream::AllowWaiting() {
+void FileStream::AllowWaiting(bool allow) {
     eventfd_t unused;
-    if (m_wake >= 0) eventfd_read(m_wake, &unused);
+    if (m_wake >= 0) allow ? eventfd_read(m_wake, &unused) : eventfd_write(m_wake, 1);
 }
 
 ssize_t FileStream::ReadSomeLocked(void* to, size_t count) {

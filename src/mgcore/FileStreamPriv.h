@@ -41,9 +41,7 @@ public:
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
     int Lock(const struct flock& range, int (*lock)(int fd, const struct flock& range));  // see FileLocksPriv.h
-    // Threads that wait for a pipe or a device, or would have to, get ECANCELED from now on.
-    void EndWaiting();
-    void AllowWaiting();  // takes that back
+    void AllowWaiting(bool allow);  // after false, who waits for a pipe or a device, or would have to, gets ECANCELED
     bool CanWait() const { return m_wake >= 0; }
 
 private:
@@ -69,7 +67,7 @@ private:
 
     std::mutex m_mutex;
     const int m_fd;
-    int m_wake = -1;  // readable once waiting has ended; only for files on which a thread may wait
+    int m_wake = -1;  // readable while nobody may wait; only for pipes and devices
     const bool m_canRead, m_canWrite, m_isSynchronous;
     bool m_canSeek, m_isRegular = false;
     dev_t m_disk = 0;

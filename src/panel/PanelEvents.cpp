@@ -259,16 +259,14 @@ GivenKeyScope::GivenKeyScope(const WEvent& key, ObjectHeap* heap) {
     if (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
     ObjectHeap* const panel = control ? control->heap : HeapGetTop(heap);
     m_reaches = m_reaches && IsValidObjHeap(panel);
-    const BasicObject* const before = m_reaches ? HeapExtension(panel)->keyFocus : nullptr;
-    if (!m_reaches || before == control) return;
-    if (before) m_before = std::make_unique<UsersPlace>(panel);
+    if (!m_reaches || FocusOf(panel) == control) return;
+    m_before = std::make_unique<UsersPlace>(panel);
     m_control = control;
     m_reaches = !FocusFor(panel, control);
     if (m_reaches) m_panel = panel;
 }
 GivenKeyScope::~GivenKeyScope() {
-    if (m_before && m_panel && IsValidObjHeap(m_panel) && HeapExtension(m_panel)->keyFocus == m_control)
-        m_before->Return();
+    if (m_panel && IsValidObjHeap(m_panel) && FocusOf(m_panel) == m_control) m_before->Return();
 }
 
 // Lists who is told of a key: each panel before its control, and the control before the panel that it shows.

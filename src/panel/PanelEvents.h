@@ -47,7 +47,7 @@ private:
     bool m_reaches = true;
     ObjectHeap* m_panel = nullptr;           // the panel whose focus has been moved
     const BasicObject* m_control = nullptr;  // the control with the focus now
-    std::unique_ptr<UsersPlace> m_before;    // where the user was; null when nothing had the focus
+    std::unique_ptr<UsersPlace> m_before;    // where the user was before
 };
 
 // The next three functions answer true when a program is being asked. Then the caller drops the event. It comes back

@@ -54,6 +54,7 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     void Draw(void* data, int32_t mode) override;
     bool GetScrollPosition(int32_t* right, int32_t* down) override;
     uint32_t LocateObject(ObjRecipe& place) override;  // answers the row and column of a cell; -1: the headers
@@ -109,6 +110,7 @@ public:
     uint32_t EditCell(CellIndex cell);                                       // scrolls to the cell
     uint32_t EditCellInView(CellIndex cell, ActionRecord* press = nullptr);  // the press puts the caret into the text
     uint32_t EndCellEdit();                                                  // stores what was typed
+    virtual bool CanGoOnInCell(CellIndex cell) const { return CanEditCell(cell); }  // when the user was typing there
 
 protected:
     virtual bool CanEditCell(CellIndex cell) const;

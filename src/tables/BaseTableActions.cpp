@@ -128,9 +128,8 @@ static void ScrollAcrossTo(BaseTable* table, int32_t pixels) {
 bool BaseTable::GoesOnInCell(const ActionRecord& record) const {
     const Grid* const grid = GetGrid();
     const Label* const editor = grid ? grid->Editor() : nullptr;
-    const bool isItem = ObjIsKindOf(this, kBaseListboxClass) && PartIsOperable(this);  // a later click has opened it
     return IsKey(record.event) && record.event.input.virtualKey == vkAttrFocus && editor &&
-           record.text.record == editor->textRec && (isItem || CanEditCell(EditedCell())) && !ObjIsHidden(this, true) &&
+           record.text.record == editor->textRec && CanGoOnInCell(EditedCell()) && !ObjIsHidden(this, true) &&
            !ObjIsDisabled(this, true);
 }
 uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
@@ -327,6 +326,7 @@ uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
         return reply | EditCellInView(FromGrid(cell), &record);
     }
     if (!grid->IsEditing()) return reply;
+    grid->FitEditor();  // the cell may have got a new text since it was drawn
     reply = LabelPartDoit(this, editor, kGridPart, record, reply);
     if (!self) return reply;
     if (reply & kReplyTextEdited) {

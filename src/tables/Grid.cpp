@@ -248,6 +248,7 @@ void Grid::Draw(void* data, int32_t mode) {
     if (IsEditing() && !gPanelState.arrayElement) {  // other elements of an array show their own cells
         WClipSave clip;
         const Rect area = CellArea();
+        FitEditor();
         WLimitClipRect(&area, &clip);
         label->Draw(nullptr, kDrawAll);
         WRestoreClip(&clip);
@@ -315,7 +316,7 @@ void Grid::FitEditor() {
         cell->bounds = bounds;
         const Rect area = cell->TextArea();
         bounds.left = PinnedAdd16(area.left, -1);
-        if (flags & (kAlignRight | kAlignCenter)) bounds.right = PinnedAdd16(area.right, 1);
+        if (flags & kAlignRight) bounds.right = PinnedAdd16(area.right, 1);
     }
     const LStr& text = **editor->GetText();
     const Point32 size = MeasureCellText(text.str, text.cnt, TGetFont(editor->textRec));

@@ -194,7 +194,6 @@ uint32_t Listbox::ReplaceItems(ItemTexts texts) {
     SetHeapDocMod(heap, kTextsChanged);
     FitAllRows();
     if (isShorter || indexPosRow >= count) ScrollBackToRows();
-    if (Grid* const grid = GetGrid()) grid->FitEditor();
     EndOldTip();
     oUpdate(this, 0);
     return reply | kReplyLookChanged | kReplyRedrawn;

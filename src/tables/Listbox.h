@@ -116,6 +116,8 @@ public:
     bool SelectsSeveral() const { return listboxFlags & kSeveral; }
     int32_t FocusRow() const;  // the row of the focus, or of the selected item; -1 for none
 
+    bool CanGoOnInCell(CellIndex cell) const override;
+
     int32_t SymbolImage(int32_t symbol) const;  // 0 for none
     uint32_t SetSymbol(CellIndex cell, int32_t symbol);
 

@@ -33,6 +33,10 @@ static constexpr uint32_t kDoubleClickMs = 500;
 bool BaseListbox::CanEditCell(CellIndex cell) const {
     return cell.row < 0 && cell.col >= 0 && HeapTakesAllInput(heap);
 }
+// Programs may have changed the items, or chosen others.
+bool BaseListbox::CanGoOnInCell(CellIndex cell) const {
+    return PartIsOperable(this) && cell.row < ItemCount() && IsSelected(cell.row);
+}
 bool BaseListbox::ItemsAreWritten() const {
     return HeapTakesAllInput(heap) && !ObjIsKindOf(owner, kGraphClass);
 }
@@ -82,9 +86,8 @@ static void EditNow(uint64_t which, uint64_t, uint64_t, uint64_t) {
     BaseListbox* const listbox = gLaterEdit->watcher ? gLaterEdit->listbox : nullptr;
     const CellIndex cell = gLaterEdit->cell;
     ForgetLaterEdit();
-    if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && PartIsOperable(listbox) &&
-        listbox->IsSelected(cell.row) && cell.row < listbox->ItemCount())  // programs may have changed the items
-        listbox->EditCellInView(cell);                                     // the list isn't scrolled under the mouse
+    if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && listbox->CanGoOnInCell(cell))
+        listbox->EditCellInView(cell);  // the list isn't scrolled under the mouse
 }
 
 uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {

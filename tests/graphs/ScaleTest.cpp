@@ -129,6 +129,33 @@ TEST_F(ScaleThreadTest, NegativeMultipliersTurnTheTexts) {
     EXPECT_EQ("-19 1 -2.5 -5 -7.5 -10 -12.5 -15 ", Labels(scale));
 }
 
+TEST_F(ScaleThreadTest, ItsTextsAreTheValuesAtTheirPlaces) {
+    const struct {
+        const char* format;
+        double lower, upper, multiplier, offset;
+        bool log;
+        const char* labels;
+    } cases[] = {
+        {"%#g", -40, 60, 1.8, 32, false, "140 -40 -25 0 25 50 75 100 125 "},  // Celsius as Fahrenheit
+        {"%.1f", 0, 24, 6.25, -25, false, "125.0 -25.0 0.0 25.0 50.0 75.0 100.0 "},
+        {"%#p", -1e-13, 1e-13, 1, 0, false, "100f -100f -75f -50f -25f 0 25f 50f 75f "},
+        {"%#e", -1e300, 1e300, 1, 0, false,
+         "1E+300 -1E+300 -7.5E+299 -5E+299 -2.5E+299 0E+0 2.5E+299 5E+299 7.5E+299 "},
+        {"%x", 0, 255, 1, 0, false, "FF 0 20 40 60 80 A0 C0 E0 "},
+        {"%.1p", 1e-9, 1, 1, 0, true, "1.0 1.0n 1.0u 1.0m "},
+        {"%<%H:%M>t", 0, 480, 60, -7200, false, "06:00 -02:00 -01:00 00:00 01:00 02:00 03:00 04:00 05:00 "},
+    };
+    for (const auto& c : cases) {
+        Scale* const scale = Upright();
+        UseScaleFormat(scale, c.format, false);
+        scale->map.multiplier = c.multiplier;
+        scale->map.offset = c.offset;
+        scale->map.mappingMode = c.log;
+        ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, c.lower, c.upper));
+        EXPECT_EQ(c.labels, Labels(scale)) << c.format;
+    }
+}
+
 TEST_F(ScaleThreadTest, DaysBeginAtLocalMidnight) {
     const Zone zone("EST5");
     Scale* const scale = Upright();
@@ -149,6 +176,13 @@ TEST_F(ScaleThreadTest, EachDayHasOneMarkerAlsoWhenSummerTimeEnds) {
     UseScaleFormat(scale, "%<%a>T", false);
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, kThursday, kThursday + 7.5 * kDay));
     EXPECT_EQ("Thu Fri Sat Sun Mon Tue Wed Thu ", Labels(scale));
+    scale->objFlags |= Scale::kLooseFit;
+    for (const int week : {10, -2}) {  // in winter, and then in summer
+        const double monday = kThursday + (week * 7 + 4) * kDay + (week > 0 ? 3600 : 0);
+        ASSERT_EQ(0, SetScaleRange(scale, 0, monday, monday + 7 * kDay));
+        EXPECT_EQ(monday, scale->map.minimum) << "there is no empty day beside it";
+        EXPECT_EQ(monday + 7 * kDay, scale->map.maximum);
+    }
 }
 
 TEST_F(ScaleThreadTest, SnapsToIncrements) {

@@ -11,6 +11,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelEvents.h"
+#include "panel/UsersPlace.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
@@ -218,14 +219,21 @@ TEST_F(ListboxThreadTest, RenamingGoesOnAfterAKeyThatPressesAButton) {
     auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {50, 140, 70, 190});
     KeyMap(panel->heap).bind({vkF12, 0, 0}, button, KeyAction::Toggle);
     Make(false, {"one", "two", "bolt"});
-    listbox->listboxFlags |= BaseListbox::kEditsItems;
+    ClickRow(1);
     listbox->EditCell({1, 0});
     Type("a");
     Key(XK_F12);
     Type("b");
     Key(XK_Return);
     EXPECT_EQ("ab", listbox->CellText({1, 0}));
-    EXPECT_EQ(Rows{}, Selected());
+    EXPECT_EQ(Rows{1}, Selected());
+
+    listbox->EditCell({1, 0});
+    const UsersPlace user(panel->heap);
+    FinishKeyFocusEdit(panel->heap);
+    listbox->MoveItems(0, 1);
+    user.Return();
+    EXPECT_FALSE(listbox->IsCellEdited()) << "another item is there now";
 }
 
 TEST_F(ListboxThreadTest, WhoScrollsAListOrOpensAMenuGoesOnTypingElsewhere) {
