@@ -12,6 +12,7 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjectProperties.h"
 #include "qxrt/Errors.h"
+#include "tables/CellTexts.h"
 #include "tdcore/TDArray.h"
 #include "windows/Selections.h"
 
