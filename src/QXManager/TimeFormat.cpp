@@ -302,7 +302,6 @@ bool ReadField(const std::vector<Token>& tokens, size_t at, std::string_view* te
         const bool isYear = token.code == 'Y' || (token.code == 'y' && isApart);
         if (!ReadDigits(text, isYear ? 4 : field.digits, &value)) return false;
         if (isYear) {  // in full or short, as people write it: times have no years below 100
-            date->isDoubtful |= value >= 100 && value < 1600;
             date->Set(value < 100 ? 'y' : 'Y', value);
             return true;
         }
@@ -589,7 +588,7 @@ enum class MayLack : uint8_t { kNothing, kMarks, kAll };
 bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPoint, std::string_view* text,
                ReadDate* date) {
     const char* const start = text->data();
-    bool good = false, touches = false;  // touches: the last number follows another one directly
+    bool good = false, touches = false, isSplit = false;  // touches: the last number follows another one directly
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
         const bool isText = token.kind == TimeFormat::kText, isBlank = isText && IsBlank(token.text);
@@ -603,11 +602,12 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
         } else if (isText) {
             const bool isBehindNumber = text->data() > start && IsDigit(text->data()[-1]);
             touches = isBehindNumber && IsDigit(text->front());
-            // A blank may always lack beside a word or a zone: "2:30PM", "14:30-05:00". "PM" may lack as well, as in
-            // "14:30:05.250", if all is there before it: "14.30" isn't two o'clock.
+            isSplit |= touches;
+            // A blank may always lack beside a word or a zone: "2:30PM", "14:30-05:00". Behind a whole time "PM" may lack
+            // as well: "14:30:05.250".
             const char next = i + 1 < tokens.size() ? tokens[i + 1].code : '\0';
-            const bool isOptional =
-                (next | 0x20) == 'z' || (next == 'p' && date->minute >= 0 && mayLack != MayLack::kMarks);
+            const bool isWhole = date->second >= 0 && mayLack != MayLack::kMarks;
+            const bool isOptional = (next | 0x20) == 'z' || (next == 'p' && isWhole);
             const bool lacksBlank =
                 isBlank && isBehindNumber && std::strchr(isOptional ? "0123456789" : "0123456789.,:/-", text->front());
             good = !lacksBlank && SkipLiteral(token.text, text);
@@ -631,6 +631,7 @@ bool ReadAlong(const std::vector<Token>& tokens, MayLack mayLack, char decimalPo
             date->lacksField |= !good && token.code != 'p' && token.code != 'u';
         }
     }
+    date->isDoubtful |= isSplit && !IsBlank(*text);  // "2026-12-25" isn't 20:26
     return good;
 }
 
@@ -702,7 +703,7 @@ bool ReadFirstThatFits(std::initializer_list<Reading> readings, char decimalPoin
             *date = {};
             if (!ReadAlong(tokens, mayLack, decimalPoint, &rest, date)) continue;
             if (date->lacksField && !mayLackFields) continue;
-            if (mayLack == MayLack::kMarks && (date->isDoubtful || !IsBlank(rest))) continue;
+            if (date->isDoubtful && mayLack == MayLack::kMarks) continue;
             *text = rest;
             return true;
         }
@@ -735,9 +736,19 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
                             {whole, MayLack::kMarks}},
                            decimalPoint, text, &date))
         return kFailed;
-    std::string_view rest = *text;
-    // "30/12/2026" isn't a day in the last month of twelve, and "7:05 PM" isn't five past seven where 24 hours show.
-    if (date.isDoubtful || MatchLocaleName(GetLocaleInfo().ampm, &rest) >= 0) return kFailed;
+    if (date.isDoubtful) return kFailed;  // "30/12/2026" isn't in December where months come first
+    // "7:05 PM" is in the evening also where 24 hours show.
+    if (const int32_t half = MatchLocaleName(GetLocaleInfo().ampm, text); half >= 0) {
+        date.ampm = half;
+        date.is24 = date.hour > 12;
+    }
     date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
-    return TakeOver(date, utc, time);
+    ATime128 read = *time;
+    if (const MgErr err = TakeOver(date, utc, &read)) return err;
+    tm shown;
+    const bool isThere = !ATime128ToBrokenDownTime(read, &shown, utc) && (date.day < 0 || date.day == shown.tm_mday) &&
+                         (date.year < 0 || date.year == shown.tm_year + 1900);
+    if (!isThere) return kFailed;  // the 31st of February, or a year before 1600
+    *time = read;
+    return kErrNone;
 }

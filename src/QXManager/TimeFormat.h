@@ -52,7 +52,7 @@ void RelTimeToText(std::string_view format, double seconds, int32_t digitsAvaila
 // These functions read as much as the format describes, or as the text has of it, and move the text behind it. They
 // answer kErrBadArg when the text says something else. Fields of a time stamp that the text lacks stay as they were.
 MgErr TextToAbsTime(std::string_view format, std::string_view* text, ATime128* time, bool utc, char decimalPoint);
-// For what people type: they may leave out more.
+// For what people type: they may leave out more, but no time that doesn't exist is taken for another one.
 MgErr TypedTextToAbsTime(std::string_view format, std::string_view* text, ATime128* time, bool utc, char decimalPoint);
 ATime128 TimeToReadInto(bool utc);  // for reading without an old time: the first midnight of 1904
 MgErr TextToRelTime(std::string_view format, std::string_view* text, double* seconds, char decimalPoint);

@@ -12,6 +12,7 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjectProperties.h"
 #include "qxrt/Errors.h"
+#include "tables/CellTexts.h"
 #include "tdcore/TDArray.h"
 #include "windows/Selections.h"
 
@@ -36,6 +37,7 @@ bool CanCopyAsText(const IndexArray* array) {
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
     return !text || !(TGetFlags(text->textRec) & kPasswordText);
 }
+
 // With more than two dimensions, only the table at the indices that are shown becomes text.
 MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();

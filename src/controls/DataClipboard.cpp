@@ -24,6 +24,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/ObjectClipboard.h"
+#include "tables/CellTexts.h"
 #include "tables/SelectingTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
@@ -45,66 +46,19 @@ bool HoldsPassword(const BasicObject* control) {
     return false;
 }
 
-}  // namespace
-
-// Texts of several cells have a line for each row, and tabs between the cells. Exported texts and older versions have
-// another tab behind the last cell, which begins no further one. As in spreadsheets, cells with tabs or line ends of
-// their own stand in quotes, and those within are doubled:
-//     5 \t Miller \t "first line\n""second"" line" \n
-
-void AddCellText(std::string_view cell, std::string* out) {
-    if (cell.find_first_of("\t\r\n") == cell.npos && !cell.starts_with('"')) {
-        *out += cell;
-        return;
-    }
-    *out += '"';
-    for (const char c : cell) out->append(c == '"' ? 2 : 1, c);
-    *out += '"';
-}
-
-namespace {
-
-// How much of the text its first cell takes when that is in quotes; 0 when it isn't, as quotes may also belong to it.
-size_t QuotedLength(std::string_view text) {
-    if (!text.starts_with('"')) return 0;
-    size_t last = text.find('"', 1);
-    while (last != text.npos && text.substr(last + 1).starts_with('"')) last = text.find('"', last + 2);
-    if (last == text.npos || text.find_first_of("\t\n\"", 1) == last) return 0;
-    const bool isWhole = last + 1 == text.size() || text[last + 1] == '\t' || text[last + 1] == '\n';
-    return isWhole ? last + 1 : 0;
-}
-std::string WithoutQuotes(std::string_view cell) {
-    std::string text;
-    for (size_t i = 1; i + 1 < cell.size(); i += cell[i] == '"' ? 2 : 1) text += cell[i];
-    return text;
-}
-template <class Visitor>
-void VisitCells(std::string_view text, Visitor visit) {
-    for (size_t row = 0, col = 0; !text.empty();) {
-        const size_t quoted = QuotedLength(text), end = std::min(text.find_first_of("\t\n", quoted), text.size());
-        visit(row, col++, quoted ? WithoutQuotes(text.substr(0, end)) : std::string(text.substr(0, end)));
-        text.remove_prefix(end);
-        if (text.starts_with("\t\n")) text.remove_prefix(1);
-        if (text.starts_with('\n')) row++, col = 0;
-        text.remove_prefix(std::min<size_t>(1, text.size()));
-    }
-}
 bool ReadCells(std::string_view text, QXLocalValue* value) {
     constexpr size_t kMostCells = 1 << 26;  // a single long line makes all rows as long
-    size_t rows = 0, width = 0;
-    VisitCells(text, [&](size_t row, size_t col, const std::string&) {
-        rows = row + 1;
-        width = std::max(width, col + 1);
-    });
-    if (rows * width > kMostCells || value->SetArraySize2D(int32_t(rows), int32_t(width))) return false;
-    const QXArrayDataPtr first = value->ArrayElementPtr();
-    bool isRead = true;
-    VisitCells(text, [&](size_t row, size_t col, const std::string& its) {
-        QXArrayDataPtr cell = first;
-        cell.data = static_cast<uint8_t*>(first.data) + (row * width + col) * size_t(first.stride);
-        isRead = isRead && !cell.SetString(its);
-    });
-    return isRead;
+    const std::vector<std::vector<std::string>> rows = CellsByRow(text, OwnsClipboard());
+    size_t width = 0;
+    for (const std::vector<std::string>& row : rows) width = std::max(width, row.size());
+    if (rows.size() * width > kMostCells || value->SetArraySize2D(int32_t(rows.size()), int32_t(width))) return false;
+    QXArrayDataPtr cell = value->ArrayElementPtr();
+    for (const std::vector<std::string>& row : rows)
+        for (size_t col = 0; col < width; col++) {
+            if (col < row.size() && cell.SetString(row[col])) return false;
+            cell.data = static_cast<uint8_t*>(cell.data) + cell.stride;
+        }
+    return true;
 }
 
 bool TakesText(DDO* control) {
@@ -178,7 +132,7 @@ uint32_t CopyDataOf(DDO* control) {
     if (KeepSelected(control, LastCopiedValue(), &text)) return kReplyFailed;
     CopyTextToClipboard(text);
     if (text.empty()) CopyImageToClipboard(control);  // other programs would take the image, and not the text
-    SetClipboardKind(kValuesCopied);  // the text on the clipboard comes from here
+    SetClipboardKind(kValuesCopied);                  // the text on the clipboard comes from here
     return 0;
 }
 uint32_t CutDataOf(DDO* control) {

@@ -2,8 +2,6 @@
 // into others. Other programs get an image of the control, and texts. For the UI thread.
 #pragma once
 #include <cstdint>
-#include <string>
-#include <string_view>
 
 class DDO;
 class IndexArray;
@@ -18,6 +16,4 @@ bool CanPasteDataInto(DDO* control);
 uint32_t EditDataOf(DDO* control, int32_t command);  // command: kCutCommand and so on
 void ForgetCopiedData();                             // called when the engine ends, and the value's memory
 
-// Adds a cell to the text of several. One with tabs or line ends gets quotes, as in spreadsheets.
-void AddCellText(std::string_view cell, std::string* out);
 bool CanCopyAsText(const IndexArray* array);  // not clusters, for example

@@ -315,7 +315,7 @@ uint32_t StdPath::CommitPathText(uint32_t reply) {
     Label* const label = TextOfBox(this);
     if (!label) return reply;
     PathRef path;
-    const std::string text(WithoutLineEnd(TextOf(label->GetText())));  // terminals copy whole lines
+    const std::string text(TextOf(label->GetText()));
     if (MgErr err = TryMgErr([&] { path = PathRef(text, FormatOfTypedPath(text)); }))
         DbgMsg(kDPrintf) << "no path: " << text.c_str() << ", error " << err;
     if (StorePath(path)) return reply | kReplyFailed;

@@ -336,17 +336,30 @@ void TabArray::FitThickness() {
             thick = std::max(thick, isLevel ? RectHeight(&image->bounds) : RectWidth(&image->bounds));
     constexpr int32_t kLeastMargin = 4;
     thick += 2 * std::max(kLeastMargin, letter.v * tInset.v / 100);
+    const uint32_t side = objFlags & kSides;
     Rect row = frontRow;
-    if (objFlags & kOnTop)
+    if (side == kOnTop)
         row.top = PinnedAdd16(row.bottom, -thick);
-    else if (objFlags & kAtLeft)
+    else if (side == kAtLeft)
         row.left = PinnedAdd16(row.right, -thick);
-    else if (objFlags & kAtBottom)
+    else if (side == kAtBottom)
         row.bottom = PinnedAdd16(row.top, thick);
     else
         row.right = PinnedAdd16(row.left, thick);
     frontRow = row;
     PlaceArrows();
+    Part* const name = Owner() ? FindPart(owner, kLabelPart) : nullptr;
+    Rect unused;
+    if (!name || !DSectRect(&name->bounds, &row, &unused)) return;
+    const Rect& from = name->bounds;  // the label goes to the other side of the row
+    const int32_t down = side == kOnTop ? row.top - from.bottom : side == kAtBottom ? row.bottom - from.top : 0;
+    const int32_t right = side == kAtLeft ? row.left - from.right : side == kAtRight ? row.right - from.left : 0;
+    name->OffsetBy({int16_t(down), int16_t(right)});
+}
+uint32_t TabArray::Message(int32_t code, ObjMessage& message) {
+    const uint32_t reply = DDO::Message(code, message);
+    if (code == kFontsMessage && !(reply & kReplyEndsMessage)) FitThickness();
+    return reply;
 }
 // The arrows stand at the end of the row, the one that goes forwards last.
 void TabArray::PlaceArrows() {
@@ -391,14 +404,6 @@ void TabArray::MoveTo(uint32_t side) {
     }
     FitThickness();
     bounds = frontRow;
-    Part* const name = FindPart(owner, kLabelPart);
-    Rect unused;
-    if (name && DSectRect(&name->bounds, &frontRow, &unused)) {  // the label goes to the other side of the row
-        const Rect &from = name->bounds, &row = frontRow;
-        const int32_t down = side == kOnTop ? row.top - from.bottom : side == kAtBottom ? row.bottom - from.top : 0;
-        const int32_t right = side == kAtLeft ? row.left - from.right : side == kAtRight ? row.right - from.left : 0;
-        name->OffsetBy({int16_t(down), int16_t(right)});
-    }
     oUpdate(owner, 0);
 }
 

@@ -105,6 +105,7 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     void Invalidate(int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
 

@@ -6,6 +6,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
+#include "QXManager/ScrollBars.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
 #include "dialogs/ModalLoop.h"
@@ -106,7 +107,10 @@ void Alert::FitMessage(int32_t rowWidth, int32_t bandHeight, const Rect& screen)
     }
     const int32_t widest = RectWidth(&screen) - kOfScreen, highest = RectHeight(&screen) - kOfScreen - bandHeight;
     if (RectWidth(&text) > widest) wrapTo(widest);
-    text = MakeRect(0, 0, std::min(RectHeight(&text), highest) + 2, RectWidth(&text) + 3);
+    const bool scrolls = RectHeight(&text) > highest;
+    if (scrolls) TSetFlags(m_message, kWrapWords | kVerticalBar, false);
+    text = MakeRect(0, 0, std::min(RectHeight(&text), highest) + 2,
+                    RectWidth(&text) + 3 + (scrolls ? gScrollBarSizes.h : 0));
     TSetRect(m_message, &text);
 }
 
@@ -233,6 +237,11 @@ int32_t Alert::Handle(WEvent* event) {
             Key(*event);
             break;
         case weMouseDown:
+            if (m_message && TFindPart(m_message, event->input.where) == kInVerticalBar) {
+                const WSetupScope setup(m_window);
+                TPress(m_message, event->input.where, event->input.modifiers);
+                break;
+            }
             m_pressed = ButtonAt(event->input.where);
             m_isOver = m_pressed;
             if (m_pressed) m_focus = m_pressed;

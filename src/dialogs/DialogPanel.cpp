@@ -308,7 +308,7 @@ void PanelMaker::AddItem(const DialogItemText& item) {
 }
 
 // Adjusts the items to the font. Dialogs are laid out for letters of the usual size; larger ones, as on finer screens,
-// get as much room as the screen has.
+// get as much room as the screen has. On low screens, lists that grow with their dialog become lower first.
 std::vector<DialogItemText> RoomyItems(const DialogText& dialog) {
     constexpr Point32 kUsual = {17, 207};
     constexpr uint8_t kLetters[] = "abcdefghijklmnopqrstuvwxyz";
@@ -317,17 +317,22 @@ std::vector<DialogItemText> RoomyItems(const DialogText& dialog) {
     TMeasureText(kLetters, sizeof kLetters - 1, gStandardFonts.dialog, &letters);
     Rect screen;
     WGetScreenRect({0, 0}, &screen);
+    const int32_t room = RectHeight(&screen) - kFrame;
     Point32 size = {1, 1};
+    int32_t fromList = 0;  // how much of its height it can do without
     std::vector<DialogItemText> items = dialog.items;
-    for (const DialogItemText& item : items)
+    for (const DialogItemText& item : items) {
         size = {std::max<int32_t>(size.v, item.place.bottom), std::max<int32_t>(size.h, item.place.right)};
-    const double higher =
-        std::max(std::min(double(letters.v) / kUsual.v, double(RectHeight(&screen) - kFrame) / size.v), 1.0);
+        if (item.follows & kGrowsHigh) fromList = RectHeight(&item.place) * 3 / 4;
+    }
+    const double higher = std::max(std::min(double(letters.v) / kUsual.v, double(room) / (size.v - fromList)), 1.0);
     const double wider =
         std::max(std::min(double(letters.h) / kUsual.h, double(RectWidth(&screen) - kFrame) / size.h), 1.0);
+    const auto missing = int32_t(std::clamp(size.v * higher - room, 0.0, fromList * higher));
     for (DialogItemText& item : items) {
         const Rect r = item.place;
-        item.place = {int16_t(r.top * higher), int16_t(r.left * wider), int16_t(r.bottom * higher),
+        const int32_t up = item.follows & kStaysLow ? missing : 0, lower = item.follows & kGrowsHigh ? missing : up;
+        item.place = {int16_t(r.top * higher - up), int16_t(r.left * wider), int16_t(r.bottom * higher - lower),
                       int16_t(r.right * wider)};
     }
     return items;

@@ -204,7 +204,8 @@ std::atomic<End> gEnd{End::kByOrder};
 std::atomic<bool> gHasHelpers{false};  // there are panels that close when no others are left
 
 enum class Panel { kShows, kIsHidden };
-VirtualInstrument* FindVI(Panel panel, bool (*isIt)(const VirtualInstrument& vi)) {  // null for none
+template <class Is>
+VirtualInstrument* FindVI(Panel panel, Is isIt) {  // null for none
     for (const QXContext* const context : QXContext::All()) {
         for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
             ObjectHeap* const heap = vi->GetFPHeap();
@@ -237,8 +238,9 @@ bool IsNeeded(const QXContext* context) {
 
 }  // namespace
 
-bool ApplicationEndsWithPanels() {
-    return gEnd != End::kByOrder && !FindVI(Panel::kShows, IsAny) && !RunsWithoutPanel() &&
+bool ApplicationEndsWithPanels(const ObjectHeap* closing) {
+    const auto stays = [closing](const VirtualInstrument& vi) { return HeapGetTop(vi.GetFPHeap()) != closing; };
+    return gEnd != End::kByOrder && !FindVI(Panel::kShows, stays) && !RunsWithoutPanel() &&
            !FindVI(Panel::kIsHidden, RunsByItself);
 }
 

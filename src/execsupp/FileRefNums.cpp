@@ -46,20 +46,45 @@ bool IsAborted(const QE* element) {
     return element && element->rAction;
 }
 
-// Ends the waits for a pipe or a device, and for a turn there: those of aborted programs, or all when it closes.
+// Call it with the mutex, after a change of what it looks at.
+void UpdateWaiting(const FileRefNumInfo& info) {
+    if (info.file) FAllowWaiting(info.file, !info.closes && !IsAborted(info.element));
+}
 void EndWaiting(MagicCookie refnum, bool closes) {
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return;
     {
-        const std::lock_guard<std::mutex> lock(info->swap);
+        const std::lock_guard<std::mutex> lock(info->mutex);
         info->closes |= closes;
-        if (info->file && (closes || IsAborted(info->element))) FEndWaiting(info->file);
+        UpdateWaiting(*info);
         info->turn.notify_all();
     }
     Release(refnum, info);
 }
 void EndWaitingOfAborted(void* refnum) {
     EndWaiting(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum)), false);
+}
+
+// False: while the thread waited, the refnum was disposed of, or its program aborted.
+bool BeginTurn(FileRefNumInfo& info, MagicCookie refnum, bool closes) {
+    std::unique_lock<std::mutex> lock(info.mutex);
+    QE* const element = !closes && info.file && FCanWait(info.file) ? GetCurrentQE() : nullptr;
+    if (element) RTSetCleanupProc(EndWaitingOfAborted, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnClumpAbort);
+    const auto isOurs = [&info] { return !info.uses || info.thread == pthread_self(); };
+    info.turn.wait(lock, [&] { return isOurs() || IsAborted(element); });
+    if (!isOurs() || info.disposed) return false;
+    if (info.uses++) return true;
+    info.thread = pthread_self();
+    info.element = element;
+    if (IsAborted(element)) UpdateWaiting(info);
+    return true;
+}
+void EndTurn(FileRefNumInfo& info) {
+    const std::lock_guard<std::mutex> lock(info.mutex);
+    if (--info.uses) return;
+    info.element = nullptr;
+    UpdateWaiting(info);
+    info.turn.notify_all();
 }
 
 int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {
@@ -104,53 +129,23 @@ MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny) {
 
 // ---- The table
 
-// False: the program was aborted while it waited for its turn at a pipe or a device.
-static bool BeginTurn(FileRefNumInfo* info, MagicCookie refnum, bool endsRefnum) {
-    if (!info->canWait) {
-        info->busy.lock();
-        return true;
-    }
-    QE* const element = endsRefnum ? nullptr : GetCurrentQE();
-    if (element) RTSetCleanupProc(EndWaitingOfAborted, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnClumpAbort);
-    std::unique_lock<std::mutex> lock(info->swap);
-    bool isBusy = false;
-    info->turn.wait(lock, [&] { return (isBusy = info->busy.try_lock()) || IsAborted(element); });
-    if (!isBusy || info->uses++ || info->disposed) return isBusy;
-    info->element = element;
-    if (IsAborted(element)) FEndWaiting(info->file);
-    return true;
-}
-static void EndTurn(FileRefNumInfo* info) {
-    if (!info->canWait) return info->busy.unlock();
-    const std::lock_guard<std::mutex> lock(info->swap);
-    if (!--info->uses) {
-        if (IsAborted(info->element) && !info->closes) FAllowWaiting(info->file);  // for the next one
-        info->element = nullptr;
-    }
-    info->busy.unlock();
-    info->turn.notify_all();
-}
-
-OpenFile::OpenFile(MagicCookie refnum, bool endsRefnum) : m_info(nullptr), m_refnum(refnum) {
+OpenFile::OpenFile(MagicCookie refnum, bool closes) : m_info(nullptr), m_refnum(refnum) {
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return;
-    const bool hasTurn = BeginTurn(info, refnum, endsRefnum);
-    if (hasTurn && !info->disposed) {
+    if (BeginTurn(*info, refnum, closes))
         m_info = info;
-        return;
-    }
-    if (hasTurn) EndTurn(info);  // the refnum was disposed of while this thread waited
-    Release(refnum, info);
+    else
+        Release(refnum, info);
 }
 
 OpenFile::~OpenFile() {
     if (!m_info) return;
-    EndTurn(m_info);
+    EndTurn(*m_info);
     Release(m_refnum, m_info);
 }
 
 File OpenFile::Exchange(File file) const {
-    const std::lock_guard<std::mutex> lock(m_info->swap);
+    const std::lock_guard<std::mutex> lock(m_info->mutex);
     return std::exchange(m_info->file, file);
 }
 
@@ -176,7 +171,6 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
     info->file = file;
     info->access = access;
     info->dataVersion = dataVersion;
-    info->canWait = file && FCanWait(file);
     const MgErr err = FPathToPath(&info->path);
     if (err) info->path = nullptr;
     if (!err) *refnum = gJar.NewCookie(info);
@@ -191,6 +185,7 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
 MgErr DisposeFileRefNum(MagicCookie refnum) {
     const OpenFile file(refnum, true);
     if (!file) return kErrBadArg;
+    file.Exchange(nullptr);  // its owner may have closed it
     file->disposed = true;
     gJar.ReleaseCookie(refnum);  // the reference for being open
     if (!--gOpenCount) ReleaseWriteBuffer();
@@ -391,8 +386,8 @@ MgErr FRefNumToFD(MagicCookie refnum, File* file) {
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return kErrBadArg;
     {
-        const std::lock_guard<std::mutex> lock(info->swap);
-        if (!info->disposed) *file = info->file;
+        const std::lock_guard<std::mutex> lock(info->mutex);
+        *file = info->file;
     }
     Release(refnum, info);
     return *file ? kErrNone : kErrBadArg;

@@ -22,24 +22,21 @@ struct FileRefNumInfo {
     TDImpPtr logType;  // the type of a data log's records, once somebody has asked for it, and where they begin
     uint64_t logStart = 0;
     std::atomic<bool> disposed = false;  // true: the last one who still uses the record frees it
-    std::recursive_mutex busy;
-    std::mutex swap;  // held while the file is exchanged; taken after busy, which is only tried under it
 
-    // Pipes and devices may be silent for long. Who waits for his turn there does so without a lock, and learns from
-    // turn that busy is free, or that his program is being aborted. The rest is guarded by swap.
-    bool canWait = false;
-    std::condition_variable turn;
-    int32_t uses = 0;       // the OpenFiles of the thread that is busy
-    QE* element = nullptr;  // the clump that runs there; its abort ends its waiting
-    bool closes = false;    // nobody may wait any more
+    // Whose turn it is. The mutex guards this, and the file while it is exchanged; nobody waits for a device with it.
+    std::mutex mutex;
+    std::condition_variable turn;  // others look whether it is theirs, or their program is being aborted
+    pthread_t thread{};
+    int32_t uses = 0;       // the OpenFiles of that thread; 0: it is nobody's turn
+    QE* element = nullptr;  // the clump that works with a pipe or a device there
+    bool closes = false;    // nobody may wait for the pipe or the device any more
 };
 
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together. An abort
 // of the program ends its wait for a pipe or a device, or for its turn there, with error kErrBadArg.
 class OpenFile {
 public:
-    // endsRefnum: an abort doesn't keep the program from that.
-    explicit OpenFile(MagicCookie refnum, bool endsRefnum = false);
+    explicit OpenFile(MagicCookie refnum, bool closes = false);  // closes: also for a program that is being aborted
     ~OpenFile();
     OpenFile(const OpenFile&) = delete;
     OpenFile& operator=(const OpenFile&) = delete;

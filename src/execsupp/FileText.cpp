@@ -161,11 +161,21 @@ MgErr ReadTextBytes(File file, int32_t count, LStrHandle* text) {
     return got < wanted ? kErrEOF : kErrNone;
 }
 
+// A line end may lie across the end of what is read: its second half would be an empty line of the next text.
+static void SkipLineFeed(File file) {
+    char next = '\n';
+    size_t got = 0;
+    if (BytesLeftInFile(file) == kUnknownFileSize) return;  // a device may have no more, and takes nothing back
+    ReadFromFile(file, &next, 1, &got);
+    if (next != '\n') FMSeek64(file, -1, kFromCurrent);
+}
+
 MgErr ReadTextValue(File file, int32_t count, bool convertEOL, const TDImpPtr& type, void* data) {
     if (!type.IsString()) return kErrBadArg;
     return FillPlainly(GetStringTDR(), type, data, [&](void* value) {
         auto* const text = static_cast<LStrHandle*>(value);
         const MgErr err = ReadTextBytes(file, count, text);
+        if (convertEOL && !err && TextOf(*text).ends_with('\r')) SkipLineFeed(file);
         if (!convertEOL || (err && err != kErrEOF) || TextOf(*text).find('\r') == std::string_view::npos) return err;
         const MgErr stored = SetText(text, NativeLineEnds(TextOf(*text)));
         return stored ? stored : err;

@@ -329,7 +329,6 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     }
     caller->CopyBack();
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);
-    // The start of the call has cleared the error of an earlier abort.
     if (element->rAction && !caller->m_error) caller->m_error = kErrCallAborted;
     const MgErr err = caller->m_error;
     void* const argument = caller->m_argument;
@@ -351,7 +350,7 @@ void EndProxyCall(DSHeader* proxy, MgErr err) {
     proxy->proxyCaller->m_error = err;
     AbortRun(proxy);
 }
-// Sets no error: the call finds the mark of the abort. Until that is set, this call may end and the next one begin.
+// Only marks the call. An error that is set here could end the next one, too, which may begin meanwhile.
 void ProxyCaller::Abort() {
     AbortRun(m_space->Header());
 }

@@ -140,9 +140,9 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
             display.timeFormat.empty() ? DurationFormatOf(*text, fraction, display.alternate) : display.timeFormat;
         double seconds = 0;
         if (const MgErr err = TextToRelTime(format, text, &seconds, point)) return err;
-        text->remove_prefix(std::min(text->find_first_not_of(std::string{' ', point}), text->size()));
-        const std::string_view more = text->substr(0, text->find_last_not_of(" \t\r\n") + 1);
-        if (!more.empty() && (more != "s" || !display.timeFormat.empty())) return kErrBadArg;  // "5 h" isn't 5 s
+        if (text->starts_with(point))  // a fraction that the format doesn't show
+            text->remove_prefix(std::min(text->find_first_not_of("0123456789", 1), text->size()));
+        if (text->find_first_not_of(" \t\r\n") != std::string_view::npos) return kErrBadArg;  // "5 h" isn't 5 s
         out.SetDouble(seconds);
         return kErrNone;
     }

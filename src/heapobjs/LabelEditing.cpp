@@ -238,7 +238,9 @@ std::string_view WithoutLineEnd(std::string_view text) {
 }
 static bool TakesOneLine(const Label* label, TextRecord* from) {
     if (label->objFlags & kReturnEnds) return true;
-    const LStrHandle text = label->IsKindOf(kNumericLabelClass) ? TGetText(from) : nullptr;
+    // The end of a copied line belongs to no number or path.
+    const bool isLine = label->IsKindOf(kNumericLabelClass) || ObjIsKindOf(label->owner, kPathClass);
+    const LStrHandle text = isLine ? TGetText(from) : nullptr;
     return text && WithoutLineEnd(TextOf(text)).find_first_of("\r\n") == std::string_view::npos;
 }
 static uint32_t Paste(Label* label, TextRecord* from, uint32_t reply) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <optional>
 #include <unordered_set>
 #include <vector>
 
@@ -78,19 +77,18 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values, int3
     return FillIn(GetAppIndString(list, reason), values);
 }
 
-// The next functions answer why a file can't be used, or couldn't, in words; nothing when it can.
-using Fault = std::optional<std::string>;
-Fault FaultOf(const PathRef& file, MgErr err) {
+// The next functions answer why a file can't be used, in words; an empty text when it can.
+std::string FaultOf(const PathRef& file, MgErr err) {
     if (!err) return {};
     const bool isForbidden = euidaccess(file.ToString(PathRefFormatUnix()).c_str(), R_OK) && errno == EACCES;
     return Line(isForbidden ? kForbiddenFile : kUnusableFile, {file.ToString()});
 }
-Fault FaultOfVI(const PathRef& file) {
+std::string FaultOfVI(const PathRef& file) {
     uint32_t version = 0;
     const MgErr err = ReadSavedVersionAndText(AutoPath(file), &version, nullptr);
     return err ? FaultOf(file, err) : LastLoadFailure(file);
 }
-Fault FaultOfLibrary(const PathRef& file, uint64_t context) {
+std::string FaultOfLibrary(const PathRef& file, uint64_t context) {
     MgErr err = kErrNone;
     LoadState load(LinkIdentity::InitFromPath(AutoPath(file), context), kLoadQuietly | kLoadSearchesNot);
     if (QXLibrary* const library = ReadQXLibraryFile(&err, load.root, load)) library->Remove();
@@ -104,7 +102,7 @@ MgErr CheckPackedLibrary(const PathRef& file) {
     err = QXLibpGetLoadInCompatibleVersion(file, &isCompatible);
     return err || (isCompatible && IsVersionLoadable(version, kRunningVersion)) ? err : MgErr{kErrOtherFormat};
 }
-Fault FaultOfPackedLibrary(const PathRef& file, uint64_t context) {  // or of one that it needs
+std::string FaultOfPackedLibrary(const PathRef& file, uint64_t context) {  // or of one that it needs
     const BIMGLoaderManagerUser user;
     std::vector<PathRef> all{file};
     for (size_t i = 0; i < all.size(); i++) {
@@ -121,7 +119,7 @@ Fault FaultOfPackedLibrary(const PathRef& file, uint64_t context) {  // or of on
     return {};
 }
 // Of an item that is where it should be. The caller may have been moved together with a packed library.
-Fault FaultOfItem(const LinkIdentity& identity, const VirtualInstrument& caller) {
+std::string FaultOfItem(const LinkIdentity& identity, const VirtualInstrument& caller) {
     PathRef file = RealPath(identity), library;
     const bool isPacked = !QXLibpDivideQXLibpPath(file, &library, nullptr);
     if (isPacked)
@@ -186,9 +184,11 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
     // An item that isn't there, or whose file can't be used.
     const auto addMissing = [&add](int32_t reason, const LinkRef& ref, const LinkIdentity& item,
                                    const std::string& user, const VirtualInstrument& vi) {
-        const Fault fault = reason == kMissingFunction ? Fault() : FaultOfItem(ref.GetIdentity(), vi);
-        const std::string text = Line(fault ? kUnusable : reason, {item.GetDisplayString(), user});
-        add(fault.value_or("").empty() ? text : text + "\n" + *fault);
+        const std::string fault = reason == kMissingFunction ? "" : FaultOfItem(ref.GetIdentity(), vi);
+        // Its file may have been repaired since the VI was loaded without it.
+        const bool isThere = reason != kMissingFunction && RealPath(ref.GetIdentity()).IsFile();
+        const std::string text = Line(isThere || !fault.empty() ? kUnusable : reason, {item.GetDisplayString(), user});
+        add(fault.empty() ? text : text + "\n" + fault);
     };
     // Tells which parents a class lacks, or those above it.
     const auto addMissingParents = [&](const LinkObj* udClass, const VirtualInstrument& vi) {

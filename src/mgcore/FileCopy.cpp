@@ -61,8 +61,15 @@ int RenameToFreeName(const char* from, const char* to) {
     if (errno == EEXIST && IsOtherSpelling(from, to)) return rename(from, to) ? errno : 0;
     // Some containers answer EPERM in place of ENOSYS.
     if (errno != EINVAL && errno != ENOSYS && errno != EPERM) return errno;
-    if (IsThere(to)) return EEXIST;  // this file system can't check and rename in one step
-    return rename(from, to) ? errno : 0;
+    // This file system, as of another machine, can't check and rename in one step. A second name replaces nothing.
+    if (!link(from, to)) {
+        if (!unlink(from)) return 0;
+        const int error = errno;
+        unlink(to);
+        return error;
+    }
+    if (IsThere(to)) return EEXIST;
+    return rename(from, to) ? errno : 0;  // a folder, or a disk without second names
 }
 
 // For results that don't count: some file systems, as those of memory sticks, keep no permissions.

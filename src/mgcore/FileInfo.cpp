@@ -15,6 +15,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileStreamPriv.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathItemElementPriv.h"
@@ -100,6 +101,7 @@ MgErr FGetExtendedInfo(Path path, FExtInfoRec* info, uint32_t) {
     *info = {};
     struct stat status;
     if (MgErr err = GetStatus(name, true, &status)) return err;
+    if (S_ISREG(status.st_mode) && FlushOpenFiles(&status)) GetStatus(name, true, &status);
     info->type = info->creator = kNoType;
     info->folder = S_ISDIR(status.st_mode);
     if (info->folder) {

@@ -44,13 +44,16 @@ struct LockedFile {
     void Remove(const Range& part);
     int Apply(off_t start, off_t end, short strongest = F_WRLCK) const;
     int MakeWritable(int from);
+    int Change(int opening, const Range& wanted);
 
     const dev_t device;
     const ino_t number;
     AutoDescriptor fd;  // has the locks
     std::vector<Range> ranges;
+    std::mutex busy;  // guards the ranges; the mutex of a FileStream comes before it
+    int users = 0;    // who has it or waits for it; guarded by gMutex
 };
-std::mutex gMutex;                // guards the list; the mutex of a FileStream comes before it
+std::mutex gMutex;                // guards the list alone: a silent network mustn't hold up the files of other disks
 std::list<LockedFile>& Files() {  // threads may close files while the process ends
     static auto* const files = new std::list<LockedFile>;
     return *files;
@@ -102,32 +105,55 @@ int LockedFile::MakeWritable(int from) {
     return error;
 }
 
-std::list<LockedFile>::iterator Find(const struct stat& file) {
-    return std::find_if(Files().begin(), Files().end(),
-                        [&](const LockedFile& one) { return one.device == file.st_dev && one.number == file.st_ino; });
-}
-
-int Lock(int fd, const struct stat& file, const Range& wanted) {
-    auto its = Find(file);
-    if (its == Files().end()) {
-        if (wanted.type == F_UNLCK) return 0;
-        its = Files().emplace(its, file, fcntl(fd, F_DUPFD_CLOEXEC, 0));
-    }
-    std::vector<Range> before = its->ranges;
-    its->Remove(wanted);
-    if (wanted.type != F_UNLCK) its->ranges.push_back(wanted);
-    int error = its->fd ? its->Apply(wanted.start, wanted.end) : EMFILE;
-    if (error == EBADF && (fcntl(fd, F_GETFL) & O_ACCMODE) != O_RDONLY) {  // so far the file was only read
-        error = its->MakeWritable(fd);
-        if (!error) error = its->Apply(wanted.start, wanted.end);
+int LockedFile::Change(int opening, const Range& wanted) {
+    std::vector<Range> before = ranges;
+    Remove(wanted);
+    if (wanted.type != F_UNLCK) ranges.push_back(wanted);
+    int error = fd ? Apply(wanted.start, wanted.end) : EMFILE;
+    if (error == EBADF && (fcntl(opening, F_GETFL) & O_ACCMODE) != O_RDONLY) {  // so far the file was only read
+        error = MakeWritable(opening);
+        if (!error) error = Apply(wanted.start, wanted.end);
     }
     if (error) {
-        its->ranges = std::move(before);
-        its->Apply(wanted.start, wanted.end);
+        ranges = std::move(before);
+        Apply(wanted.start, wanted.end);
     }
-    if (its->ranges.empty()) Files().erase(its);
     return error;
 }
+
+// Holds the record of a file, which goes when nobody needs it any more.
+class HeldFile {
+public:
+    // opening: for a new record; -1: null when there is none.
+    HeldFile(const struct stat& file, int opening) {
+        {
+            const std::lock_guard<std::mutex> guard(gMutex);
+            m_its = std::find_if(Files().begin(), Files().end(), [&](const LockedFile& one) {
+                return one.device == file.st_dev && one.number == file.st_ino;
+            });
+            if (m_its == Files().end() && opening < 0) return;
+            if (m_its == Files().end()) m_its = Files().emplace(m_its, file, fcntl(opening, F_DUPFD_CLOEXEC, 0));
+            m_its->users++;
+        }
+        m_its->busy.lock();
+        m_isHeld = true;
+    }
+    ~HeldFile() {
+        if (!m_isHeld) return;
+        std::list<LockedFile> last;  // closed when the list is free again
+        m_its->busy.unlock();
+        const std::lock_guard<std::mutex> guard(gMutex);
+        if (!--m_its->users && m_its->ranges.empty()) last.splice(last.end(), Files(), m_its);
+    }
+    HeldFile(const HeldFile&) = delete;
+    HeldFile& operator=(const HeldFile&) = delete;
+    explicit operator bool() const { return m_isHeld; }
+    LockedFile* operator->() const { return &*m_its; }
+
+private:
+    std::list<LockedFile>::iterator m_its;
+    bool m_isHeld = false;
+};
 
 }  // namespace
 
@@ -139,9 +165,9 @@ int LockRange(int fd, const struct flock& range) {
     Range wanted = {fd, range.l_type, from, range.l_len ? from + range.l_len : kFarByte};
     if (range.l_len < 0) std::swap(wanted.start, wanted.end);  // the bytes before from
     if (wanted.start < 0 || wanted.start >= wanted.end) return EINVAL;
-    const std::lock_guard<std::mutex> guard(gMutex);
     try {
-        return Lock(fd, file, wanted);
+        const HeldFile its(file, wanted.type == F_UNLCK ? -1 : fd);
+        return its ? its->Change(fd, wanted) : 0;
     } catch (const std::bad_alloc&) {
         return ENOMEM;
     }
@@ -149,10 +175,12 @@ int LockRange(int fd, const struct flock& range) {
 
 void EndLocks(int fd) {
     struct stat file;
-    const std::lock_guard<std::mutex> guard(gMutex);
-    const auto its = fstat(fd, &file) ? Files().end() : Find(file);
-    if (its == Files().end()) return UnlockAll(fd);  // otherwise this opening may have the locks of others
-    std::erase_if(its->ranges, [fd](const Range& range) { return range.fd == fd; });
-    its->Apply(0, kFarByte);
-    if (its->ranges.empty()) Files().erase(its);
+    if (!fstat(fd, &file)) {
+        if (const HeldFile its(file, -1); its) {  // this opening may have the locks of others
+            std::erase_if(its->ranges, [fd](const Range& range) { return range.fd == fd; });
+            its->Apply(0, kFarByte);
+            return;
+        }
+    }
+    UnlockAll(fd);
 }

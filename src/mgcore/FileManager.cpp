@@ -224,11 +224,8 @@ int FDescriptor(File file) {
     return file->Descriptor();
 }
 
-void FEndWaiting(File file) {
-    file->EndWaiting();
-}
-void FAllowWaiting(File file) {
-    file->AllowWaiting();
+void FAllowWaiting(File file, bool allow) {
+    file->AllowWaiting(allow);
 }
 bool FCanWait(File file) {
     return file->CanWait();

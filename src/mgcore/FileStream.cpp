@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <condition_variable>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -33,11 +34,13 @@ std::atomic<uint32_t>* ChangesOf(const struct stat& file) {
 
 std::mutex gListMutex;  // lock it before the mutex of a file
 FileStream* gOpenFiles;
+std::condition_variable& gUserLeft = *new std::condition_variable;  // files are also closed while the process ends
 
 // The thread that writes buffers out.
 pthread_t gWriter;
 std::atomic<bool> gHasWriter;     // without it data are written at once, since nobody would write them later
 std::atomic<uint32_t> gIsWanted;  // a buffer may wait for it
+std::atomic<bool> gIsBusy;        // with a disk that may be silent: meanwhile data for others are written at once
 std::mutex gWriting;              // held while it writes; lock it before the list's mutex
 void WakeWriter() {
     if (!gIsWanted.exchange(true)) gIsWanted.notify_one();
@@ -60,8 +63,8 @@ void RunAsTheProcessDoes() {
 // at once; those of a quick series are collected while the thread rests, or the series would take three times as long.
 void* FileStream::WriteBuffersOut(void*) {
     constexpr std::chrono::milliseconds kRest(1);
-    pthread_setname_np(pthread_self(), "QX_Files");
     RunAsTheProcessDoes();
+    pthread_setname_np(pthread_self(), "QX_Files");
     for (;; std::this_thread::sleep_for(kRest)) {
         gIsWanted.wait(false);
         gIsWanted = false;
@@ -89,7 +92,9 @@ bool FileStream::WriteOneOut(uint32_t round) {
         if (!lock || !file->m_isDirty || file->m_hasFailed || file->m_lastRound == round) continue;
         file->m_lastRound = round;
         list.unlock();  // the disk may be slow, and other files are opened meanwhile
+        gIsBusy = true;
         file->FlushLocked();
+        gIsBusy = false;
         return true;
     }
     return false;
@@ -124,10 +129,20 @@ bool FileStream::StartWriter() {
     return gHasWriter;
 }
 
-void FlushOpenFiles(const struct stat* one) {
-    const std::lock_guard<std::mutex> lock(gListMutex);
-    for (FileStream* file = gOpenFiles; file; file = file->m_after)
-        if (file->m_isRegular && (!one || file->m_changes == ChangesOf(*one))) file->Flush();
+bool FlushOpenFiles(const struct stat* one) {
+    bool isOpen = false;
+    std::unique_lock<std::mutex> list(gListMutex);
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        if (one && (file->m_disk != one->st_dev || file->m_number != one->st_ino)) continue;
+        isOpen = true;
+        if (!file->m_isDirty) continue;
+        file->m_users++;  // it stays in the list
+        list.unlock();
+        file->Flush();
+        list.lock();
+        if (!--file->m_users) gUserLeft.notify_all();
+    }
+    return isOpen;
 }
 
 FileStream::FileStream(int fd, uint32_t openMode)
@@ -141,8 +156,11 @@ FileStream::FileStream(int fd, uint32_t openMode)
     if (!fstat(fd, &status)) {
         m_isRegular = S_ISREG(status.st_mode);
         m_changes = ChangesOf(status);
+        m_disk = status.st_dev;
+        m_number = status.st_ino;
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
+    if (m_isRegular) FlushOpenFiles(&status);  // who opens a file finds what this process has written to it
     if (m_canWrite && m_isRegular) {
         [[maybe_unused]] static const bool hasStarted = StartWriter();
     }
@@ -154,7 +172,8 @@ FileStream::FileStream(int fd, uint32_t openMode)
 
 FileStream::~FileStream() {
     {
-        const std::lock_guard<std::mutex> lock(gListMutex);
+        std::unique_lock<std::mutex> list(gListMutex);
+        gUserLeft.wait(list, [this] { return !m_users; });
         (m_before ? m_before->m_after : gOpenFiles) = m_after;
         if (m_after) m_after->m_before = m_before;
     }
@@ -164,11 +183,8 @@ FileStream::~FileStream() {
 int FileStream::Close() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();
-    // A program that is told of a failure on closing opens the file again, and adds its last data once more. A
-    // half-written part must not be in its way.
-    if (const uint64_t start = std::max(m_lastStart, m_grownFrom);
-        written && m_isRegular && m_at > start && EndLocked() == m_at)
-        if (!ftruncate(m_fd, static_cast<off_t>(start))) ++*m_changes;
+    // A program that is told of a failure on closing opens the file again, and adds its last data once more.
+    if (written) CutGrownLocked(m_lastStart);
     EndLocks(m_fd);
     const int closed = close(m_fd) ? errno : 0;
     m_isDirty = false;
@@ -187,12 +203,9 @@ bool FileStream::WaitLocked(short events) {
     return false;
 }
 
-void FileStream::EndWaiting() {
-    if (m_wake >= 0) eventfd_write(m_wake, 1);
-}
-void FileStream::AllowWaiting() {
+void FileStream::AllowWaiting(bool allow) {
     eventfd_t unused;
-    if (m_wake >= 0) eventfd_read(m_wake, &unused);
+    if (m_wake >= 0) allow ? eventfd_read(m_wake, &unused) : eventfd_write(m_wake, 1);
 }
 
 ssize_t FileStream::ReadSomeLocked(void* to, size_t count) {
@@ -326,9 +339,8 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (!m_canWrite) return EBADF;
     ForgetLocked();
-    if (m_partEnd) CutPartLocked(count);
     // Pipes and devices get their data at once, and their answers stay in the buffer.
-    const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && gHasWriter;
+    const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && gHasWriter && !gIsBusy;
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
     if (!waits) {
@@ -341,9 +353,10 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     m_lastStart = m_at + m_used;
     std::memcpy(m_buffer + m_used, from, count);
     m_next = m_used += count;
-    m_isDirty = true;
     *done = count;
-    if (isFirst) WakeWriter();
+    if (!isFirst) return 0;
+    m_isDirty = true;
+    WakeWriter();
     return 0;
 }
 
@@ -360,7 +373,6 @@ void FileStream::DropLocked() {
 void FileStream::DropWritten() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     DropLocked();
-    m_partEnd = 0;
 }
 
 void FileStream::TakeBack(uint64_t start) {
@@ -373,8 +385,7 @@ void FileStream::TakeBack(uint64_t start) {
         return;
     }
     DropLocked();
-    m_partStart = std::max(start, m_grownFrom);  // data from before the write stay
-    m_partEnd = m_at > m_partStart ? m_at : 0;
+    CutGrownLocked(start);
     m_at = start;
 }
 
@@ -383,16 +394,11 @@ uint64_t FileStream::EndLocked() const {
     return static_cast<uint64_t>(lseek(m_fd, 0, SEEK_END));
 }
 
-// Removes the part that a failed write has left, when the next write replaces it or comes behind it, unless another
-// process has written there. A write before that part, as of a header, leaves it.
-void FileStream::CutPartLocked(size_t count) {
-    const uint64_t at = PositionLocked();
-    if (at < m_partStart && count <= m_partStart - at) return;
-    const uint64_t end = std::exchange(m_partEnd, 0);
-    if ((at > m_partStart && at != end) || EndLocked() != end) return;
-    if (ftruncate(m_fd, static_cast<off_t>(m_partStart))) return;
-    ++*m_changes;
-    if (at == end) m_at = m_partStart;
+// Removes what the last writes have added from start on, unless others have written behind it. Half a value would shift
+// all that follow, also those of the next run.
+void FileStream::CutGrownLocked(uint64_t start) {
+    start = std::max(start, m_grownFrom);
+    if (m_isRegular && m_at > start && EndLocked() == m_at && !ftruncate(m_fd, static_cast<off_t>(start))) ++*m_changes;
 }
 
 // ---- Positions
@@ -409,8 +415,6 @@ int FileStream::Seek(uint64_t position) {
     if (!m_canSeek) return ESPIPE;
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
-    // Programs that append ask for the end: a part that a failed write has left doesn't count.
-    if (m_partEnd && position == m_partEnd && EndLocked() == m_partEnd) position = m_partStart;
     if (m_at != position) m_step = kLeastBuffer;
     m_at = position;
     return 0;
@@ -431,7 +435,6 @@ int FileStream::SetSize(uint64_t size) {
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
     if (ftruncate(m_fd, static_cast<off_t>(size))) return errno;
-    m_partEnd = 0;
     ++*m_changes;
     m_at = std::min(m_at, size);
     return 0;

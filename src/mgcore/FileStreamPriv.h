@@ -17,8 +17,9 @@
 struct flock;
 struct stat;
 
-// Writes buffered data to the system, before a file is copied or moved to another disk. null: of all files.
-void FlushOpenFiles(const struct stat* one);
+// Writes buffered data to the system, before a file is read, measured or copied. null: of all files. False when
+// the process doesn't have it open.
+bool FlushOpenFiles(const struct stat* one);
 
 struct FileStream {
 public:
@@ -33,21 +34,18 @@ public:
     int Write(const void* from, size_t count, size_t* done);
     int Flush();  // writes buffered data to the system
     void DropWritten();
-    // Takes back a failed write: the next write replaces it. Until then the file keeps the part that was written.
-    void TakeBack(uint64_t start);
+    void TakeBack(uint64_t start);  // takes back a failed write that began at start
     int Close();
     int Tell(uint64_t* position);
     int Seek(uint64_t position);
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
     int Lock(const struct flock& range, int (*lock)(int fd, const struct flock& range));  // see FileLocksPriv.h
-    // Threads that wait for a pipe or a device, or would have to, get ECANCELED from now on.
-    void EndWaiting();
-    void AllowWaiting();  // takes that back
+    void AllowWaiting(bool allow);  // after false, who waits for a pipe or a device, or would have to, gets ECANCELED
     bool CanWait() const { return m_wake >= 0; }
 
 private:
-    friend void FlushOpenFiles(const struct stat* one);
+    friend bool FlushOpenFiles(const struct stat* one);
     static bool StartWriter();
     static void* WriteBuffersOut(void*);
     static void WriteAllOut();
@@ -64,29 +62,32 @@ private:
     void ForgetLocked();  // drops data that were read ahead
     void DropLocked();    // drops data that aren't written yet
     uint64_t EndLocked() const;
-    void CutPartLocked(size_t count);  // call it before writing so many bytes
+    void CutGrownLocked(uint64_t start);
     bool WaitLocked(short events);
 
     std::mutex m_mutex;
     const int m_fd;
-    int m_wake = -1;  // readable once waiting has ended; only for files on which a thread may wait
+    int m_wake = -1;  // readable while nobody may wait; only for pipes and devices
     const bool m_canRead, m_canWrite, m_isSynchronous;
     bool m_canSeek, m_isRegular = false;
+    dev_t m_disk = 0;
+    ino_t m_number = 0;                // on the disk
     std::atomic<uint32_t>* m_changes;  // counts the writes of this process to the file
     uint32_t m_seenChanges = 0;
 
-    uint64_t m_at = 0;                            // the position of the buffer's first byte in the file
-    size_t m_next = 0, m_used = 0;                // positions in the buffer; equal while it holds written data
-    bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
+    uint64_t m_at = 0;              // the position of the buffer's first byte in the file
+    size_t m_next = 0, m_used = 0;  // positions in the buffer; equal while it holds written data
+    std::atomic<bool> m_isDirty = false;
+    bool m_hasFailed = false;  // a failed write is tried again before the next one
     // The range by which the last consecutive writes have lengthened the file.
     uint64_t m_grownFrom = 0, m_grownTo = 0;
-    uint64_t m_lastStart = 0;                 // where the last small write began
-    uint64_t m_partStart = 0, m_partEnd = 0;  // the range that a failed write has left; an end of 0: none
-    uint32_t m_lastRound = 0;                 // in which the thread for all files has written the buffer out
-    size_t m_step = kLeastBuffer;             // the size of the next read; grows with each consecutive one
+    uint64_t m_lastStart = 0;      // where the last small write began
+    uint32_t m_lastRound = 0;      // in which the thread for all files has written the buffer out
+    size_t m_step = kLeastBuffer;  // the size of the next read; grows with each consecutive one
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;
 
     FileStream *m_before = nullptr, *m_after = nullptr;  // a list of all open files
+    int m_users = 0;  // who flush it without having locked the list, which guards this
 };

@@ -47,10 +47,12 @@ void PlaceHelpWindowForDialog(WindHandle front);
 bool VIHasOnlineHelp(VirtualInstrument& vi);  // true when the author has named a help document
 
 // The application.
-void NotifyWindowsChanged();       // a panel has closed: an application ends with its last one. Any thread
-bool ApplicationEndsWithPanels();  // the last one has closed; the end tells all programs first, and then stops them
+void NotifyWindowsChanged();  // a panel has closed: an application ends with its last one. Any thread
+// The last one has closed, or closes now; the end tells all programs first, and then stops them.
+bool ApplicationEndsWithPanels(const ObjectHeap* closing = nullptr);
 void ChangeInstrState(VirtualInstrument& vi, uint64_t state);  // also updates the panel, the program and the clones
 MgErr SendDebugPrintingToTarget(uint64_t context, bool on);    // does nothing off line
+bool IsRunAwaited(const VirtualInstrument& vi);  // a program or a host has started the VI, and waits for its end
 bool IsCalledByHost(const VirtualInstrument& vi);
 void EndCallOfHost(const VirtualInstrument& vi);  // the user has closed its window: nobody else could end it
 

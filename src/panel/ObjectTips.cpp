@@ -125,6 +125,9 @@ void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t l
     WLocalToGlobal(window, &corner);
     WMeasureTipStripText(&size, text, length, font);
     place = {corner.v, corner.h, PinnedAdd16(corner.v, size.v), PinnedAdd16(corner.h, size.h)};
+    Rect screen;
+    WGetScreenRect(corner, &screen);
+    PinRectInRect(&screen, &place);
     gTextTip = {true, !WShowTipStrip(window, text, length, &place, font, 0, 1)};
 }
 void EndTextTip() {

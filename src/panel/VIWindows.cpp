@@ -94,7 +94,8 @@ void RequestVIWindowTitleUpdate(VirtualInstrument* vi) {
 
 bool OnlyPanelAnswers(ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || !IsPanelAwaited(*vi) || IsCalledByHost(*vi)) return false;
+    if (!vi || IsCalledByHost(*vi)) return false;
+    if (!IsPanelAwaited(*vi) && (!IsRunAwaited(*vi) || ApplicationEndsWithPanels(heap))) return false;
     const bool isSuspended = vi->GetExecState() == kVIRunsTopLevel || vi->GetExecState() == kVIIsSuspended;
     return !isSuspended && !WIsAssimilated(HeapGetWindow(heap));  // a host may have destroyed its window already
 }

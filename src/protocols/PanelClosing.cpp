@@ -175,11 +175,9 @@ bool MayClosePanelForViewers(VirtualInstrument& vi) {
 }
 MgErr FPCloseRemoteInstrumentsOfVI(VirtualInstrument& vi) {
     if (!VIHasRemoteClients(&vi)) return kErrNone;
-    VirtualInstrument& master = *vi.GetMasterVI();
-    for (VirtualInstrument* clone = master.HasClones() ? master.NextClone() : nullptr; clone;
-         clone = clone->NextClone())
+    for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone())
         FPServerCloseInstrumentForAllClients(*clone);
-    FPServerCloseInstrumentForAllClients(master);
+    FPServerCloseInstrumentForAllClients(vi);
     return kErrNone;
 }
 bool FPConfirmCloseRemotePanels(VirtualInstrument& vi, int32_t text) {

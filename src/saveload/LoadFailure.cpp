@@ -80,12 +80,12 @@ std::map<std::string, Failure>& LastFailures() {
     return all;
 }
 }  // namespace
-std::optional<std::string> LastLoadFailure(const PathRef& file) {
+std::string LastLoadFailure(const PathRef& file) {
     const std::string name = file.ToString(PathRefFormatUnix());
-    const auto its = LastFailures().find(name);
-    if (its == LastFailures().end()) return {};
-    const FileState now = FileState::Of(name), &then = its->second.file;
-    return now.IsOtherThan(then) || then.IsOtherThan(now) ? "" : its->second.reason;
+    const auto last = LastFailures().find(name);
+    if (last == LastFailures().end()) return "";
+    const FileState now = FileState::Of(name), &then = last->second.file;
+    return now.IsOtherThan(then) || then.IsOtherThan(now) ? "" : last->second.reason;
 }
 
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState& load, uint32_t savedVersion) {

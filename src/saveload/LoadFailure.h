@@ -1,7 +1,6 @@
 // Reports failed loads: always to the log, and once for each load to people.
 #pragma once
 #include <initializer_list>
-#include <optional>
 #include <string>
 
 #include "saveload/LoadInstrumentSource.h"
@@ -13,7 +12,7 @@ std::string FillIn(std::string text, std::initializer_list<std::string> values);
 // The text for people: the item, and what went wrong. savedVersion: the version of its file; 0 for an unknown one.
 std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint32_t savedVersion);
 std::string LoadFailureReason(LoadError error, uint32_t savedVersion);  // without the item
-// The reason why the VI in this file failed last, if it did; empty when the file is another one now.
-std::optional<std::string> LastLoadFailure(const PathRef& file);
+// The reason why the VI in this file failed last; empty for none, and when the file has changed since.
+std::string LastLoadFailure(const PathRef& file);
 void TellUserAfterLoad(MgErr err, const std::string& text, const LoadState& load);  // does nothing for a quiet load
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState& load, uint32_t savedVersion);

@@ -400,7 +400,8 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         else
             CloseVI(*vi);
     } else if (mayClose && wasRun && RunsForNobody(*vi)) {
-        AbortAndCloseVI(*vi);  // nobody sees the VI, or can end its run
+        CloseVIAfterRun(*vi);
+        if (!IsPanelOpen(*vi)) vi->Execution().Abort();  // nobody sees the VI, or can end its run
     } else if (hadPanel && !NeedsPanel(*vi)) {
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);

@@ -1,4 +1,7 @@
 // Methods by which programs run other VIs and abort them.
+#include <algorithm>
+#include <vector>
+
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/CodeProfile.h"
@@ -8,6 +11,7 @@
 #include "linker/ExplainVI.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
+#include "panel/Above.h"
 #include "qxrt/References.h"
 #include "server/CallRequest.h"
 #include "server/CallVI.h"
@@ -19,6 +23,9 @@
 
 namespace {
 
+class VIRun;
+std::vector<const VIRun*>& gRuns = *new std::vector<const VIRun*>;  // those under way; for the UI thread
+
 // A run for whose end a program waits, or with which the reference is closed; or a run in the memory that the reference
 // has reserved for its calls, which counts as a call.
 class VIRun final : public AsyncRef {
@@ -26,12 +33,14 @@ public:
     VIRun(const VIRef& ref, bool closesRef)
         : AsyncRef(ref.owner.get()),
           refnum(ref.refnum),
-          m_name(GetVIDisplayName(ref.TargetVI())),
+          program(ref.TargetVI()),
+          m_name(GetVIDisplayName(program)),
           m_isInOwnMemory(ref.TargetVI() != ref.VI()),
           m_closesRef(closesRef) {}
     const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
 
     MgErr Start(VIRef& ref, VirtualInstrument& vi) {
+        gRuns.push_back(this);
         // The reference is taken before the start, since the run may end at once.
         AddRef();
         if (m_isInOwnMemory) VIRefs::CountCall(ref);
@@ -39,6 +48,7 @@ public:
         if (!err) err = SetCleanupProcForVI(&vi, WasAborted, this, kCleanOnReset);
         if (!err) err = vi.Execution().Go();
         if (!err) return kErrNone;
+        std::erase(gRuns, this);
         SetCleanupProcForVI(&vi, HasEnded, this, kCleanRemove);
         SetCleanupProcForVI(&vi, WasAborted, this, kCleanRemove);
         if (m_isInOwnMemory) VIRefs::EndCall(refnum);
@@ -46,6 +56,7 @@ public:
         return err;
     }
     const uint32_t refnum;
+    const VirtualInstrument* const program;  // only for comparisons
     void UserCancel() override {  // the caller doesn't wait any more, and the program needn't go on
         const Held<VIRun> own(this);
         if (m_hasEnded) return;  // the VI may run again for another caller
@@ -59,6 +70,7 @@ private:
     static void HasEnded(void* self) {
         const auto its = Held<VIRun>::Adopt(static_cast<VIRun*>(self));
         its->m_hasEnded = true;
+        std::erase(gRuns, its.get());
         std::string text;
         const Held<VIRef> ref = ResolveVIRef(its->refnum);
         if (ref) ref->ClearFlags(VIRef::kStartedRun);
@@ -90,6 +102,10 @@ bool CodeRuns(const VirtualInstrument& vi) {
 }
 
 }  // namespace
+
+bool IsRunAwaited(const VirtualInstrument& vi) {
+    return std::ranges::any_of(gRuns, [&vi](const VIRun* run) { return run->program == &vi && run->callback; });
+}
 
 MgErr RunVI(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);

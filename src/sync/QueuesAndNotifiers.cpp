@@ -41,6 +41,7 @@
 
 struct SeqCountMap {
     std::map<uint32_t, uint32_t> lastSeen;  // the number of the last notification that was seen, by refnum
+    size_t room = 1000;                     // when there are so many, those of notifiers that have gone are dropped
 };
 
 namespace {
@@ -113,6 +114,8 @@ public:
     MgErr GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status, const TDImpPtr& type,
                           void* value, bool copies);
     MgErr TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader);
+    MgErr GetRefnums(uint32_t refnum, std::vector<uint32_t>* all);  // the open refnums of the same object
+    bool IsOpen(uint32_t refnum) const { return m_jar.IsACookie(refnum); }
     uint32_t TraceKind(SyncTraceKind kind) const { return m_isNotifier ? kind.ofNotifier : kind.ofQueue; }
     void TraceRead(QE* clump, uint32_t refnum, const RelaunchData& record, SyncOutcome outcome) const {
         TraceSync(clump, TraceKindOfRead(record, m_isNotifier), refnum, record.nodeId, outcome);
@@ -293,7 +296,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
         const ThMutexScope lock(m_mutex);
         const ThMutexScope unitLock(unit->mutex);
         context = unit->context;
-        if ((err = Check(*unit.Get(), refnum, isCleanup ? unit->context : ContextOf(clump)))) return err;
+        if ((err = Check(*unit.Get(), refnum, clump ? ContextOf(clump) : context))) return err;
         if (name) err = StdStringToLStrHandleSafe(unit->name, name);
         if (force)
             closed.assign(unit->refnums.begin(), unit->refnums.end());
@@ -377,6 +380,7 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
     if (const MgErr err = FetchTop(*unit.Get(), refnum, element, record, ignorePrevious, lastSeen)) return err;
     if (!record->mustWait) return kDidNotWait;
+    unit->writers.WakeOne(refnum);
     if (!clump || (!parks && !timeoutMs)) {
         record->mustWait = 0;
         TraceRead(clump, refnum, *record, SyncOutcome::kReadEnded);
@@ -384,9 +388,7 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     }
     TraceRead(clump, refnum, *record, SyncOutcome::kWaits);
     SynchRec* const readers = &unit->readers;
-    const MgErr err = StartWait(record, {&readers, 1}, timeoutMs);
-    unit->writers.WakeOne(refnum);
-    return err;
+    return StartWait(record, {&readers, 1}, timeoutMs);
 }
 
 MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs,
@@ -503,6 +505,14 @@ MgErr MechFactory::TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader)
     return kErrNone;
 }
 
+MgErr MechFactory::GetRefnums(uint32_t refnum, std::vector<uint32_t>* all) {
+    const Look unit(*this, refnum);
+    if (!unit.Get()) return kErrBadArg;
+    const ThMutexScope lock(unit->mutex);
+    if (unit->Has(refnum)) all->assign(unit->refnums.begin(), unit->refnums.end());
+    return kErrNone;
+}
+
 // They exist from the first start on, since threads of libraries may use them while the engine ends.
 MechFactory *gQueues, *gNotifiers;
 
@@ -604,7 +614,13 @@ MgErr StoreRefnums(const std::vector<uint32_t>& refnums, CountedCookieHandle* ou
 MgErr MakeMap(SeqCountMap** map) {
     if (!map) return kErrGeneric;
     if (!*map) *map = new (std::nothrow) SeqCountMap;
-    return *map ? kErrNone : MgErr{kErrNoMemory};
+    if (!*map) return kErrNoMemory;
+    auto& [lastSeen, room] = **map;
+    if (gNotifiers && lastSeen.size() >= room) {  // programs may wait for a new notifier each time
+        std::erase_if(lastSeen, [](const auto& one) { return !gNotifiers->IsOpen(one.first); });
+        room = 2 * lastSeen.size() + 1000;
+    }
+    return kErrNone;
 }
 
 MgErr WaitManyFor(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types, int32_t type,
@@ -738,10 +754,13 @@ MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* wait
     return err;
 }
 MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* types, int32_t type, uint32_t nodeId) {
-    // Event structures may wait for the notifier, too. Sending takes the value away.
-    const bool isAwaited =
-        refnum && types && type >= 0 && notification && IsEventRegistered({kSourceNotifier, kUserEventCode, 0, refnum});
-    const TDImpPtr sent = isAwaited ? types->Get(static_cast<uint32_t>(type)).type : TDImpPtr();
+    // Event structures may wait for the notifier, too, each by its own refnum. Sending takes the value away.
+    std::vector<uint32_t> awaited;
+    if (types && type >= 0 && notification && MayBeRegistered(kSourceNotifier, kUserEventCode))
+        With(gNotifiers, [&](MechFactory& f) { return f.GetRefnums(refnum, &awaited); });
+    std::erase_if(awaited,
+                  [](uint32_t one) { return !IsEventRegistered({kSourceNotifier, kUserEventCode, 0, one}); });
+    const TDImpPtr sent = awaited.empty() ? TDImpPtr() : types->Get(static_cast<uint32_t>(type)).type;
     MgErr copyErr = kErrNone;
     std::optional<QXLocalValue> copy;
     if (sent) {
@@ -753,7 +772,9 @@ MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* t
     });
     if (!err) TraceSync(clump, kTraceSend, refnum, nodeId, SyncOutcome::kDone);
     if (err || !sent) return err;
-    return copyErr ? MgErr{kErrNoMemory} : RaiseNotifierEvent(refnum, sent, copy->data);
+    for (const uint32_t one : awaited)
+        if (copyErr || (copyErr = RaiseNotifierEvent(one, sent, copy->data))) return kErrNoMemory;
+    return kErrNone;
 }
 MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
                    int32_t nonConsuming, int32_t ignorePrevious, uint32_t* lastSeen) {

@@ -283,11 +283,11 @@ static int32_t CountWithHeaders(const BaseTable* table, bool rows) {
     const TableCells& cells = table->Cells();
     return std::max(table->DataSize(rows), int32_t((rows ? cells.rowHeaders : cells.columnHeaders).size()));
 }
-// Tables have an empty row behind the last, where something can be typed, and an empty column, which may be cut off.
+// Tables have an empty row and column behind the last. The row shows whole where the user may type into it.
 int32_t BaseTable::LastFirstInView(bool rows) const {
     const int32_t count = CountWithHeaders(this, rows);
     if (ObjIsKindOf(this, kBaseListboxClass)) return count - CountWholeInView(rows);
-    return count + 1 - (rows ? CountWholeInView(true) : CountInView(false));
+    return count + 1 - (rows && CanEditCell({count, 0}) ? CountWholeInView(rows) : CountInView(rows));
 }
 BarState BaseTable::StateOfBar(bool vertical) const {
     const int32_t first = FirstInView(vertical), count = CountWithHeaders(this, vertical);
@@ -422,6 +422,29 @@ void BaseTable::FitAllRows() {
                 FitRow(look.cells.row);
     }
     for (int32_t row = kHeaderIndex; row < count; row++) FitRow(row);
+}
+
+// Makes rows higher whose texts couldn't be read, since the fonts are larger here than where the panel was saved.
+uint32_t BaseTable::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kMissing = 4, kMargin = 3;  // a line can be read when so many pixels are cut off
+    const uint32_t reply = DDO::Message(code, message);
+    if (code != kFontsMessage || reply & kReplyEndsMessage) return reply;
+    const std::vector<CellLook> looks = Cells().looks.List();  // a copy, since setting heights changes the list
+    const auto letter = [&](const CellLook& look) {
+        return MeasureCellText(nullptr, 0, Cells().looks.At(look.cells).font).v;
+    };
+    const auto isTooLow = [&](const CellLook& look) {
+        return look.attributes & kCellHeight && look.height < letter(look) - kMissing;
+    };
+    if (std::none_of(looks.begin(), looks.end(), isTooLow)) return reply;
+    for (CellLook look : looks) {  // in their order: the height of all rows replaces earlier ones
+        if (!(look.attributes & kCellHeight)) continue;
+        if (isTooLow(look)) look.height = letter(look) + kMargin;
+        look.attributes = kCellHeight;
+        SetCellLook(look);
+    }
+    FitAllRows();
+    return reply;
 }
 
 // Drawing.

@@ -54,6 +54,7 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     void Draw(void* data, int32_t mode) override;
     bool GetScrollPosition(int32_t* right, int32_t* down) override;
     uint32_t LocateObject(ObjRecipe& place) override;  // answers the row and column of a cell; -1: the headers

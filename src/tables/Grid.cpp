@@ -316,7 +316,7 @@ void Grid::FitEditor() {
         cell->bounds = bounds;
         const Rect area = cell->TextArea();
         bounds.left = PinnedAdd16(area.left, -1);
-        if (flags & (kAlignRight | kAlignCenter)) bounds.right = PinnedAdd16(area.right, 1);
+        if (flags & kAlignRight) bounds.right = PinnedAdd16(area.right, 1);
     }
     const LStr& text = **editor->GetText();
     const Point32 size = MeasureCellText(text.str, text.cnt, TGetFont(editor->textRec));

@@ -18,6 +18,7 @@
 #include "panel/KeyFocus.h"
 #include "qxrt/Rectangles.h"
 #include "qxrt/Time.h"
+#include "tables/CellTexts.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
 #include "windows/EventQueue.h"
@@ -146,7 +147,7 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
     }
     minDataSel = pivotDataSel = hit;
     maxDataSel = {hit.row < 0 ? kEveryIndex : kNoIndex, hit.col < 0 ? kEveryIndex : kNoIndex};
-    m_isCellClicked = true;
+    m_isBetweenCells = false;
     CellIndex cell;
     CellZone zone;
     const bool isInCell = GetGrid()->CellAt(record.where, &cell, &zone);
@@ -208,6 +209,7 @@ SelectingTable::Block SelectingTable::Selected() const {
     Block out;
     range(minDataSel.row, maxDataSel.row, DataSize(true), &out.row, &out.rows);
     range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
+    out.col = std::max(out.col, std::min(minDataSel.col, kLastIndex));  // cells keep their header where none are yet
     return out;
 }
 SelectingTable::Block SelectingTable::SelectedOrAll() const {
@@ -217,10 +219,10 @@ SelectingTable::Block SelectingTable::SelectedOrAll() const {
 void SelectingTable::SelectNothing() {
     maxDataSel = {kNoIndex, kNoIndex};
     pivotDataSel = minDataSel;
-    m_isCellClicked = false;
+    m_isBetweenCells = true;
 }
 
-// The cells as text. Exported texts have a tab behind each cell, others only between them, as spreadsheets expect.
+// The cells as text. Only exported texts have a tab behind the last cell: spreadsheets take it for another, empty one.
 
 static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols, bool isExport) {
     std::string out;
@@ -264,7 +266,7 @@ uint32_t SelectingTable::SelectionProperty(bool isSize, PropCall& call) {
     } else {
         minDataSel = pivotDataSel = value;
         maxDataSel = {value.row < 0 ? value.row : kNoIndex, value.col < 0 ? value.col : kNoIndex};
-        m_isCellClicked = false;
+        m_isBetweenCells = false;
     }
     oUpdate(this, 0);
     return kReplyRedrawn;

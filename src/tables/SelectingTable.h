@@ -23,7 +23,7 @@ public:
     uint32_t SelectionProperty(bool isSize, PropCall& call);
 
 protected:
-    struct Block {  // a block of cells within the value
+    struct Block {  // a block of cells within the value; one without columns may lie behind the last
         int32_t row = 0, col = 0, rows = 0, cols = 0;
     };
     Block Selected() const;
@@ -32,9 +32,8 @@ protected:
     std::string TextOfCells(const Block& block) const;
     // Copies the selected cells, or the cell behind the selected place; all of them when the selection isn't shown.
     MgErr CopySelectedText() const;
-    void SelectNothing();  // keeps the place where the block was
-    // Whether a place was selected by a click on its cell. Else it lies between cells, as after a cut.
-    bool IsCellClicked() const { return m_isCellClicked && maxDataSel == CellIndex{kNoIndex, kNoIndex}; }
+    void SelectNothing();   // keeps the place where the block was
+    bool m_isBetweenCells;  // whether the selected place is one where cells were cut; else it is a cell itself
 
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
     uint32_t TrackCells(ActionRecord& record) override;
@@ -48,7 +47,6 @@ private:
     uint32_t BeginSelection(ActionRecord& record);
     void FollowNewValue();
     int32_t m_drawnRows;
-    bool m_isCellClicked;
 };
 
 MgErr CopyCellsAsText(const BaseTable& table);                  // copies them to the clipboard

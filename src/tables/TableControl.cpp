@@ -135,6 +135,7 @@ const void* TableControl::DataOfIndexDisplay(const Part* display) const {
 // Looks.
 
 void TableControlCell::DrawMarking() const {
+    if (marking == kNone) return;
     const Rect r = {bounds.top, bounds.left, int16_t(bounds.bottom - 1), int16_t(bounds.right - 1)};
     const PenScope pen;
     DSelectNormPen(selectionColor, 0);
@@ -145,8 +146,8 @@ void TableControlCell::DrawMarking() const {
     DLineTo(r.left, r.top);
     DLineTo(r.left + right, r.top);
 }
-void TableControlCell::DrawText() const {  // the marks of capitals reach into the marking
-    if (marking != kNone) DrawMarking();
+void TableControlCell::DrawText() const {
+    DrawMarking();  // below the text, since the marks of capitals reach into it
     BasicCell::DrawText();
 }
 
@@ -262,45 +263,42 @@ uint32_t TableControl::CutSelected() {
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         return RemoveArrayBlock({type, value}, ArrayBlockOf(block));
     });
-    if (ofRows && !ofCols && !(reply & kReplyFailed)) Cells().looks.Move({block.row, 0}, -block.rows, 0);
+    if (!ofCols && !(reply & kReplyFailed)) Cells().looks.Move({block.row, 0}, -block.rows, 0);
     if (ofRows != ofCols) (ofRows ? minDataSel.col : minDataSel.row) = kEveryIndex;  // they come back as such
     SelectNothing();
     FitAllRows();
     return reply;
 }
-// Others make room for what is pasted between rows or columns, and for whole rows in place of such. A smaller block
-// goes over what is there, as from a clicked cell on, and the table grows at its end: the cells beside it stay in their
-// rows and columns.
+// Pasted cells go over those that are there, from the first selected one on, and the table grows at its end: all others
+// stay in their rows and columns. Only what lies behind selected rows makes room, and behind a place between rows,
+// columns or cells. When everything is selected, nothing of it stays.
 uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const QXLocalValue cells(ObjGetTDR(this));
     if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
-    Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
     const std::vector<int32_t> sizes = ArraySizes(cells);
     const int32_t rows = DataSize(true), cols = DataSize(false);
-    const bool isAll = block.rows && block.rows == rows && block.cols == cols;
-    const bool isOfRows = block.cols == cols && sizes[1] >= cols;
-    const bool isCell = IsCellClicked();
-    std::vector<int32_t> more(2);
-    if ((block.rows || isCell) && !isAll && !isOfRows) {
-        more[0] = std::max(block.row + sizes[0] - rows, 0);
-        block.rows = sizes[0];
-    }
-    if ((block.cols || isCell) && !isAll) {
-        more[1] = std::max(block.col + sizes[1] - cols, 0);
-        block.cols = sizes[1];
-    }
-    const bool movesRows = block.row + block.rows < DataSize(true);
+    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    const bool isAll = (rows || cols) && block.rows == rows && block.cols == cols;
+    const bool isBetween = m_isBetweenCells && !block.rows && !block.cols;
+    const bool movesRows = isBetween || block.cols == cols;
+    const bool movesCols = isBetween || (!block.cols && minDataSel.row == kEveryIndex);
+    const std::vector<int32_t> start = {block.row, block.col};
+    const std::vector<int32_t> end = {movesRows ? block.row + block.rows : rows,
+                                      movesCols ? std::min(block.col, cols) : cols};  // what moves begins here
+    const std::vector<int32_t> more = {std::max(start[0] + sizes[0] - end[0], 0),
+                                       std::max(start[1] + sizes[1] - end[1], 0)};
     KeepForUndo(this);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
-        const MgErr err = ResizeArrayAt({type, value}, {rows, cols}, more);
-        return err ? err : ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
+        QXDataPtr table = {type, value};
+        if (isAll) return table.CopyFrom(cells);
+        const MgErr err = ResizeArrayAt(table, end, more);
+        return err ? err : ReplaceArrayBlock(table, {start, sizes}, cells);
     });
-    if (movesRows && !(reply & kReplyFailed))
-        Cells().looks.Move({block.row + std::min(block.rows, sizes[0]), 0}, sizes[0] - block.rows, 0);
+    if (end[0] < rows && !(reply & kReplyFailed)) Cells().looks.Move({end[0], 0}, more[0], 0);
     FitAllRows();
     if (reply & kReplyFailed) return reply;
-    minDataSel = pivotDataSel = {block.row, block.col};
-    maxDataSel = {block.row + sizes[0] - 1, block.col + sizes[1] - 1};
+    minDataSel = pivotDataSel = {start[0], start[1]};
+    maxDataSel = {start[0] + sizes[0] - 1, start[1] + sizes[1] - 1};
     return reply;
 }
 

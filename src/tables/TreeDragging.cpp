@@ -218,8 +218,20 @@ private:
     bool m_isWithin = false;
 };
 
+// Items with all that is in them, as DescribeDragged describes them.
+static std::vector<TreeItem> WithContent(const TreeItems& items, const std::vector<int32_t>& dragged) {
+    std::vector<TreeItem> all;
+    int32_t end = 0;
+    for (const int32_t top : dragged) {
+        if (top < end || !items.Has(top)) continue;
+        end = items.EndOf(top);
+        for (int32_t item = top; item < end; item++) all.push_back(items.At(item));
+    }
+    return all;
+}
+
 uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
-    DropTarget target = TargetOf(place);
+    const DropTarget target = TargetOf(place);
     if (target.item < 0 || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     KeepForUndo(this);
     if (const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems()) {
@@ -239,25 +251,15 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
             RaiseEvent<TreeDropD>(source, kTreeDropEvent, TextOf(tags[0]), TextOf(parent), isBetween, modifiers);
         return reply;
     }
-    // The source tree knows more about its items, such as their tags.
+    // The source tree knows more about its items than the data, such as their tags.
     const auto* const source = ObjIsKindOf(drag.source, kTreeClass) ? static_cast<const Tree*>(drag.source) : nullptr;
-    const std::vector<int32_t>* const theirs = source && source != this ? source->OwnDraggedItems() : nullptr;
-    if (theirs && theirs->size() > 1) {
-        std::vector<std::string> tags;
-        int32_t end = 0;
-        for (const int32_t item : *theirs) {
-            if (item < end || !source->Items().Has(item)) continue;  // its parent takes it along
-            end = source->Items().EndOf(item);
-            CopyDragged(*source, item, target);
-            tags.push_back(Items().At(target.item).tag);
-            target.item = Items().EndOf(target.item);
-        }
-        return kReplyLookChanged | kReplyRedrawn | SelectItems(tags);
-    }
     const bool isOneOfTree = drag.data->Has(kDragTreeTag) && source;
     if (!isOneOfTree && drag.data->Has(kDragTreeItems)) {
         const QXLocalValue all(TypeOfDragKind(kDragTreeItems));
         if (drag.data->Get(kDragTreeItems, all.data)) return kReplyFailed;
+        const std::vector<int32_t>* const dragged = source ? source->OwnDraggedItems() : nullptr;
+        const std::vector<TreeItem> theirs = dragged ? WithContent(source->Items(), *dragged) : std::vector<TreeItem>();
+        const bool areTheirs = int32_t(theirs.size()) == all.ArrayElementCount();  // programs may change the data
         std::vector<std::string> tags;
         int32_t deepest = 0;  // programs make such data, too, with any levels
         for (int32_t i = 0; i < all.ArrayElementCount(); i++) {
@@ -268,6 +270,10 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
             const int32_t level = std::clamp(one.Element(2).GetInt32(), 0, deepest);
             deepest = level + 1;
             item.level = target.level + level;
+            if (areTheirs) {
+                item.tag = theirs[size_t(i)].tag;
+                item.isChildOnly = theirs[size_t(i)].flags & TreeItem::kChildOnly;
+            }
             InsertItem(target.item + i, item);
             tags.push_back(Items().At(target.item + i).tag);
         }

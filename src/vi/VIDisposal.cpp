@@ -49,7 +49,7 @@ bool CanPurgeVI(const VirtualInstrument& vi) {
     return !IsHeld(vi) && !IsVIInUse(vi) && !IsPanelOpen(vi);
 }
 bool RunsForNobody(const VirtualInstrument& vi) {
-    return !IsHeld(vi) && !IsPanelOpen(vi) && vi.GetExecState() & kVIRuns && !vi.Execution().ReservedCount();
+    return !IsHeld(vi) && vi.GetExecState() & kVIRuns && !vi.Execution().ReservedCount();
 }
 
 void AbortVIRuns(const std::vector<VirtualInstrument*>& vis) {

@@ -28,7 +28,7 @@ bool CloseVI(VirtualInstrument& vi);           // see TryClose of linker/CloseOp
 // Closes the VI later, unless somebody needs it then. Any thread. Until then the VI stays in memory.
 void PostCloseVI(VirtualInstrument& vi);
 
-bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds or sees the VI, but it runs by itself
+bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds the VI, but it runs by itself
 void CloseVIAfterRun(VirtualInstrument& vi);
 void AbortAndCloseVI(VirtualInstrument& vi);
 

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr uint32_t kTipBackground = 0x0100002B, kTipTextColor = 0x0100002C;  // colours of the desktop
-constexpr int16_t kHelpMargin = 4;
+constexpr int16_t kHelpMargin = 4, kScreenEdge = 3;
 
 struct Tip {
     WindHandle window, owner;
@@ -56,6 +56,10 @@ void LayOut(const Rect& global) {
                          static_cast<int16_t>(global.right - global.left)};
     gTip.record = TNew(&inside, gTip.textStyle | kUnwrapped, Bytes(gTip.text), Length(gTip.text), gTip.font,
                        kTipTextColor, kTipBackground);
+    if (!gTip.record) return;
+    Rect text;
+    TGetTextBounds(gTip.record, nullptr, &text);
+    if (RectWidth(&text) > RectWidth(&inside)) TSetFlags(gTip.record, gTip.textStyle | kWrapWords, false);
 }
 
 void Draw(WindHandle window) {
@@ -169,7 +173,7 @@ Rect PlaceHelp(Point size, const Rect& target, const Rect* keptClear) {
     RectCentroid(&target, &centre);
     Rect screen, clear = target;
     WGetScreenRect(centre, &screen);
-    DInsetRect(&screen, 3, 3);
+    DInsetRect(&screen, kScreenEdge, kScreenEdge);
     DInsetRect(&clear, 1, 0);
     if (keptClear) clear = *keptClear;
     RectCentroid(&clear, &clearCentre);
@@ -259,8 +263,15 @@ void WMeasureTipStripText(Point* size, const uint8_t* text, int32_t length, int3
     const Rect nowhere = {};
     TextRecord* const record = TNew(&nowhere, kUnwrapped, text, length, font, kTipTextColor, kTipBackground);
     if (!record) return;
-    Rect bounds;
+    Rect bounds, screen;
     TGetTextBounds(record, nullptr, &bounds);
+    WGetScreenRect({0, 0}, &screen);
+    DInsetRect(&screen, kScreenEdge + kHelpMargin, 0);
+    if (RectWidth(&bounds) > RectWidth(&screen)) {
+        TSetFlags(record, kWrapWords, false);
+        TSetRect(record, &screen);
+        TGetTextBounds(record, nullptr, &bounds);
+    }
     TDispose(record);
     *size = {static_cast<int16_t>(RectHeight(&bounds) + 2 * kHelpMargin),
              static_cast<int16_t>(RectWidth(&bounds) + 2 * kHelpMargin)};

@@ -277,7 +277,7 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%m/%d/%Y", "30/12/2026", "", "2026-12-12 10:30:05.5", kRefused},
         {"%Y-%m-%d", "1030", "", "1600-01-01 00:00:00.0", kRefused},
         {"%H:%M", "2026-12-25", "-12-25", "2026-12-24 20:26:05.5", kRefused},
-        {"%H:%M", "7:05 pm", " pm", "2026-12-24 07:05:05.5", kRefused},
+        {"%d/%m/%Y", "31/02/2026", "", "2026-03-03 10:30:05.5", kRefused},
     };
     for (const auto& test : kCases) {
         const std::pair<Reader*, const char*> kReaders[] = {{TextToAbsTime, test.scanned},
@@ -292,6 +292,10 @@ TEST(TimeFormat, ReadsTimeStamps) {
             EXPECT_EQ(test.left, text);
         }
     }
+    ATime128 evening = At(2024, 1, 31);
+    std::string_view withHalf = "7:05 pm";  // where 24 hours show
+    EXPECT_EQ(0, TypedTextToAbsTime("%H:%M", &withHalf, &evening, true, '.'));
+    EXPECT_EQ("19:05", Text("%H:%M", evening));
     ATime128 lastOfJanuary = At(2024, 1, 31);
     std::string_view month = "2/2023";
     EXPECT_EQ(0, TextToAbsTime("%m/%Y", &month, &lastOfJanuary, true, '.'));

@@ -54,10 +54,11 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
 }
 
 TEST_F(PathControlThreadTest, TheEndOfAPastedLineIsNoPartOfTheName) {
-    ASSERT_EQ(0, CopyTextToClipboard("/data/today.txt\n"));
+    ASSERT_EQ(0, CopyTextToClipboard("/data/\n"));
     ClickAt(20, 15);
     TSetSelection(text->textRec, 0, 100);
     Key(XK_v, ControlMask);
+    Type("today.txt");
     Key(XK_KP_Enter);
     EXPECT_EQ("/data/today.txt", Value().ToString());
 }

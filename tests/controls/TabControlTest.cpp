@@ -365,6 +365,20 @@ TEST_F(TabControlThreadTest, BetweenCaptionsAndImagesIsAGap) {
     EXPECT_EQ(usual, width(TabArray::kImageBefore | TabArray::kWidestTab)) << "they have margins for it";
 }
 
+TEST_F(TabControlThreadTest, CaptionsHaveRoomInOtherFonts) {
+    AddPage("one");
+    Label* const caption = static_cast<Label*>(FindPart(row, kTabCaptionPart));
+    const int32_t large = TModifyFont(TGetFont(caption->textRec), nullptr, 40, 0, 0, kChangeSize);
+    TSetFont(caption->textRec, large, kChangeSize, false);
+    ObjMessage message{};
+    oMessage(panel, kFontsMessage, message);
+    Point letter;
+    TTextSize(reinterpret_cast<const uint8_t*>("o"), 1, large, &letter);
+    TDisposeFont(large);
+    EXPECT_GT(row->SizeOfTab(0).v, letter.v);
+    EXPECT_EQ(kRow.bottom, row->frontRow.bottom) << "the pages begin there";
+}
+
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
     Open();

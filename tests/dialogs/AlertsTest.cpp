@@ -8,6 +8,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIWindows.h"
+#include "panel/WindowPicture.h"
 #include "project/ProjectServerSite.h"
 #include "protocols/AskedQuestion.h"
 #include "windows/TrackingLoop.h"
@@ -173,8 +174,13 @@ TEST_F(AlertsThreadTest, LongMessagesAreBrokenAndNeverLargerThanTheScreen) {
     for (const size_t words : {size_t{100}, size_t{20000}}) {
         std::string text;
         for (size_t i = 0; i < words; i++) text += "laboratory ";
+        bool scrolls = false;
         Answer([&](WindHandle w) {
             WGetContentRect(w, &r);
+            const std::vector<uint32_t> before = PictureOf(w);
+            const int32_t h = RectWidth(&r) - 18, v = RectHeight(&r) - 90;  // in the scroll bar, if there is one
+            for (const int type : {ButtonPress, ButtonRelease}) SendButton(w, type, h, v);
+            scrolls = PictureOf(w) != before;
             Press(w, vkReturn);
         });
         OneButtonAlertStd(text, {}, {});
@@ -182,6 +188,7 @@ TEST_F(AlertsThreadTest, LongMessagesAreBrokenAndNeverLargerThanTheScreen) {
         EXPECT_LE(r.bottom - r.top, screen.bottom - screen.top);
         EXPECT_GE(r.top, screen.top);
         EXPECT_GT(r.bottom - r.top, 100);
+        EXPECT_TRUE(scrolls || words == 100) << "the rest of the text can be read, too";
     }
 }
 

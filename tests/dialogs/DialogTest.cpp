@@ -149,6 +149,19 @@ TEST_F(DialogThreadTest, LargeLettersHaveRoom) {
     DlgUnload(large);
 }
 
+TEST_F(DialogThreadTest, ListsAreLowerWhereTheScreenIs) {
+    constexpr int32_t kList = 1, kName = 2, kFilesCancel = 9, kUsualBottom = 408;
+    ObjectHeap* const files = LoadEngineDialog(1700, Handle, this);
+    Rect list, name, button;
+    DlgGetItemRect(files, kList, &list, 0);
+    DlgGetItemRect(files, kName, &name, 0);
+    DlgGetItemRect(files, kFilesCancel, &button, 0);
+    EXPECT_LT(button.bottom, kUsualBottom);
+    EXPECT_GT(RectHeight(&list), 2 * RectHeight(&button));
+    EXPECT_LE(list.bottom, name.top);
+    DlgUnload(files);
+}
+
 TEST_F(DialogThreadTest, TextsCanBeReadOnADarkDesktop) {
     uint32_t color = 0, background = 0;
     TGetFontAndColor(static_cast<Label*>(FindPart(DialogItem(dialog, kName), kTextPart))->textRec, &color, &background);

@@ -293,6 +293,7 @@ TEST_F(FileDialogThreadTest, AnotherPatternShowsItsFiles) {
 }
 
 TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);  // else the real mouse chooses there
     for (int i = 0; i < 40; i++) folder.Write("more" + std::to_string(i), "x");
     request.filters = kNewVIFilters;
     int32_t rows = 0, first = 0;

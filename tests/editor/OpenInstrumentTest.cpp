@@ -114,22 +114,48 @@ TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
     }
 }
 
-// A menu of programs starts them, shows their panels, and ends.
-TEST_F(OpenInstrumentThreadTest, AProgramThatShowsGoesOnWithoutTheReferenceThatStartedIt) {
-    SaveVI<Pumps>(folder, "pump.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    const AutoPath path(P(folder / "pump.vi"));
-    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(path, request));
-    VirtualInstrument& pump = *request.ref->VI();
-    uint8_t waits = false;
-    CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
-    ASSERT_EQ(0, request.ref->owner->VIDoMethod(*request.ref, run));
-    ASSERT_TRUE(OpenFrontPanel(&pump, true));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
-    EXPECT_TRUE(pump.Execution().IsRunning() && !pump.Execution().DataBlock()->Header()->topQE.rAction);
-    ClosePanel(pump.GetFPHeap());
-    AbortAndCloseVI(pump);
-    EXPECT_TRUE(Until([&] { return !FindVIByIdentity(Id("pump.vi")); }));
+class StartedProgramThreadTest : public OpenInstrumentThreadTest {  // by another one, which also shows its panel
+protected:
+    void Start(uint8_t waits) {
+        SaveVI<Pumps>(folder, "pump.vi", 1, nullptr, 0, true);
+        OpenRequest request;
+        const AutoPath path(P(folder / "pump.vi"));
+        ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(path, request));
+        refnum = request.ref->refnum;
+        pump = request.ref->VI();
+        ASSERT_TRUE(OpenFrontPanel(pump, true));
+        CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
+        run.pending = &pending;
+        ASSERT_EQ(waits ? 55 : 0, request.ref->owner->VIDoMethod(*request.ref, run));
+    }
+    bool HasGone() {
+        return Until([this] { return !FindVIByIdentity(Id("pump.vi")); });
+    }
+    uint32_t refnum = 0;
+    VirtualInstrument* pump = nullptr;
+    AsyncRef* pending = nullptr;
+};
+
+// A menu of programs ends when it has started one.
+TEST_F(StartedProgramThreadTest, ItGoesOnWithoutTheReferenceWhileItShows) {
+    Start(false);
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_FALSE(ProgramOf(pump)->topQE.rAction);
+    ClosePanel(pump->GetFPHeap());  // as a program does before it ends
+    pump->Execution().Abort();
+    EXPECT_TRUE(HasGone());
+}
+
+TEST_F(StartedProgramThreadTest, ItsWindowStaysWhileTheOtherOneWaits) {
+    Start(true);
+    pending->callback = [](AsyncRef* run, void*) { Held<AsyncRef>::Adopt(run); };
+    WSendCloseBox(HeapGetWindow(pump->GetFPHeap()));
+    ASSERT_TRUE(IsPanelOpen(*pump)) << "nobody else could end it";
+    pump->Execution().Abort();
+    EXPECT_TRUE(Until([this] { return !pump->Execution().IsRunning(); }));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    WSendCloseBox(HeapGetWindow(pump->GetFPHeap()));
+    EXPECT_TRUE(HasGone());
 }
 
 // What isn't there, or has no place of its own, keeps the others from nothing.

@@ -376,12 +376,14 @@ TEST_F(EventsThreadTest, ARegistrationMayEndWhileOthersLook) {
     other.join();
 }
 
-// Event structures may wait for what is sent through a notifier.
+// Event structures may wait for what is sent through a notifier, also by another of its refnums.
 TEST_F(EventsThreadTest, ComeFromNotifiers) {
     ASSERT_EQ(0, GetQueuesAndNotifiersService()->Acquire());
-    uint32_t notifier = 0, registration = 0;
-    const LStrHandle name = nullptr;
-    ASSERT_EQ(0, NotifierObtain(nullptr, &name, &types, static_cast<int32_t>(number), 1, nullptr, &notifier, 0));
+    uint32_t notifier = 0, sendersOwn = 0, registration = 0;
+    const LongText text("news");
+    const LStrHandle name = text.Get();
+    for (uint32_t* const refnum : {&notifier, &sendersOwn})
+        ASSERT_EQ(0, NotifierObtain(nullptr, &name, &types, static_cast<int32_t>(number), 1, nullptr, refnum, 0));
     DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
     DynEventEntry& entry = (*record)->entries[0];
     entry.type = kUserEventCode;
@@ -391,7 +393,8 @@ TEST_F(EventsThreadTest, ComeFromNotifiers) {
     EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
     EventQueue* const queue = QueueOfRegistration(registration);
     for (int32_t value : {8, 9})
-        EXPECT_EQ(0, NotifierSend(nullptr, notifier, &value, &types, static_cast<int32_t>(number), 0));
+        EXPECT_EQ(0, NotifierSend(nullptr, value == 8 ? notifier : sendersOwn, &value, &types,
+                                  static_cast<int32_t>(number), 0));
     for (const int32_t expected : {8, 9}) {
         const EventD* const event = queue->Look(true).data;
         ASSERT_NE(nullptr, event);

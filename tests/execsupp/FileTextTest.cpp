@@ -74,6 +74,24 @@ TEST_F(FileText, ReadsManyLinesAsItReadsFew) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+// Large files of other systems are read in pieces.
+TEST_F(FileText, ConvertsLineEndsThatLieAcrossTwoPieces) {
+    for (const std::string end : {"\n", "\r\n", "\r"}) {
+        m_folder.Write("f", "a" + end + "b" + end + end + "c" + end);
+        for (const int32_t count : {1, 2, 3}) {
+            std::string all;
+            const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
+            for (MgErr err = 0; !err;) {
+                Value text(TypeFromText("string"));
+                err = FPReadText(refnum, 0, &count, 0, 1, text.Data(), &m_map, Type("string"), 0, nullptr, nullptr);
+                all += Saved(text.Type(), text.Data()).substr(4);
+            }
+            EXPECT_EQ("a\nb\n\nc\n", all) << count;
+            EXPECT_EQ(0, RTFPClose(refnum));
+        }
+    }
+}
+
 TEST_F(FileText, ReadsOnWhereItStopped) {
     m_folder.Write("f", "a\nb\nc");
     const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
@@ -99,9 +117,16 @@ TEST_F(FileText, WritesStringsAndLines) {
     const LongText text("x\r\ny");
     const LStrHandle string = text.Get();
     const int32_t number = 5;
-    const struct { const char* type; const void* data; uint32_t options; std::string expected; } cases[] = {
-        {"array string", &array, 0, "a\n\nb\r\nc\n"}, {"array string", &array, kTextConvertEOL, "a\n\nb\nc\n"},
-        {"string", &string, 0, "x\r\ny"},             {"string", &string, kTextConvertEOL, "x\ny"},
+    const struct {
+        const char* type;
+        const void* data;
+        uint32_t options;
+        std::string expected;
+    } cases[] = {
+        {"array string", &array, 0, "a\n\nb\r\nc\n"},
+        {"array string", &array, kTextConvertEOL, "a\n\nb\nc\n"},
+        {"string", &string, 0, "x\r\ny"},
+        {"string", &string, kTextConvertEOL, "x\ny"},
         {"i32", &number, 0, ""},
     };
     for (const auto& c : cases) {

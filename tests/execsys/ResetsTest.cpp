@@ -130,6 +130,7 @@ TEST_F(ResetsThreadTest, OfTwoThatReadASilentPipeOnlyTheAbortedOneStops) {
     ASSERT_EQ(0, mkfifo((folder / "pipe").c_str(), 0600));
     const int other = open((folder / "pipe").c_str(), O_RDWR);  // so that it never ends
     ASSERT_EQ(0, FPOpenFilePrim(AutoPath(P(folder / "pipe")), kFileOpen, kOpenReadOnly, &PipeReader::pipe, 0));
+    PipeReader::bytes = 0;
     for (int32_t i = 1; i <= 50 && !HasFailure(); i++) {
         const Program first({PipeReader::Run}, 1, 1, 1), second({PipeReader::Run}, 1, 2, 1);
         EnQRunQ(first.Clump(0));

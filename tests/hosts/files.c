@@ -1,12 +1,10 @@
 /* Paths and files as a host uses them. */
 #define _GNU_SOURCE
-#include <dirent.h>
 #include <pthread.h>
 #include <sched.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
-#include <unistd.h>
 
 #include "check.h"
 #include "qxrt/Client.h"
@@ -40,39 +38,20 @@ static int UseFiles(void) {
     return 0;
 }
 
-/* How many processors the engine's thread for files may use. */
-static int CountProcessors(void) {
-    char name[300], text[20];
-    cpu_set_t processors;
-    CPU_ZERO(&processors);
-    DIR* const threads = opendir("/proc/self/task");
-    for (const struct dirent* thread; threads && (thread = readdir(threads));) {
-        snprintf(name, sizeof name, "/proc/self/task/%s/comm", thread->d_name);
-        FILE* const file = fopen(name, "r");
-        if (file && fgets(text, sizeof text, file) && !strcmp(text, "QX_Files\n"))
-            sched_getaffinity(atoi(thread->d_name), sizeof processors, &processors);
-        if (file) fclose(file);
-    }
-    if (threads) closedir(threads);
-    return CPU_COUNT(&processors);
-}
-
 static void* UseFilesOnOneProcessor(void* failed) {
-    cpu_set_t all, one;
+    cpu_set_t one;
     CPU_ZERO(&one);
-    sched_getaffinity(0, sizeof all, &all);
-    for (int i = 0; !CPU_COUNT(&one); i++)
-        if (CPU_ISSET(i, &all)) CPU_SET(i, &one);
-    sched_setaffinity(0, sizeof one, &one);
-    return UseFiles() ? failed : NULL;
+    CPU_SET(sched_getcpu(), &one);
+    return sched_setaffinity(0, sizeof one, &one) || UseFiles() ? failed : NULL;
 }
 
 int main(void) {
-    void* failed = NULL;
-    cpu_set_t all;
     pthread_t critical;
-    CHECK(!pthread_create(&critical, NULL, UseFilesOnOneProcessor, &failed) && !pthread_join(critical, &failed));
-    CHECK(!failed && !sched_getaffinity(0, sizeof all, &all));
-    for (int i = 0; CountProcessors() != CPU_COUNT(&all); i++, usleep(1000)) CHECK(i < 20000);
+    void* failed = &critical;
+    CHECK(!pthread_create(&critical, NULL, UseFilesOnOneProcessor, failed));
+    CHECK(!pthread_join(critical, &failed) && !failed);
+    /* The engine's thread for files, which began there, may use all processors of the process. */
+    CHECK(!system("cd /proc/$PPID/task; until file=$(grep -ls QX_Files */comm); do :; done; "
+                  "grep -h ^Cpus_allowed: ${file%comm}status $PPID/status | uniq -d | grep -q :"));
     return UseFiles(); /* the engine starts again after its end */
 }

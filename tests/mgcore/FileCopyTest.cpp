@@ -1,8 +1,19 @@
 #include <sys/stat.h>
+#include <sys/syscall.h>
+
+#include <barrier>
+#include <cerrno>
+#include <thread>
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
 #include "mgcore/FileReplacement.h"
+
+static bool gKnowsNoFlags;  // as disks of other machines
+extern "C" int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
+    if (gKnowsNoFlags && flags) return errno = EINVAL, -1;
+    return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+}
 
 namespace {
 
@@ -51,6 +62,27 @@ TEST_F(FileCopyTest, MovesWithoutReplacing) {
     symlink("taken", (m_folder / "other").c_str());
     EXPECT_EQ(10, FMove(At("target"), At("other")));
     EXPECT_EQ("kept", m_folder.Read("taken"));
+}
+
+TEST_F(FileCopyTest, OfTwoWhoMoveFilesToOneNameOneIsTold) {
+    gKnowsNoFlags = true;
+    for (int round = 0; round < 50; round++) {
+        MgErr errors[2];
+        std::barrier both(2);
+        const auto move = [&](int i) {
+            const std::string name = m_folder.Write(std::to_string(i), std::to_string(i));
+            const AutoPath from(P(name)), to = At("to");
+            both.arrive_and_wait();
+            errors[i] = FMove(from, to);
+        };
+        std::thread other(move, 1);
+        move(0);
+        other.join();
+        ASSERT_EQ(10, errors[0] + errors[1]);
+        EXPECT_EQ(errors[0] ? "1" : "0", m_folder.Read("to"));
+        std::filesystem::remove(m_folder / "to");
+    }
+    gKnowsNoFlags = false;
 }
 
 // Two who change copies of one file: the clock of the machine that made it may have been ahead.

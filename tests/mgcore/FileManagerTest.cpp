@@ -1,6 +1,7 @@
 #include "mgcore/FileManager.h"
 
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <termios.h>
 
 #include <atomic>
@@ -19,7 +20,17 @@
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 
-void FlushOpenFiles(const struct stat* one);  // null at the end of a process
+bool FlushOpenFiles(const struct stat* one);  // null at the end of a process
+
+// The file of a disk that is silent, as one on the network may be for minutes; -1: none.
+static std::atomic<int> gSilent{-1};
+static std::atomic<bool> gWaits;
+extern "C" ssize_t pwrite(int file, const void* bytes, size_t count, off_t at) {
+    gWaits = file == gSilent;
+    gWaits.notify_all();
+    if (file == gSilent) gSilent.wait(file);
+    return syscall(SYS_pwrite64, file, bytes, count, at);
+}
 
 namespace {
 
@@ -232,81 +243,39 @@ TEST_F(FileManagerTest, AProcessIsNotKeptOutByItsOwnLocks) {
     EXPECT_EQ('w', MayOthers(name));
 }
 
-// A write that failed leaves a part, which the next one replaces: whatever a program does with the file between them.
-TEST_F(FileManagerTest, OnlyThePartOfAFailedWriteIsReplaced) {
+// Half a value would shift all that follow, whatever a program does with the file next.
+TEST_F(FileManagerTest, AFailedWriteLeavesNoPart) {
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
-    const auto write = [](File file, size_t count, char value) {
-        uint64_t start = 0;
-        EXPECT_EQ(0, FMTell64(file, &start));
-        const MgErr err = FMWrite(file, static_cast<uint32_t>(count), nullptr, std::string(count, value).data());
-        if (err) FTakeBack(file, start);
-        return err;
-    };
-    constexpr size_t kOld = 5000, kNext = 4500;
-    const std::string name = m_folder / "disk/f", old(kOld, 'a'), next(kNext, 'n');
-    std::string part;
-    File other = nullptr;
+    const std::string old(5000, 'a'), next(4500, 'n'), large(60000, 'x');
+    const auto size = [](const std::string& text) { return static_cast<int32_t>(text.size()); };
     const struct {
         const char* name;
         int32_t failsAt;
         std::function<void()> then;
-        std::function<std::string()> expected;
+        std::string expected;
     } cases[] = {
-        {"the next at once", kOld, [] {}, [&] { return old + next; }},
-        {"the next at the end", kOld, [&] { FMSeek(m_file, 0, kFromEnd); }, [&] { return old + next; }},
-        {"a new header", kOld,
-         [&] {
-             FMSeek(m_file, 0, kFromStart);
-             EXPECT_EQ(0, write(m_file, 10, 'h'));
-             FMSeek(m_file, 0, kFromEnd);
-         },
-         [&] { return std::string(10, 'h') + old.substr(10) + next; }},
-        {"the part is read", kOld,
-         [&] {
-             std::string read(part.size() + 1, 0);
-             EXPECT_EQ(4, FMRead(m_file, static_cast<uint32_t>(read.size()), &m_count, read.data()));
-             EXPECT_EQ(part.size(), m_count);
-         },
-         [&] { return old + next; }},
-        {"others add something", kOld,
-         [&] {
-             FMSeek(other, 0, kFromEnd);
-             EXPECT_EQ(0, write(other, 5000, 'o'));
-             FMSeek(m_file, static_cast<int32_t>(kOld + part.size()), kFromStart);
-             EXPECT_EQ(0, FMRead(m_file, 1, nullptr, m_buffer));
-             EXPECT_EQ('o', m_buffer[0]);
-             FMSeek(m_file, 0, kFromEnd);
-         },
-         [&] { return old + part + std::string(5000, 'o') + next; }},
-        {"the file is cut", kOld,
-         [&] {
-             EXPECT_EQ(0, FSetEOF(m_file, 100));
-             FMSeek(m_file, 0, kFromEnd);
-         },
-         [&] { return old.substr(0, 100) + next; }},
-        {"over what was there", 0, [] {}, [&] { return next + std::string(kOld + part.size() - kNext, 'x'); }},
+        {"the next at once", size(old), [] {}, old + next},
+        {"the next at the end", size(old), [&] { FMSeek(m_file, 0, kFromEnd); }, old + next},
+        {"over what was there", 0, [] {}, next + std::string(old.size() - next.size(), 'x')},
         {"over what was there, and the next at the end", 0, [&] { FMSeek(m_file, 0, kFromEnd); },
-         [&] { return std::string(kOld, 'x') + next; }},
+         std::string(old.size(), 'x') + next},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         m_folder.Write("disk/filler", std::string(20000, 'f'));
         m_folder.Write("disk/f", old);
         ASSERT_EQ(0, FMOpen(&m_file, At("disk/f"), kOpenReadWrite, kDenyNeither));
-        ASSERT_EQ(0, FMOpen(&other, At("disk/f"), kOpenReadWrite, kDenyNeither));
         EXPECT_EQ(0, FMSeek(m_file, c.failsAt, kFromStart));
-        EXPECT_EQ(9, write(m_file, 60000, 'x'));
-        part = m_folder.Read("disk/f").substr(kOld);
-        EXPECT_LT(kNext, part.size());
+        EXPECT_EQ(9, FMWrite(m_file, size(large), &m_count, large.data()));
+        EXPECT_LT(old.size() - static_cast<size_t>(c.failsAt), m_count);
+        FTakeBack(m_file, static_cast<uint64_t>(c.failsAt));
+        EXPECT_EQ(old.size(), m_folder.Read("disk/f").size());
         std::filesystem::remove(m_folder / "disk/filler");
         c.then();
-        EXPECT_EQ(0, write(m_file, kNext, 'n'));
-        EXPECT_EQ(0, FMClose(other));
+        EXPECT_EQ(0, FMWrite(m_file, size(next), nullptr, next.data()));
         EXPECT_EQ(0, FMClose(m_file));
-        const std::string found = m_folder.Read("disk/f");
-        EXPECT_TRUE(c.expected() == found) << found.size();
-        std::filesystem::remove(name);
+        EXPECT_TRUE(c.expected == m_folder.Read("disk/f"));
     }
 }
 
@@ -485,6 +454,43 @@ TEST_F(FileManagerThread, WhatWasWrittenBeforeTheEndIsInTheFile) {
     }
     ends = true;
     writer.join();
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerThread, ASilentDiskHoldsUpNoOthers) {
+    File silent = nullptr, other = nullptr;
+    ASSERT_EQ(0, FCreate(&m_file, At("log"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    ASSERT_EQ(0, FCreate(&silent, At("silent"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    gSilent = FDescriptor(silent);
+    EXPECT_EQ(0, FMWrite(silent, 4, nullptr, "text"));
+    gWaits.wait(false);
+    EXPECT_EQ(0, FMWrite(m_file, 5, nullptr, "line\n"));
+    EXPECT_EQ("line\n", m_folder.Read("log"));
+    EXPECT_EQ(0, FMOpen(&other, At("log"), kOpenReadWrite, kDenyReadWrite));
+    EXPECT_EQ(0, FMClose(other));
+    gSilent = -1;
+    gSilent.notify_all();
+    EXPECT_EQ(0, FMClose(silent));
+    EXPECT_EQ("text", m_folder.Read("silent"));
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, WhoOpensAFileFindsWhatWasJustWritten) {
+    File reader = nullptr;
+    FInfoRec info;
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    for (int32_t size = 1; size < 100; size++) {
+        EXPECT_EQ(0, FMWrite(m_file, 1, nullptr, "x"));
+        if (size % 2) {
+            EXPECT_EQ(0, FGetInfo(At("f"), &info));
+            EXPECT_EQ(size, info.size);
+        } else {
+            ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyNeither));
+            FMRead(reader, 200, &m_count, m_buffer);
+            EXPECT_EQ(size, static_cast<int32_t>(m_count));
+            EXPECT_EQ(0, FMClose(reader));
+        }
+    }
     EXPECT_EQ(0, FMClose(m_file));
 }
 

@@ -83,15 +83,16 @@ TEST_F(PanelClosingThreadTest, AViewerWhoLeavesAReentrantVIClosesNoWindowHere) {
     CloseOpenPanel(*vi, false);
 }
 
-TEST_F(PanelClosingThreadTest, ACloneClosesWithoutAQuestionAboutThoseOfViewers) {
+TEST_F(PanelClosingThreadTest, ACloneClosesAloneWithoutAQuestion) {
     vi->flags |= viCallsRunInClones;
     PanelViewer viewer(PumpFor);
     Attach(viewer);
     MgErr err = kErrNone;
     VirtualInstrument* const own = vi->Program()->NewClone(&err, {vi->Identity(), 0, 1});
     ASSERT_EQ(0, err);
-    EXPECT_TRUE(VIHasRemoteClients(own)) << "they see another clone";
     EXPECT_TRUE(MayClosePanelForViewers(*own));
+    EXPECT_EQ(0, FPCloseRemoteInstrumentsOfVI(*own));
+    EXPECT_TRUE(VIHasRemoteClients(own)) << "they see another clone";
     vi->Program()->DisposeClone(*own);
 }
 

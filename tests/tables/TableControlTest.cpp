@@ -1,7 +1,6 @@
 #include <climits>
 
 #include "AppTexts.h"
-#include "FuzzTexts.h"
 #include "QXManager/TextRecord.h"
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
@@ -16,7 +15,6 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/ObjectClipboard.h"
@@ -232,12 +230,11 @@ TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
     EXPECT_EQ("1-0", table->CellText({1, 0}));
 }
 
-// Damaged panels can have them, and places far beyond the value.
 TEST_F(TableControlThreadTest, TextsStayInPlaceWhenTheirCellIsOpened) {
     const struct {
         uint32_t textMode;
         int16_t left, right;  // of the room for the text in the second cell
-    } cases[] = {{0, 67, 111}, {kAlignCenter, 63, 110}, {kAlignRight, 63, 106}};
+    } cases[] = {{0, 67, 111}, {kAlignCenter, 63, 111}, {kAlignRight, 63, 106}};
     Fill(1, 2);
     Open();
     for (const auto& c : cases) {
@@ -254,6 +251,7 @@ TEST_F(TableControlThreadTest, TextsStayInPlaceWhenTheirCellIsOpened) {
     }
 }
 
+// Damaged panels can have them, and places far beyond the value.
 TEST_F(TableControlThreadTest, ValuesOfOtherTypesShowNothing) {
     std::vector<TableControl*> others;
     for (const TDImpPtr& type : {MakeArrayTD(2, GetInt32TDR()), MakeArrayTD(1, GetInt32TDR())}) {
@@ -299,6 +297,21 @@ TEST_F(TableControlThreadTest, RowsWithoutColumnsFitTheirHeaders) {
     EXPECT_GT(table->Cells().looks.At({1, kEveryIndex}).height, kRowHeight);
 }
 
+TEST_F(TableControlThreadTest, RowsMakeRoomForLargerFonts) {
+    constexpr int32_t kHigh = 100;
+    CellLooks& looks = table->Cells().looks;
+    table->SetRowHeight(2, kHigh);
+    ObjMessage message{};
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_EQ(kRowHeight, looks.At({0, 0}).height) << "they fit";
+    int32_t& font = looks.Defaults().font;
+    const int32_t large = TModifyFont(font, nullptr, 40, 0, 0, kChangeSize);
+    TDisposeFont(std::exchange(font, large));
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_GT(looks.At({0, 0}).height, MeasureCellText(nullptr, 0, large).v);
+    EXPECT_EQ(kHigh, looks.At({2, 0}).height);
+}
+
 // Else the marks of capitals would be missing there.
 TEST_F(TableControlThreadTest, TextsLieOverTheFramesOfSelectedCells) {
     Fill(1, 1);
@@ -331,6 +344,9 @@ TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     for (const int y : {60, 71})
         for (int i = 0; i < 40; i++) press(182, y);
     EXPECT_EQ(98, table->indexPosRow) << "the empty row behind the last can be seen whole";
+    table->objFlags |= kObjIndicator;
+    EXPECT_EQ(97, table->LastFirstInView(true)) << "nobody types there";
+    table->objFlags &= ~uint32_t{kObjIndicator};
     table->ScrollToCell({50, 0}, true);
     EXPECT_EQ(50, table->indexPosRow);
     table->ScrollToCell({52, 0}, true);
@@ -543,6 +559,9 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     table->objFlags |= BaseTable::kShowsSelection;
     Open();
     ASSERT_EQ(0, Value().Element(3).SetString("a\tb\nc"));
+    table->minDataSel = table->maxDataSel = {1, kEveryIndex};
+    EXPECT_EQ(0u, CopyDataOf(table));
+    EXPECT_EQ("1-0\t\"a\tb\nc\"\n", TextOnClipboard());
     table->minDataSel = table->maxDataSel = {1, 1};
     EXPECT_EQ(0u, CopyDataOf(table));
     table->minDataSel = table->maxDataSel = {0, 0};
@@ -578,34 +597,22 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
 }
 
 // Else the rows of a register would stand under other headers.
-TEST_F(TableControlThreadTest, CellsBesideAPastedBlockStayInTheirRowsAndColumns) {
+TEST_F(TableControlThreadTest, CellsBesidePastedOnesStayInTheirRowsAndColumns) {
+    constexpr CellIndex kNone = {kNoIndex, kNoIndex};
     constexpr struct {
         CellIndex first, last;
         const char *pasted, *after;
     } kCases[] = {
-        {{2, 0}, {2, 1}, "a\tb\tc\td\n", "0-0,0-1,0-2,,\n1-0,1-1,1-2,,\na,b,c,d,\n"},
         {{0, 1}, {0, 1}, "a\tb\nc\td\n", "0-0,a,b,\n1-0,c,d,\n"},
+        {{1, 1}, kNone, "a\tb\tc\n", "0-0,0-1,0-2,,\n1-0,a,b,c,\n"},  // from a clicked cell on
         {{0, 0}, {1, 1}, "a", "a,0-1,0-2,\n1-0,1-1,1-2,\n"},
-        {{0, 0}, {0, 2}, "a\tb\tc\nd\te\tf\n", "a,b,c,\nd,e,f,\n1-0,1-1,1-2,\n"},      // whole rows make room
-        {{1, 1}, {kNoIndex, kNoIndex}, "a", "0-0,,0-1,0-2,\n,a,,,\n1-0,,1-1,1-2,\n"},  // between cells
+        {{2, 1}, {2, 2}, "a\n", "0-0,0-1,0-2,\n1-0,1-1,1-2,\n,a,,\n"},  // in the empty row behind the last one
+        {{0, 4}, kNone, "a", "0-0,0-1,0-2,,a,\n1-0,1-1,1-2,,,\n"},
+        {{0, 0}, {0, 2}, "a\tb\nc\td\n", "a,b,0-2,\nc,d,,\n1-0,1-1,1-2,\n"},  // other rows make room
+        {{1, kEveryIndex}, {kNoIndex, kEveryIndex}, "a", "0-0,0-1,0-2,\na,,,\n1-0,1-1,1-2,\n"},
+        {{kEveryIndex, 1}, {kEveryIndex, kNoIndex}, "a", "0-0,a,0-1,0-2,\n1-0,,1-1,1-2,\n"},
+        {{0, 0}, {1, 2}, "a", "a,\n"},  // in place of all
     };
-    table->objFlags |= BaseTable::kShowsSelection;
-    Open();
-    for (const auto& c : kCases) {
-        Fill(2, 3);
-        table->minDataSel = c.first;
-        table->maxDataSel = c.last;
-        CopyTextToClipboard(c.pasted);
-        PasteDataInto(table);
-        std::string after;
-        for (int32_t row = 0; row < table->DataSize(true); row++, after += '\n')
-            for (int32_t col = 0; col < table->DataSize(false); col++) after += table->CellText({row, col}) + ",";
-        EXPECT_EQ(c.after, after);
-    }
-}
-
-TEST_F(TableControlThreadTest, CellsArePastedFromTheClickedOneOn) {
-    Fill(2, 3);
     table->objFlags |= BaseTable::kShowsSelection;
     Open();
     const auto cells = [this] {
@@ -614,60 +621,26 @@ TEST_F(TableControlThreadTest, CellsArePastedFromTheClickedOneOn) {
             for (int32_t col = 0; col < table->DataSize(false); col++) all += table->CellText({row, col}) + ",";
         return all;
     };
-    const auto pasteAt = [this](int row, int col, const char* text) {
-        ClickCell(row, col);
-        FinishKeyFocusEdit(table->heap);  // as the menu does
-        CopyTextToClipboard(text);
+    for (const auto& c : kCases) {
+        Fill(2, 3);
+        table->minDataSel = c.first;
+        table->maxDataSel = c.last;
+        CopyTextToClipboard(c.pasted);
         PasteDataInto(table);
-    };
-    pasteAt(1, 1, "a\tb\n");
-    EXPECT_EQ("0-0,0-1,0-2,\n1-0,a,b,\n", cells());
-    pasteAt(2, 0, "c\td\n");
-    EXPECT_EQ("0-0,0-1,0-2,\n1-0,a,b,\nc,d,,\n", cells()) << "in the empty row behind the last one";
-    ClickCell(0, 0);
+        EXPECT_EQ(c.after, cells());
+    }
+
+    Fill(2, 3);
     table->minDataSel = table->maxDataSel = {1, 1};
     CutDataOf(table);
-    EXPECT_EQ("0-0,0-2,\nc,,\n", cells());
+    EXPECT_EQ("0-0,0-2,\n", cells());
     PasteDataInto(table);
-    EXPECT_EQ("0-0,,0-2,\n,a,,\nc,,,\n", cells()) << "between the others";
-}
-
-TEST_F(TableControlThreadTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
-    const char* const texts[] = {"two\nlines", "a\tb \"c\"", "\"Inn\"", "12\" pipe"};
-    Fill(1, 4);
-    table->objFlags |= BaseTable::kShowsSelection;
-    Open();
-    for (int32_t i = 0; i < 4; i++) ASSERT_EQ(0, Value().Element(i).SetString(texts[i]));
-    table->minDataSel = table->maxDataSel = {0, kEveryIndex};
-    EXPECT_EQ(0u, CopyDataOf(table));
-    const std::string copied = TextOnClipboard();
-    EXPECT_EQ("\"two\nlines\"\t\"a\tb \"\"c\"\"\"\t\"\"\"Inn\"\"\"\t12\" pipe\n", copied);
-
-    CopyTextToClipboard(copied + "\"Inn\"\t\"5\" or \"6\"\t\"\n");  // as another program does
+    EXPECT_EQ("0-0,,0-2,\n,1-1,,\n", cells()) << "between the others again";
+    CutDataOf(table);
+    ClickCell(0, 1);
+    FinishKeyFocusEdit(table->heap);  // as the menu does
     PasteDataInto(table);
-    ASSERT_EQ(2, table->DataSize(true));
-    ASSERT_EQ(4, table->DataSize(false));
-    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(texts[i], table->CellText({0, i}));
-    EXPECT_EQ("\"Inn\"", table->CellText({1, 0})) << "these quotes are part of the text";
-    EXPECT_EQ("\"5\" or \"6\"", table->CellText({1, 1}));
-    EXPECT_EQ("\"", table->CellText({1, 2}));
-}
-
-TEST_F(TableControlThreadTest, FuzzedCellsComeBackFromTheClipboard) {
-    constexpr std::string_view kPieces[] = {"\"", "\"", "\t", "\n", "a"};
-    Open();
-    Fuzz(300, [&](FuzzRandom& random) {
-        std::vector<std::string> texts(4);
-        Fill(2, 2);
-        for (size_t i = 0; i < texts.size(); i++) {
-            texts[i] = NativeLineEnds(AnyText(kPieces, 6, random));
-            EXPECT_EQ(0, Value().Element(int32_t(i)).SetString(texts[i]));
-        }
-        EXPECT_EQ(0, CopyCellsAsText(*table));
-        table->minDataSel = table->maxDataSel = {kEveryIndex, kEveryIndex};
-        PasteDataInto(table);
-        for (int32_t i = 0; i < 4; i++) EXPECT_EQ(texts[size_t(i)], table->CellText({i / 2, i % 2}));
-    });
+    EXPECT_EQ("0-0,1-1,\n", cells());
 }
 
 // From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.

@@ -43,6 +43,21 @@ TEST_F(TipStripsTest, LieBesideTheirTarget) {
     EXPECT_EQ(nullptr, WTipStripWindow());
 }
 
+TEST_F(TipStripsTest, LongTextsHaveSeveralLines) {
+    const WindHandle owner = Make('a', 4, {20, 20, 220, 300});
+    Pump();
+    ASSERT_EQ(0, Help(owner, "short", {40, 100, 60, 160}));
+    const Rect one = Place();
+    std::string text;
+    for (int i = 0; i < 50; i++) text += "words ";
+    ASSERT_EQ(0, Help(owner, text, {40, 100, 60, 160}));
+    const Rect tip = Place();
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    EXPECT_TRUE(DRectInRect(&tip, &screen));
+    EXPECT_GT(RectHeight(&tip), RectHeight(&one));
+}
+
 TEST_F(TipStripsTest, DontComeOverWindowsBehindADialog) {
     const WindHandle owner = Make('a', kDecoratedStyle, {20, 20, 220, 300});
     const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {100, 100, 180, 200});

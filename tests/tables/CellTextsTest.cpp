@@ -1,0 +1,35 @@
+#include "tables/CellTexts.h"
+
+#include "FuzzTexts.h"
+
+using Rows = std::vector<std::vector<std::string>>;
+
+TEST(CellTextsTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
+    std::string text;
+    for (const char* const cell : {"two\nlines", "a\tb \"c\"", "\"Inn\"", "12\" pipe", ""}) {
+        AddCellText(cell, &text);
+        text += '|';
+    }
+    EXPECT_EQ("\"two\nlines\"|\"a\tb \"\"c\"\"\"|\"\"\"Inn\"\"\"|12\" pipe||", text);
+
+    EXPECT_EQ((Rows{{"two\nlines", "a\tb \"c\"", "5"}, {"", "6"}}),
+              CellsByRow("\"two\nlines\"\t\"a\tb \"\"c\"\"\"\t5\n\t6", false));
+    EXPECT_EQ((Rows{{"\"Inn\"", "\"5\" or \"6\"", "\""}}), CellsByRow("\"Inn\"\t\"5\" or \"6\"\t\"\n", false))
+        << "these quotes are part of the text";
+    EXPECT_EQ((Rows{{"5", ""}, {"6", ""}}), CellsByRow("5\t\n6\t", false));
+    EXPECT_EQ((Rows{{"5"}, {"6", ""}}), CellsByRow("5\t\n6\t\t\n", true));
+}
+
+TEST(CellTextsTest, FuzzedCellsComeBack) {
+    constexpr std::string_view kPieces[] = {"\"", "\"", "\t", "\n", "\r", "a"};
+    Fuzz(3000, [&](FuzzRandom& random) {
+        Rows rows(1 + random() % 3, std::vector<std::string>(1 + random() % 3));
+        std::string text;
+        for (std::vector<std::string>& row : rows) {
+            for (std::string& cell : row) AddCellText(cell = AnyText(kPieces, 6, random), &text), text += '\t';
+            text += '\n';
+        }
+        EXPECT_EQ(rows, CellsByRow(text, true));
+        CellsByRow(Damaged(text, random), false);
+    });
+}
