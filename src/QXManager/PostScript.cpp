@@ -517,6 +517,10 @@ void PSUpdateClip() {
     if (!isInside) gPSText << "initclip ";
     gPS.hasClip = true;
     gPS.clip = wanted;
+    if (DEmptyRect(&wanted)) {  // as a path, it would let through all that touches it
+        gPSText << "newpath clip\n";
+        return;
+    }
     int32_t horizontal, vertical;
     IGetResolution(&vertical, &horizontal, kPresentResolution);
     const auto scaled = [](int32_t edge, int32_t resolution) { return edge * resolution / 72; };

@@ -104,7 +104,9 @@ const FontFamily& FamilyOf(std::string name) {
     for (char& c : name) c = char(std::tolower(uint8_t(c)));
     for (const auto& known : kFontKeys)
         if (name == known.key) return kFamilies[known.family];
-    return kFamilies[kHelvetica];
+    // The fonts of later machines: text in columns needs letters of one width.
+    const auto has = [&](const char* word) { return name.find(word) != name.npos; };
+    return kFamilies[has("mono") ? kCourier : !has("sans") && (has("roman") || has("serif")) ? kTimes : kHelvetica];
 }
 
 // The characters for the bytes 0x80 to 0x9F of the printer's encoding.

@@ -140,7 +140,8 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
             display.timeFormat.empty() ? DurationFormatOf(*text, fraction, display.alternate) : display.timeFormat;
         double seconds = 0;
         if (const MgErr err = TextToRelTime(format, text, &seconds, point)) return err;
-        if (text->starts_with(point))  // a fraction that the format doesn't show
+        // What is finer than the format shows may follow: a fraction, or seconds behind "%H:%M".
+        if (text->starts_with(point) || (format.ends_with("%M") && text->starts_with(':')))
             text->remove_prefix(std::min(text->find_first_not_of("0123456789", 1), text->size()));
         if (text->find_first_not_of(" \t\r\n") != std::string_view::npos) return kErrBadArg;  // "5 h" isn't 5 s
         out.SetDouble(seconds);

@@ -4,6 +4,7 @@
 
 #include "QXManager/ImagePort.h"
 #include "QXManager/Port.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -16,8 +17,10 @@
 #include "windows/Windows.h"
 
 Rect GetPanelArea(const ObjectHeap* heap, bool isWhole) {
-    const Rect whole = isWhole ? GetWholePaneRect(heap) : Rect{};
-    return DEmptyRect(&whole) ? HeapExtension(heap)->pBounds : whole;
+    Rect area = isWhole ? GetWholePaneRect(heap) : Rect{};
+    if (DEmptyRect(&area)) area = HeapExtension(heap)->pBounds;
+    ObjLocalToGlobalRect(HeapExtension(heap)->root, &area);
+    return area;
 }
 void DrawPanelInto(const Rect& r, BasicObject* panel, bool isWhole) {
     constexpr uint32_t kWhite = 0xFFFFFF;
@@ -26,6 +29,7 @@ void DrawPanelInto(const Rect& r, BasicObject* panel, bool isWhole) {
     const PanelStateScope imaging(gPanelState.imagingMode, 1);
     DSelectNormPen(PanelBackgroundColor(panel->heap), kWhite);
     DPaintRect(&r);
+    const ObjCoordSystemScope coordinates(panel, kUseCurrentPort | kKeepClip);
     panel->Draw(nullptr, kDrawAll);
 }
 static MgErr Scale(int32_t* image, const Rect& from, const PanelImageOptions& options, int32_t depth) {

@@ -15,7 +15,7 @@ struct PanelImageOptions {
 };
 // Makes an image, which belongs to the caller. Loads the panel if necessary.
 MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, int32_t* image);
-// The part of a panel to draw, in the panel's coordinates: all of it, or what its window shows.
+// The part of a panel to draw, in the coordinates of its window: all of it, or what the window or the subpanel shows.
 Rect GetPanelArea(const ObjectHeap* heap, bool isWhole);
 // Draws such a part, with its background, into that rectangle of the current window or image.
 void DrawPanelInto(const Rect& r, BasicObject* panel, bool isWhole);

@@ -129,7 +129,10 @@ Rect GetWholePaneRect(const ObjectHeap* heap) {
 }
 // Without a child: the clip of everything on the pane.
 void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
-    Grouper::CalcCoordSystemClipRect(this, clip);
+    if (this == gWholePane)
+        ObjGlobalToLocalRect(this, clip);  // a subpanel that shows the panel doesn't cut off anything
+    else
+        Grouper::CalcCoordSystemClipRect(this, clip);
     if (child && IsDirectPart(this, child)) return;
     const Rect content = this == gWholePane ? RectWithAllObjects(this) : ContentRect();
     if (!DEmptyRect(&content)) DSectRect(clip, &content, clip);

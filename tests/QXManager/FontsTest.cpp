@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "QXManager/FontsPriv.h"
+#include "QXManager/PostScriptPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
 #include "TempFolder.h"
@@ -273,6 +274,19 @@ TEST_F(SmoothFontsTest, OthersStandInWhenTooManyFilesAreOpen) {
     EXPECT_GT(Width("Hello", gStandardFonts.application), 0);
 }
 
+TEST_F(SmoothFontsTest, LettersOfOneWidthAreInColumnsOnPaperToo) {
+    const struct {
+        const char *family, *onPaper;
+    } fonts[] = {
+        {"DejaVu Sans Mono", "/Courier-ISO"}, {"DejaVu Serif", "/Times-Roman-ISO"}, {"DejaVu Sans", "/Helvetica-ISO"}};
+    for (const auto& [family, onPaper] : fonts) {
+        PSSelectFont(Font(family, 12));
+        EXPECT_EQ(onPaper + std::string(" () 12 AssignFont\n"), gPS.font);
+    }
+    gPS = {};
+    gPSText.Forget();
+}
+
 TEST_F(SmoothFontsTest, LongTextsShowWhatCanBeSeen) {
     const int32_t font = Font("DejaVu Sans", 12);
     std::string text;
@@ -331,9 +345,16 @@ TEST_F(SmoothFontsTest, AnyTextCanBeShownAndEdited) {
         std::string line;
         for (size_t i = random() % 40; i > 0; i--) line += parts[random() % std::size(parts)];
         const auto any = [&] { return int32_t(random() % (line.size() + 3)) - 1; };
-        constexpr uint32_t kFlags[] = {kWrapWords, kWrapAnywhere, kUnwrapped, kFitToText, kOneLine,
-                                       kWrapWords | kPasswordText, kWrapWords | kHexText, kWrapWords | kAlignRight,
-                                       kWrapWords | kRotatedText1, kUnwrapped | kAlignCenter | kRotatedText2};
+        constexpr uint32_t kFlags[] = {kWrapWords,
+                                       kWrapAnywhere,
+                                       kUnwrapped,
+                                       kFitToText,
+                                       kOneLine,
+                                       kWrapWords | kPasswordText,
+                                       kWrapWords | kHexText,
+                                       kWrapWords | kAlignRight,
+                                       kWrapWords | kRotatedText1,
+                                       kUnwrapped | kAlignCenter | kRotatedText2};
         const Rect r = {0, 0, 100, int16_t(5 + random() % 200)};
         TextRecord* const text = TNew(&r, kFlags[random() % std::size(kFlags)] | kEditable | kShowsSelection,
                                       Bytes(line), int32_t(line.size()), fonts[0], 0, 0xFFFFFF);

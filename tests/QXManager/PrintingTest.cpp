@@ -121,6 +121,12 @@ void DrawSamples() {
     DSelectNormPen(0, 0);
     DPaintRect(&(r = {180, 300, 220, 350}));
     DFadeRect(&r, 0xFFFFFF, 0.5f);
+    const float scale = 0.7f;
+    PSBeginSectionScale(&scale, 0, 0);
+    const Rect nothing = {400, 151, 500, 151};  // the clip of what its pane doesn't show
+    WSetClipRect(&nothing, nullptr);
+    DPaintRect(&(r = {400, 100, 500, 200}));
+    PSEndSectionScale();
 }
 
 // A page as the printer shows it, a pixel for each point.
@@ -184,6 +190,7 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     for (const Rect& r : texts) EXPECT_GT(page.DarkPixels(r), 20) << r.top << " " << r.left;
     EXPECT_EQ(0, page.DarkPixels({130, 200, 150, 290})) << "it stands on the right";
     EXPECT_NEAR(1000, page.DarkPixels({180, 300, 220, 350}), 300) << "what is faded shows";
+    EXPECT_EQ(0, page.DarkPixels({270, 60, 360, 150})) << "what is clipped away doesn't";
     EXPECT_NEAR(20, page.DarkPixels({80, 358, 122, 363}), 4) << "a dotted line, upright";
     EXPECT_NEAR(20, page.DarkPixels({86, 368, 91, 413}), 4) << "and one that is level";
     EXPECT_EQ(0, PrintedPage(folder.Read("page2.ppm")).DarkPixels({0, 0, 720, 540}));

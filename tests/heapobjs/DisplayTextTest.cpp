@@ -82,6 +82,7 @@ TEST_F(DisplayTextTest, TimesShowAndAreRead) {
     EXPECT_EQ("01:02:05", Show("%<%H:%M:%S>t", GetFloat64TDR(), 3725.0));
     EXPECT_EQ(3725, Read("%<%H:%M:%S>t", "01:02:05", GetFloat64TDR(), 0.0));
     EXPECT_EQ(90, Read("%<%M:%S>t", "1:30.5\t\n", GetFloat64TDR(), 0.0));
+    EXPECT_EQ(25500, Read("%<%H:%M>t", "7:05:00\t\n", GetFloat64TDR(), 0.0)) << "as spreadsheets write times";
     for (const char* other : {"5 h", "1 30", "19h05"}) {
         MgErr err = 0;
         EXPECT_EQ(99, Read("%t", other, GetFloat64TDR(), 0.0, &err)) << other;

@@ -2,6 +2,8 @@
 #include "vicontrols/SubPanel.h"
 
 #include "AppTexts.h"
+#include "QXManager/Images.h"
+#include "TempFolder.h"
 #include "controls/Boolean.h"
 #include "controls/Slide.h"
 #include "controls/String.h"
@@ -11,6 +13,7 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -18,11 +21,14 @@
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "panel/Toolbar.h"
+#include "panel/VIPanelImage.h"
+#include "panel/VIPrinting.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panel/WindowState.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panes/Pane.h"
+#include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/References.h"
@@ -126,6 +132,44 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_EQ(nullptr, HeapGetWindow(inner));
     EXPECT_TRUE(OpenFrontPanel(other.get(), true));
     EXPECT_NE(window, HeapGetWindow(inner));
+}
+
+// The panel is larger than the subpanel, and than its own window.
+TEST_F(SubPanelThreadTest, PicturesAndPagesHaveAllOfAPanelWhereverItShows) {
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    for (const Rect& place : {Rect{0, 0, 20, 20}, Rect{300, 400, 320, 460}}) {
+        auto* const note = AddToPane<Label>(its->GetPane(), kLabelClass, place);
+        note->textRec = TNew(&note->bounds, kOneLine, reinterpret_cast<const uint8_t*>("far"), 3,
+                             gStandardFonts.application, 0, 0xFFFFFF);
+    }
+    const TempFolder folder;
+    const AutoPath page(PathRef(folder / "page.ps", PathRefFormatUnix()));
+    const auto picture = [&] {
+        PanelImageOptions whole;
+        whole.isWhole = true;
+        int32_t image = 0;
+        ImageData data = {};
+        EXPECT_EQ(0, GetVIPanelImage(*other, whole, &image));
+        EXPECT_EQ(0, IImageToImageData(image, 24, &data));
+        const std::string pixels(reinterpret_cast<const char*>(*data.image), DSGetHandleSize(data.image));
+        IDisposeImageData(&data);
+        IRelease(image);
+        return pixels;
+    };
+    const std::string closed = picture();
+    const auto isWhole = [&](const char* where) {
+        EXPECT_TRUE(picture() == closed) << where;
+        EXPECT_EQ(0, PrintPanelToPostScriptFile(other.get(), true, page, false));
+        EXPECT_NE(std::string::npos, folder.Read("page.ps").find("(far)")) << where;
+    };
+    isWhole("nowhere");
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    isWhole("in the subpanel");
+    SetPaneOrigin(its->GetPane(), {-100, -50});
+    isWhole("scrolled there");
+    subPanel->Remove();
+    ASSERT_TRUE(OpenFrontPanel(other.get(), true));
+    isWhole("in its window");
 }
 
 TEST_F(SubPanelThreadTest, TheToolbarsButtonEntersItsTexts) {
