@@ -749,6 +749,24 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     EXPECT_EQ("\n", TextOf(copied.Get())) << "not what was copied before";
 }
 
+TEST_F(TableControlThreadTest, ItsMenuStaysWithItsRowWhenAProgramScrolls) {
+    constexpr int32_t kDeleteRow = 380;
+    Fill(9, 2);
+    Open();
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, 0));
+    ActionRecord record;
+    record.where = {12 + kRowHeight + 8, 12 + 25};
+    record.popUp.phase = kBuildMenuForRunning;
+    record.popUp.menus[0] = menu;
+    table->InternalPopUp(record);
+    DisposeMenu(menu);
+    table->SetFirstInView(true, 5);
+    ChooseItem(table, kDeleteRow, record.where);
+    EXPECT_EQ("2-0", table->CellText({1, 0}));
+    EXPECT_EQ("6-0", table->CellText({5, 0}));
+}
+
 TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
     enum : int32_t { kVerticalBar = 165, kColumnHeaders = 168, kFitRows = 386, kSmoothScrolling = 395 };
     Fill(3, 4);
