@@ -380,7 +380,6 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
     if (const MgErr err = FetchTop(*unit.Get(), refnum, element, record, ignorePrevious, lastSeen)) return err;
     if (!record->mustWait) return kDidNotWait;
-    unit->writers.WakeOne(refnum);
     if (!clump || (!parks && !timeoutMs)) {
         record->mustWait = 0;
         TraceRead(clump, refnum, *record, SyncOutcome::kReadEnded);
@@ -388,7 +387,9 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     }
     TraceRead(clump, refnum, *record, SyncOutcome::kWaits);
     SynchRec* const readers = &unit->readers;
-    return StartWait(record, {&readers, 1}, timeoutMs);
+    const MgErr err = StartWait(record, {&readers, 1}, timeoutMs);
+    unit->writers.WakeOne(refnum);
+    return err;
 }
 
 MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs,

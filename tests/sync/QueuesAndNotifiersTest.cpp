@@ -527,21 +527,23 @@ TEST_F(SyncObjectsThreadTest, ASendWakesWhoWaitsForSeveral) {
     DSDisposeHandle(reinterpret_cast<UHandle>(list));
 }
 
-// A consumer that is served by a producer directly leaves room for the next one. So does a host, which only asks now
-// and then.
+// A consumer that is served by a producer directly leaves room for the next one. Who only asks doesn't: a producer that
+// is woken in vain would lose its turn to the next.
 TEST_F(SyncObjectsThreadTest, ProducersDoNotWaitWhileThereIsRoom) {
     Start("execThreadsPerQueue=0\n");
     const uint32_t queue = Queue("", 1);
     int32_t value = 0;
     {
         EXPECT_EQ(0, QueueLossyEnqueue(nullptr, queue, &value, nullptr, 0));
-        Worker ends(Worker::Produce, queue, 1, NoTimeout), next(Worker::Produce, queue, 1, NoTimeout);
-        for (const Worker* worker : {&ends, &next}) EnQRunQ(&worker->program->topQE);
+        Worker first(Worker::Produce, queue, 1, NoTimeout), second(Worker::Produce, queue, 2, NoTimeout),
+            third(Worker::Produce, queue, 3, NoTimeout);
+        for (const Worker* worker : {&first, &second, &third}) EnQRunQ(&worker->program->topQE);
         RunElements(GetCurrentEContext(), false);
-        ends.left = 0;
         RelaunchData record = {};
-        for (const MgErr expected : {MgErr{kDidNotWait}, MgErr{kErrNothingThere}, MgErr{kDidNotWait}}) {
-            EXPECT_EQ(expected, QueueDequeue(nullptr, queue, &value, -1, &record, 0));
+        for (const int32_t expected : {0, 1, 2, 3, 1, 2, 1}) {
+            EXPECT_EQ(kDidNotWait, QueueDequeue(nullptr, queue, &value, -1, &record, 0));
+            EXPECT_EQ(expected, value);
+            EXPECT_EQ(kErrNothingThere, QueueDequeue(nullptr, queue, &value, -1, &record, 0));
             RunElements(GetCurrentEContext(), false);
         }
         gDone = value = 0;
