@@ -48,7 +48,7 @@ bool HoldsPassword(const BasicObject* control) {
 
 bool ReadCells(std::string_view text, QXLocalValue* value) {
     constexpr size_t kMostCells = 1 << 26;  // a single long line makes all rows as long
-    const std::vector<std::vector<std::string>> rows = CellsByRow(text, OwnsClipboard());
+    const std::vector<std::vector<std::string>> rows = CellsByRow(text);
     size_t width = 0;
     for (const std::vector<std::string>& row : rows) width = std::max(width, row.size());
     if (rows.size() * width > kMostCells || value->SetArraySize2D(int32_t(rows.size()), int32_t(width))) return false;

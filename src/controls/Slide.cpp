@@ -541,15 +541,27 @@ uint32_t StdSlide::StepItem(ActionRecord& record) {
     return PutThumb(own ? double(NumberAt(place.type, own)) : item);
 }
 
+// The last place of the pointer, on the screen, and the value that the thumb got from it. While the pointer rests this
+// is the value, whatever a program does to it, to the scale or to the window.
+static struct {
+    Point pointer;
+    std::optional<double> value;
+} gHeld;
+
 uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     const int32_t event = record.event.what;
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
     if (event == weMouseDown && record.partID == kThumbPart)
         activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
     void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
-    double wanted;
-    if (!data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
-    return PutThumb(ValueOfPlace(this, wanted));
+    if (!data) return 0;
+    const Point pointer = record.event.input.globalWhere;
+    if (event == weMouseDown || event == weMouseMove || PackPoint(pointer) != PackPoint(gHeld.pointer)) {
+        double wanted;
+        const bool isNew = ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted);
+        gHeld = {pointer, isNew ? std::optional(ValueOfPlace(this, wanted)) : std::nullopt};
+    }
+    return gHeld.value ? PutThumb(*gHeld.value) : 0;
 }
 
 // The tip stands beside the held thumb, where the thumb doesn't move.

@@ -109,7 +109,8 @@ static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     const bool runsByItself = vi.flags & viRunsWhenOpened && !(flags & kLoadPrints);
     if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return WaitForUser(vi, load);
     if (!vi.GetExecState()) return TellItRunsNot(vi, kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
-    const MgErr err = vi.GetExecState() == kVIIsIdle ? vi.Execution().Go() : MgErr{kErrNotInThisState};
+    // What others call in clones may also run by itself.
+    const MgErr err = vi.GetExecState() & kVIIsIdle ? vi.Execution().Go() : MgErr{kErrNotInThisState};
     if (err == kErrNoMemory) return TellItRunsNot(vi, kErrNotInThisState, TextOf(kNoThread, vi), load);
     if (err) return kErrNone;  // it runs already, or something that it calls does
     if (!HasWindow(vi)) {

@@ -104,12 +104,25 @@ private:
     const bool m_isLive;
 };
 
+// context: 0 destroys an event of any.
+MgErr Destroy(uint32_t refnum, uint64_t context, DSHeader* program, uint32_t nodeId);
+// The thread may be running a program of another context meanwhile.
 void DestroyWithProgram(void* refnum) {
-    UserEventDestroy(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), 0);
+    Destroy(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), 0, nullptr, 0);
 }
 const LeakKind kUserEventKind(DestroyWithProgram, 11, "User Event");
 void* ArgumentOf(uint32_t refnum) {
     return reinterpret_cast<void*>(uintptr_t{refnum});
+}
+
+MgErr Destroy(uint32_t refnum, uint64_t context, DSHeader* program, uint32_t nodeId) {
+    Acquired event(refnum);
+    if (!event) return kErrNone;
+    if (context && context != event->context) return kErrEventOfOtherContext;
+    RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanRemove);
+    TraceUserEvent(program, KWT::kUserEventDestroyed, refnum, nodeId);
+    if (!event->info->isDestroyed.exchange(true)) event.Release();  // releases the reference from UserEventCreate
+    return kErrNone;
 }
 
 }  // namespace
@@ -131,7 +144,7 @@ MgErr CreateUserEventJar() {
 void DestroyUserEvents() {
     CookieList list;
     if (!gUserEvents.GetCookieList(&list))
-        for (int32_t i = 0; i < list.count; i++) UserEventDestroy(nullptr, CookieListGetAt(&list, i), 0);
+        for (int32_t i = 0; i < list.count; i++) Destroy(CookieListGetAt(&list, i), 0, nullptr, 0);
     CookieListDispose(&list);
 }
 
@@ -185,12 +198,5 @@ MgErr PostTextToUserEvent(uint32_t refnum, const std::string& text) {
 }
 
 MgErr UserEventDestroy(DSHeader* program, uint32_t refnum, uint32_t nodeId) {
-    Acquired event(refnum);
-    if (!event) return kErrNone;
-    const uint64_t context = CurrentAppContext();
-    if (context && context != event->context) return kErrEventOfOtherContext;
-    RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanRemove);
-    TraceUserEvent(program, KWT::kUserEventDestroyed, refnum, nodeId);
-    if (!event->info->isDestroyed.exchange(true)) event.Release();  // releases the reference from UserEventCreate
-    return kErrNone;
+    return Destroy(refnum, CurrentAppContext(), program, nodeId);
 }

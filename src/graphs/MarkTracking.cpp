@@ -105,6 +105,7 @@ int32_t AnnotationAt(StdGraph* graph, Point where) {
 
 static struct {
     Point32 offset;  // from the pointer to the dragged mark, or to its name
+    Point pointer;   // its last place
     ScaleScroll scroll;
 } gDrag;
 
@@ -193,6 +194,10 @@ public:
             case TrackPhase::None:
                 return kReplyTrackOn;
             default:
+                // Until the pointer moves, the mark stays at its values, although new data may change the scales.
+                if (PackPoint(std::exchange(gDrag.pointer, m_record.where)) == PackPoint(m_record.where) &&
+                    !gDrag.scroll.active)
+                    return kReplyTrackOn;
                 if (m_isName)
                     MoveName();
                 else
@@ -215,7 +220,7 @@ private:
         SetTrackedObj(m_graph);
         CursorData* const mark = Mark();
         const Point32 held = m_isName ? mark->txOffset32 : mark->loc32;
-        gDrag = {{held.v - m_record.where.v, held.h - m_record.where.h}, {}};
+        gDrag = {{held.v - m_record.where.v, held.h - m_record.where.h}, m_record.where, {}};
         if (m_isName) return Redraw([&] { mark->flags |= CursorData::kNameIsDragged; });
         if (m_type == kCursorMarks) {
             TellOfCursor(m_graph, m_index, kCursorGrabEvent);

@@ -114,6 +114,7 @@ static struct {
     int32_t marker;
     double start, increment;  // the scale's values at the beginning
     double value;             // the latest value
+    Point pointer;            // its last place
 } gHeld;
 
 double ScaleValueAt(const Scale* scale, Point where) {
@@ -129,7 +130,8 @@ double ScaleValueAt(const Scale* scale, Point where) {
     return value;
 }
 
-static void HoldMarker(Scale* scale, int32_t marker, bool copies) {
+static void HoldMarker(Scale* scale, Point where, bool copies) {
+    int32_t marker = ScaleHitTest(scale, where).marker;
     const bool isEnd = marker == kUpperMarker || marker == kLowerMarker;
     if (!(scale->objFlags & Scale::kHasMarkers)) {
         marker = kFirstInnerMarker;
@@ -141,9 +143,10 @@ static void HoldMarker(Scale* scale, int32_t marker, bool copies) {
         marker = ScaleMarkerInsert(scale, marker);
         if (marker >= kFirstInnerMarker) (*scale->map.markers)->markers[marker - kFirstInnerMarker] = made;
     }
-    gHeld = {marker, scale->map.start, scale->map.increment, std::numeric_limits<double>::quiet_NaN()};
+    gHeld = {marker, scale->map.start, scale->map.increment, std::numeric_limits<double>::quiet_NaN(), where};
 }
 static uint32_t DragMarker(Scale* scale, Point where) {
+    if (PackPoint(std::exchange(gHeld.pointer, where)) == PackPoint(where)) return kReplyTrackOn;
     const double value = scale->map.Shown(ScaleValueAt(scale, where));
     if (value == gHeld.value || gHeld.marker < 0) return kReplyTrackOn;
     gHeld.value = value;
@@ -166,7 +169,7 @@ static uint32_t TrackMarker(Scale* scale, const ActionRecord& record) {
     switch (record.event.what) {
         case weMouseDown:
             SetTrackedObj(scale);
-            HoldMarker(scale, ScaleHitTest(scale, record.where).marker, record.event.input.modifiers & kCopies);
+            HoldMarker(scale, record.where, record.event.input.modifiers & kCopies);
             return kReplyTrackOn;
         case weMouseMove:
         case weMouseIdle:

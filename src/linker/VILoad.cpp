@@ -119,11 +119,13 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     LoadInstrumentSource** const source = isGiven ? given : &own;
     if (!isGiven) {
         if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
+        MgErr err = kErrNone;
         if (identity.IsInPackedLibrary()) {  // mostly the library is loaded as a whole
-            if (const MgErr err = LoadPackedLibraryOf(identity, load)) return err;
-            if ((*vi = FindMasterVIByIdentity(identity))) return kErrNone;
+            err = LoadPackedLibraryOf(identity, load);
+            if (!err && (*vi = FindMasterVIByIdentity(identity))) return kErrNone;
         }
-        if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
+        if (!err) err = LocateVISource(&identity, fileType, load, source);
+        if (err) {
             if (err == kErrNotFound && FIsAPath(identity.GetPath()))
                 SetFirstMissingDependency(PathRef(identity.GetPath()).ToString(PathRefFormatUnix()), false);
             if (err != kErrNotFound && err != kErrCancelled)  // these two errors are expected

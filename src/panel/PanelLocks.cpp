@@ -147,8 +147,19 @@ static bool MayWait(int32_t what) {
     return what >= 0 && !(what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) &&
            std::find(std::begin(kNever), std::end(kNever), what) == std::end(kNever);
 }
+// What was typed before the window lost the keys is for the text that had them, which therefore keeps them so long. Who
+// comes back in time goes on there.
+static bool HoldLossOfKeys(ObjectHeap* panel, const WEvent& event) {
+    const auto isHeld = [panel](int32_t what) {
+        return [panel, what](const HeldEvent& one) { return one.panel == panel && one.event.what == what; };
+    };
+    if (event.what == weSetFocus) std::erase_if(gHeld, isHeld(weKillFocus));
+    return event.what == weKillFocus && std::any_of(gHeld.begin(), gHeld.end(), isHeld(weKey)) &&
+           !PushHeldEvent(panel, event);
+}
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event) {
     if (event.what == weDiscardDeferredEvents) DiscardHeldEvents(panel);
+    if (HoldLossOfKeys(panel, event)) return true;
     if (!MayWait(event.what) || (!IsPanelHeld(panel) && FindHeld(panel) == gHeld.end())) return false;
     if (event.what == weWindActivate && !IsPanelLocked(panel)) return false;
     return !PushHeldEvent(panel, event);

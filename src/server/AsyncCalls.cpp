@@ -239,7 +239,8 @@ static MgErr Wait(JoinWaiter& waiter, uint32_t refnum, QE* element) {
     Collectors().Add({waiter.occurrence, waiter.handler, refnum, false});
     if (element && element->owner)
         SetCleanupProcForVI(element->owner->vi, CollectorIsAborted, HandlerArgument(waiter.handler), kCleanOnReset);
-    const MgErr err = OnOccurrenceWithTimeoutForExec(waiter.handler, 1, timeoutMs, element);
+    // A call may have ended since the program is on the list: that counts, too.
+    const MgErr err = OnOccurrenceWithTimeoutForExec(waiter.handler, 0, timeoutMs, element);
     return err ? err : MgErr{kErrInProgress};
 }
 static void StopWaiting(const JoinWaiter& waiter, QE* element) {

@@ -201,6 +201,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std
         err = OpenInMemory(*vi, request);
         if (!err) return TellDebuggerOfOpenedVI(*vi, request.ref->refnum, request.pending);
         if (err == kErrNotExecutable) *whyNot = ExplainWhyVINotRunnable(*vi);
+        if (err == kErrNotInThisState) AddServerText(whyNot, kTextIsInUse, {PlaceOfVI(*vi)});
     }
     if (!wasInMemory) CloseVI(*vi);
     return err;

@@ -758,8 +758,7 @@ MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* t
     std::vector<uint32_t> awaited;
     if (types && type >= 0 && notification && MayBeRegistered(kSourceNotifier, kUserEventCode))
         With(gNotifiers, [&](MechFactory& f) { return f.GetRefnums(refnum, &awaited); });
-    std::erase_if(awaited,
-                  [](uint32_t one) { return !IsEventRegistered({kSourceNotifier, kUserEventCode, 0, one}); });
+    std::erase_if(awaited, [](uint32_t one) { return !IsEventRegistered({kSourceNotifier, kUserEventCode, 0, one}); });
     const TDImpPtr sent = awaited.empty() ? TDImpPtr() : types->Get(static_cast<uint32_t>(type)).type;
     MgErr copyErr = kErrNone;
     std::optional<QXLocalValue> copy;

@@ -25,16 +25,16 @@ static size_t ReadQuoted(std::string_view text, std::string* cell) {
     }
     return 0;
 }
-std::vector<std::vector<std::string>> CellsByRow(std::string_view text, bool isExport) {
+std::vector<std::vector<std::string>> CellsByRow(std::string_view text) {
     std::vector<std::vector<std::string>> rows;
-    for (bool isNewRow = true; !text.empty() || !isNewRow;) {
+    for (bool isNewRow = true; !text.empty();) {
         if (isNewRow) rows.emplace_back();
         std::string cell;
         size_t end = ReadQuoted(text, &cell);
         if (!end) cell = text.substr(0, end = std::min(text.find_first_of("\t\n"), text.size()));
         rows.back().push_back(std::move(cell));
         text.remove_prefix(end);
-        if (isExport && text.starts_with("\t\n")) text.remove_prefix(1);
+        if (text.starts_with("\t\n") || text == "\t") text.remove_prefix(1);
         isNewRow = !text.starts_with('\t');
         text.remove_prefix(std::min<size_t>(1, text.size()));
     }

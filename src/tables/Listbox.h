@@ -235,5 +235,6 @@ protected:
 
 private:
     uint32_t ReorderItems(const std::vector<int32_t>& order);  // order: the old row for each new one
+    void FindDraggedIn(const ItemTexts& now) const;
     QXDataPtr Value(int32_t mode) const;
 };

@@ -183,6 +183,8 @@ uint32_t BaseListbox::MoveFromCell(ActionRecord& record) {
     CellIndex cell = CellUnder(where, &zone);
     if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
         return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
+    // Programs may scroll the list while the pointer rests where it was pressed.
+    if (record.event.what == weMouseIdle && !gPress.hasLeft) return kReplyTrackOn;
     const int32_t last = ItemCount() - 1;
     gPress.hasLeft |= !DPtInRect(PackPoint(record.where), &cells) || !(cell == gPress.cell);
     if (gPress.cell.row < 0 || last < 0 || !PartIsOperable(this)) return kReplyTrackOn;

@@ -17,6 +17,11 @@
 
 // Texts.
 
+int32_t ItemTexts::Find(std::span<const std::string> row) const {
+    for (int32_t at = 0; at < m_rows; at++)
+        if (std::ranges::equal(Row(at), row)) return at;
+    return -1;
+}
 bool ItemTexts::Resize(int32_t rows, int32_t columns) {
     constexpr int64_t kMost = 1 << 26;
     rows = std::max(rows, 0);

@@ -1,5 +1,6 @@
 // The texts of a list box in rows and columns, and the symbols in front of them.
 #pragma once
+#include <span>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,8 @@ public:
     }
     const std::string& At(int32_t row, int32_t column) const { return m_texts[Index(row, column)]; }
     std::string& At(int32_t row, int32_t column) { return m_texts[Index(row, column)]; }
+    std::span<const std::string> Row(int32_t row) const { return {m_texts.data() + Index(row, 0), size_t(m_columns)}; }
+    int32_t Find(std::span<const std::string> row) const;  // the first row with these texts; -1: none
     // Texts that fit both sizes stay; false: too large, and nothing is changed.
     bool Resize(int32_t rows, int32_t columns);
     void InsertRows(int32_t at, int32_t count);  // inserts empty rows

@@ -207,7 +207,9 @@ uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (const MgErr err = texts.Take(call.Value())) return call.Fail(err);
     const ObjWatcher lives(this);
     ShowNewestValue(this);
-    return lives ? ReplaceItems(std::move(texts)) : 0;
+    if (!lives) return 0;
+    FindDraggedIn(texts);
+    return ReplaceItems(std::move(texts));
 }
 
 uint32_t Listbox::SymbolsProperty(PropCall& call) {

@@ -222,14 +222,16 @@ void SelectingTable::SelectNothing() {
     m_isBetweenCells = true;
 }
 
-// The cells as text. Only exported texts have a tab behind the last cell: spreadsheets take it for another, empty one.
+// The cells as text. Exported texts have a tab behind each last cell, copied ones only where that is empty:
+// spreadsheets take the tab for another cell.
 
 static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols, bool isExport) {
     std::string out;
     for (int32_t r = row; r < row + rows; r++) {
         for (int32_t c = col; c < col + cols; c++) {
-            AddCellText(table.CellText({r, c}), &out);
-            if (isExport || c + 1 < col + cols) out += '\t';
+            const std::string cell = table.CellText({r, c});
+            AddCellText(cell, &out);
+            if (isExport || c + 1 < col + cols || cell.empty()) out += '\t';
         }
         out += '\n';
     }

@@ -338,7 +338,10 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
         kDataToClipboard = 1501,
     };
     record.popUp.section++;
-    const CellIndex at = CellAt(record.where);
+    const bool builds = BuildsShortcutMenu(record);
+    // The program may have scrolled while the menu was open.
+    const CellIndex at = !builds && m_menuCell ? *m_menuCell : CellAt(record.where);
+    m_menuCell = builds ? std::optional(at) : std::nullopt;
     const int32_t rows = DataSize(true), cols = DataSize(false);
     const struct {
         int32_t item, rows, cols;
@@ -349,7 +352,7 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
         {kDeleteRow, -1, 0, at.row >= 0 && at.row < rows},
         {kDeleteColumn, 0, -1, at.col >= 0 && at.col < cols},
     };
-    if (BuildsShortcutMenu(record)) {
+    if (builds) {
         AddShortcutSeparator(record);
         if (PartIsOperable(this)) {
             AddShortcutItem(record, kEmptyTable, rows || cols);

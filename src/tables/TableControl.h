@@ -2,6 +2,7 @@
 // is an array of strings with two dimensions; typing beyond it makes it larger.
 #pragma once
 #include <functional>
+#include <optional>
 
 #include "tables/SelectingTable.h"
 
@@ -49,4 +50,6 @@ private:
     // Inserts or removes rows and columns with their headers and looks.
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
+
+    std::optional<CellIndex> m_menuCell;  // for which the shortcut menu was opened
 };

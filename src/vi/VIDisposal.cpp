@@ -49,7 +49,8 @@ bool CanPurgeVI(const VirtualInstrument& vi) {
     return !IsHeld(vi) && !IsVIInUse(vi) && !IsPanelOpen(vi);
 }
 bool RunsForNobody(const VirtualInstrument& vi) {
-    return !IsHeld(vi) && vi.GetExecState() & kVIRuns && !vi.Execution().ReservedCount();
+    const bool callsRunInClones = vi.IsReentrant() && !vi.IsClone();
+    return !IsHeld(vi) && vi.GetExecState() & kVIRuns && (callsRunInClones || !vi.Execution().ReservedCount());
 }
 
 void AbortVIRuns(const std::vector<VirtualInstrument*>& vis) {

@@ -11,6 +11,7 @@
 #include "events/Above.h"
 #include "events/ProgramEvents.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelEvents.h"
@@ -243,6 +244,39 @@ TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
     WindowsFixture::Pump();
     EXPECT_EQ("newbac", ItemsOf(left));
     EXPECT_EQ("bx", ItemsOf(right));
+}
+
+// As programs do that refresh a list.
+TEST_F(ListDragThreadTest, ProgramsWriteAllRowsAnewMeanwhile) {
+    static const struct {
+        std::vector<std::string> rows;
+        std::string left;
+    } cases[] = {{{"new", "a", "b", "c"}, "newac"}, {{"a", "other", "c"}, "ac"}, {{"a", "c"}, "ac"}};
+    Listbox* const left = Add({10, 10, 90, 60}, {});
+    Listbox* const right = Add({10, 70, 90, 120}, {});
+    Open();
+    static const auto write = [](Listbox* list, const std::vector<std::string>& rows) {
+        constexpr uint32_t kItems = 0x06337409;
+        PropRequest items(MakeArrayTD(1, GetStringTDR()));
+        ASSERT_EQ(0, TextsToArray(rows, items.value));
+        items.Write(list, {kItems});
+    };
+    for (const auto& one : cases) {
+        write(left, {"a", "b", "c"});
+        write(right, {});
+        const auto refresh = [](uint64_t list, uint64_t shown, uint64_t which, uint64_t) {
+            write(reinterpret_cast<Listbox*>(list), cases[which].rows);
+            SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 80, 14);
+        };
+        SendMouse(window, ButtonPress, 20, 10 + kRowHeight + 4);
+        SendMouse(window, MotionNotify, 26, 10 + kRowHeight + 4);
+        PostUserProcEvent(refresh, reinterpret_cast<uint64_t>(left), reinterpret_cast<uint64_t>(window),
+                          uint64_t(&one - cases), 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !DragRuns(); });
+        WindowsFixture::Pump();
+        EXPECT_EQ(one.left, ItemsOf(left));
+        EXPECT_EQ("b", ItemsOf(right)) << one.left;
+    }
 }
 
 class ProgramDragThreadTest : public EventPanelTest {

@@ -368,6 +368,36 @@ TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
     EXPECT_EQ(nullptr, WTipStripWindow());
 }
 
+TEST_F(SlideThreadTest, AHeldThumbKeepsTheValueOfItsUser) {
+    StdSlide* const slides[] = {AddKnob(GetFloat64TDR()), AddSlide(GetFloat64TDR(), 100)};
+    Open();
+    for (StdSlide* const slide : slides) {
+        const auto hold = [slide](int32_t event, int16_t v) {
+            NewDoEventContext context;
+            InitDoitRec(context.First(), slide, FourCC("DDO "), kPartByIndex,
+                        ObjListSearch(slide->partsList, Thumb(slide)));
+            ActionRecord record;
+            record.event.what = event;
+            record.partID = kThumbPart;
+            record.where = record.event.input.globalWhere = {v, 60};
+            slide->Doit(context.First(), kTrackAction, record);
+        };
+        SetScaleRange(slide->GetScale(), kForceMarkers, 0, 10);
+        auto* const value = static_cast<double*>(slide->owner->DataPtr(slide, 0));
+        *value = 5;
+        hold(weMouseDown, 50);
+        hold(weMouseMove, 30);
+        const double given = *value;
+        EXPECT_NE(5, given);
+        *value = 1;  // as a program does that writes what it has read before
+        hold(weMouseIdle, 30);
+        EXPECT_EQ(given, *value);
+        SetScaleRange(slide->GetScale(), kForceMarkers, 0, 100);
+        hold(weMouseUp, 30);
+        EXPECT_EQ(given, *value);
+    }
+}
+
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     StdKnob* const knob = AddKnob(GetFloat64TDR());
     auto* const needle = static_cast<Cosmetic*>(FindPart(knob, kThumbPart));

@@ -1,8 +1,13 @@
 #include <thread>
 
 #include "Texts.h"
+#include "context/ContextService.h"
+#include "context/Contexts.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
+#include "execsys/CleanupProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/Programs.h"
 #include "qxrt/Synchronization.h"
 #include "qxrt/Time.h"
@@ -12,6 +17,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -154,6 +160,40 @@ TEST_F(EventsThreadTest, ReachWhoRegistered) {
     EXPECT_EQ(9, GetEventRTData(nullptr, node.Info(), node.queue, reinterpret_cast<EventNodeRecord*>(&node.record), 0,
                                 0, 1, 0));
     EXPECT_EQ(nullptr, node.record.event);
+}
+
+// Programs end on the thread of the user interface, where a dialog's program may be running meanwhile.
+TEST_F(EventsThreadTest, GoWithTheProgramThatMadeThemWhateverRuns) {
+    ASSERT_EQ(0, GetMainLoopService()->Acquire());
+    ASSERT_EQ(0, GetContextService()->Acquire());
+    ASSERT_EQ(0, InitCleanupProcManager());
+    {
+        const TestContext dialogs;
+        MgErr err;
+        VirtualInstrument* const vi = NewTestVI("A.vi", GetMainContextNumber());
+        VirtualInstrument* const dialog = NewTestVI("B.vi", dialogs);
+        const auto space = DataSpace::Create(&err, vi, &types, nullptr);
+        DSHeader* const header = space->Header();
+        ASSERT_EQ(0, InitVIEntry(header));
+        header->caller = &header->topQE;
+        Program other({[](DSHeader*, QE*, int64_t) -> int64_t { return 0; }});
+        other->vi = dialog;
+        EContext thread;
+        SetCurrentEContext(&thread);
+        thread.currentElement = &header->topQE;
+        const uint32_t event = Make();
+        EXPECT_EQ(0, Post(event, 1));
+        thread.currentElement = &other->topQE;
+        EXPECT_EQ(1500, Post(event, 1));
+        CallCleanupProcs(space.get());
+        EXPECT_EQ(1, Post(event, 1));
+        SetCurrentEContext(nullptr);
+        DisposeVIEntry(header);
+        for (VirtualInstrument* const one : {vi, dialog}) DisposeInstrument(*one);
+    }
+    DisposeCleanupProcManager();
+    GetContextService()->Release();
+    GetMainLoopService()->Release();
 }
 
 TEST_F(EventsThreadTest, SeveralAtOnceAndAgain) {

@@ -186,6 +186,27 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
     EXPECT_GT(Cursor().x, 0.999e9) << "it lies far out of sight, and doesn't jump";
 }
 
+// New data may bring new ranges while the button is down.
+TEST_F(CursorsThreadTest, AClickDoesNotMoveACursor) {
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    Cursor().x = 1;
+    Cursor().y = 5;
+    UpdateMarkPixels(graph, &Cursor());
+    const Point where = Pixel(1, 5);
+    ActionRecord record;
+    record.where = where;
+    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseUp}) {
+        record.event.what = event;
+        const ObjCoordSystemScope port(graph);
+        DoitMark(graph, kCursorStep, 0, kTrackAction, record);
+        ASSERT_EQ(0, SetScaleRange(x, kExactRange, 0, 4));
+        UpdateMarkPixels(graph, &Cursor());
+    }
+    SetTrackedObj(nullptr);
+    EXPECT_EQ((Place{1, 5}), At());
+}
+
 // Which may be far away on the other one.
 TEST_F(CursorsThreadTest, ScalesFollowItOnTheAxisOnWhichItMoves) {
     const int32_t scrolls = GetSetting("#86");

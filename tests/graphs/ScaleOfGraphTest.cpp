@@ -514,6 +514,16 @@ TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
         return true;
     });
     ASSERT_NE(0, tick.h);
+    const double before = y->map.increment;
+    ActionRecord record;
+    record.where = {int16_t(tick.v - 1), tick.h};
+    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseUp}) {
+        NewDoEventContext context;
+        InitDoitRec(context.First(), y, FourCC("DDO "), kObjectItself, 0);
+        record.event.what = event;
+        y->Doit(context.First(), kTrackAction, record);
+    }
+    EXPECT_EQ(before, y->map.increment) << "a click moves nothing";
     Drag({tick, {pixelAt(4), tick.h}, {pixelAt(5), tick.h}});
     EXPECT_NEAR(5, y->map.increment, 0.2);
     EXPECT_EQ(10, y->map.UpperEnd());

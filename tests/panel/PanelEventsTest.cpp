@@ -361,6 +361,30 @@ TEST_F(PanelEventsThreadTest, TypingGoesOnAfterAKeyThatAProgramGivesToAnotherCon
     EndProgram();
 }
 
+// Programs take their time, and people go on: in the next field, and then in another window.
+TEST_F(PanelEventsThreadTest, WhatWasTypedBeforeAnotherWindowGotTheKeysArrives) {
+    constexpr Rect kPlace = {40, 20, 60, 80};
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+    Label* const label = AddText(text, kTextPart, kPlace);
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}});
+    for (const std::string typed : {"abc", "def"}) {
+        const bool comesBack = typed == "def";
+        SelectTextRange(label, 0, INT_MAX);
+        for (const char letter : typed) Send(weKey, uint32_t(letter), 27);
+        WSetFocus(nullptr);
+        if (comesBack) WSetFocus(window);
+        for (size_t i = 0; i < typed.size(); i++) {
+            EXPECT_EQ(1, events.TakeAndFinish());
+            WindowsFixture::Pump();
+        }
+        EXPECT_EQ(comesBack ? text : nullptr, FocusOf(Panel())) << "who is there goes on typing";
+        FinishKeyFocusEdit(Panel());
+        EXPECT_EQ(typed, StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
+    }
+    EndProgram();
+}
+
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
     EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}, {2, 0, kKeyUpEvent, kOfVI, 0}});
     Send(weKey, 'a', 27);

@@ -137,6 +137,9 @@ TEST_F(AsyncCallsThreadTest, ResultsWaitUntilTheyAreCollected) {
     collector.waiter.deadlineMs = MilliSecs() - 5;
     EXPECT_EQ(123, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));
     collector.waiter.deadlineMs = UINT32_MAX;
+    EXPECT_EQ(0, Occur(collector.waiter.occurrence));  // as when a call ends just before the wait has begun
+    EXPECT_EQ(55, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));
+    EXPECT_EQ(1, std::exchange(collector.fired, 0));
     EXPECT_EQ(55, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));
 
     for (const int32_t number : {3, 4}) EXPECT_EQ(0, Call(refnum, number));

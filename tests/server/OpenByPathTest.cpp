@@ -90,6 +90,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     SaveVI<Ends>(folder, "cut.vi", 1, nullptr, FourCC("DFDD"), true);
     SaveVI<Ends>(folder, "caller.vi", 1, "Filter.vi", 0, true);
     SaveVI<Ends>(folder, "reader.vi", 1, "notes.vi", 0, true);
+    folder.Write("Cut.qxlibp", "half of it");
     folder.Write("New.qxlib", "<Library QXVersion=\"24308000\"/>");
     folder.Write("Old.qxlib", "<Library QXVersion=\"19008000\"/>");
     folder.Write("Tools.qxlib", R"(<Library QXVersion="22308000"><Item Name="own.vi" Type="VI" URL="../own.vi">
@@ -121,6 +122,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     } kCases[] = {
         {"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
         {"cut.vi", "The data of its program cannot be read.", 15},
+        {"Cut.qxlibp/scan.vi", "Its file cannot be opened, is damaged, or holds no VI.", 74},
         {"tank.vi", "It has nodes of shared variables, which cannot run here.", 53},
         {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
         {"reader.vi",

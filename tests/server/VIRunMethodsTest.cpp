@@ -100,7 +100,12 @@ TEST_F(VIRunMethodsThreadTest, TheTextSaysWhyAVIDoesNotStart) {
     EXPECT_EQ("The VI " + (folder / "caller.vi") +
                   " cannot be used.\nThe VI part.vi, which caller.vi calls, is missing.",
               why(refs[0], 1003));
-    EXPECT_EQ("The VI " + (folder / "a.vi") + " is already running, or reserved for calls.", why(refs[1], 1000));
+    const std::string isInUse = "The VI " + (folder / "a.vi") + " is already running, or reserved for calls.";
+    EXPECT_EQ(isInUse, why(refs[1], 1000));
+    OpenRequest forCalls;
+    forCalls.open = kOpenReserve;
+    EXPECT_EQ(1000, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "a.vi")), forCalls));
+    EXPECT_EQ("The VI " + (folder / "a.vi") + " cannot be used.\n" + isInUse, forCalls.errorText);
     gGoesOn = false;
     for (const uint32_t refnum : refs) EXPECT_EQ(0, VIRefRelease(refnum));
 }

@@ -292,6 +292,118 @@ TEST_F(SyncObjectsThreadTest, NoElementIsLostBetweenThreads) {
     FinishExec();
 }
 
+// Programs that send numbered elements, or take them.
+struct Numbered : Worker {
+    static constexpr int32_t kSenders = 6, kEach = 1000;
+    // For each element: how often it arrived, or its sender heard that it didn't.
+    static inline std::atomic<int32_t> fates[kSenders * kEach], sent, disorder;
+    const int32_t end, timeoutMs;
+    int32_t last[kSenders] = {};  // of each sender
+
+    Numbered(RunProc code, uint32_t refnum, int32_t first, OccurProc timeout, int32_t timeoutMs)
+        : Worker(code, refnum, first, timeout, 1), end(first + kEach), timeoutMs(timeoutMs) {
+        EnQRunQ(program.Clump(0));
+    }
+    void Abort() {
+        if (RemQEVIEntry(nullptr, reinterpret_cast<VIEntry*>(&program->entryMutex)))
+            ThMutexRelease(program->queueMutex);
+    }
+    static Numbered* Begin(QE* element, int64_t state) {
+        auto* const me = static_cast<Numbered*>(Of(element));
+        if (state == 1)
+            RTSetCleanupProc([](void* record) { FireOccurHdlr(static_cast<RelaunchData*>(record)->handler); },
+                             &me->record, kCleanOnClumpAbort);
+        element->resumeState = 2;
+        return me;
+    }
+    static int64_t Send(DSHeader*, QE* element, int64_t state) {
+        Numbered* const me = Begin(element, state);
+        if (state == 2 && me->record.hasNoData) fates[me->left++]++;
+        for (; me->left < me->end; me->left++) {
+            me->value = me->left;
+            const MgErr err = QueueEnqueue(element, me->refnum, 2, &me->value, me->timeoutMs, &me->record);
+            if (!err) return 0;
+            fates[me->left] += err != kDidNotWait;
+        }
+        sent++;
+        return 0;
+    }
+    static void Arrive(int32_t number, int32_t* last) {
+        fates[number]++;
+        disorder += number < std::exchange(last[number / kEach], number);
+    }
+    static int64_t Take(DSHeader*, QE* element, int64_t state) {
+        Numbered* const me = Begin(element, state);
+        MgErr err = state == 2 && !me->record.hasNoData ? MgErr{kDidNotWait} : MgErr{kErrNone};
+        do {
+            if (err) Arrive(me->value, me->last);
+            if (element->rAction) break;
+            err = QueueDequeue(element, me->refnum, &me->value, me->timeoutMs, &me->record, 0);
+            if (!err) return 0;
+        } while (err == kDidNotWait);
+        gDone++;
+        return 0;
+    }
+};
+
+TEST_F(SyncObjectsThreadTest, EachElementArrivesOnceOrItsSenderHears) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    ASSERT_EQ(0, InitCleanupProcManager());
+    const OccurProc endRead = [](void* record) { QueueTimeoutRead(static_cast<RelaunchData*>(record)); };
+    const OccurProc endWrite = [](void* record) { QueueTimeoutWrite(static_cast<RelaunchData*>(record)); };
+    const auto type = static_cast<int32_t>(numbers);
+    for (const std::string_view meanwhile :
+         {"time is over", "a host takes some", "somebody takes all", "takers are aborted", "senders are aborted",
+          "a refnum goes", "the queue goes"}) {
+        gDone = Numbered::sent = Numbered::disorder = 0;
+        for (auto& fate : Numbered::fates) fate = 0;
+        const uint32_t queue = Queue("jobs", 3), other = Queue("jobs", 3);
+        const int32_t timeoutMs = meanwhile == "time is over" ? 0 : -1;
+        std::vector<std::unique_ptr<Numbered>> takers, senders;
+        const auto take = [&](uint32_t refnum) {
+            takers.push_back(std::make_unique<Numbered>(Numbered::Take, refnum, 0, endRead, timeoutMs));
+        };
+        for (const uint32_t refnum : {queue, other, queue}) take(refnum);
+        for (int32_t i = 0; i < Numbered::kSenders; i++)
+            senders.push_back(std::make_unique<Numbered>(Numbered::Send, i % 2 ? queue : other, i * Numbered::kEach,
+                                                         endWrite, timeoutMs));
+        int32_t last[Numbered::kSenders] = {}, value;
+        UHandle all = nullptr;
+        const auto arrive = [&] {
+            const auto* const its = all ? reinterpret_cast<const int32_t*>(*all) : nullptr;
+            for (int32_t i = 0; its && i < its[0]; i++) Numbered::Arrive(its[i + 1], last);
+            DSDisposeHandleVar(&all);
+        };
+        for (size_t round = 0; Numbered::sent < Numbered::kSenders && round < 20000; round++, ThSleep(1)) {
+            RelaunchData record = {};
+            if (meanwhile == "a host takes some") {
+                if (QueueDequeue(nullptr, other, &value, -1, &record, 0) == kDidNotWait) Numbered::Arrive(value, last);
+            } else if (meanwhile == "somebody takes all") {
+                QueueFlush(nullptr, other, &types, type, &all, 0);
+            } else if (meanwhile == "takers are aborted") {
+                take(queue);
+                takers[round]->Abort();
+            } else if (meanwhile == "senders are aborted" && round < 3) {
+                senders[round]->Abort();
+            } else if (meanwhile == "a refnum goes" && round == 2) {
+                QueueRelease1(nullptr, other, 0, nullptr, nullptr, -1, nullptr, 0);
+            } else if (meanwhile == "the queue goes" && round == 2) {
+                QueueRelease1(nullptr, other, 1, &all, &types, type, nullptr, 0);
+            }
+            arrive();
+        }
+        QueueRelease1(nullptr, queue, 1, &all, &types, type, nullptr, 0);
+        arrive();
+        WaitFor(static_cast<int32_t>(takers.size()));
+        EXPECT_EQ(std::size(Numbered::fates), std::count(std::begin(Numbered::fates), std::end(Numbered::fates), 1))
+            << meanwhile;
+        EXPECT_EQ(0, Numbered::disorder) << meanwhile;
+    }
+    FinishExec();
+    DisposeCleanupProcManager();
+}
+
 TEST_F(SyncObjectsThreadTest, WaitsEndWithTheirTime) {
     Start();
     ASSERT_EQ(0, StartThreadsFor(1, 1));

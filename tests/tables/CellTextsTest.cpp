@@ -13,11 +13,10 @@ TEST(CellTextsTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
     EXPECT_EQ("\"two\nlines\"|\"a\tb \"\"c\"\"\"|\"\"\"Inn\"\"\"|12\" pipe||", text);
 
     EXPECT_EQ((Rows{{"two\nlines", "a\tb \"c\"", "5"}, {"", "6"}}),
-              CellsByRow("\"two\nlines\"\t\"a\tb \"\"c\"\"\"\t5\n\t6", false));
-    EXPECT_EQ((Rows{{"\"Inn\"", "\"5\" or \"6\"", "\""}}), CellsByRow("\"Inn\"\t\"5\" or \"6\"\t\"\n", false))
+              CellsByRow("\"two\nlines\"\t\"a\tb \"\"c\"\"\"\t5\n\t6"));
+    EXPECT_EQ((Rows{{"\"Inn\"", "\"5\" or \"6\"", "\""}}), CellsByRow("\"Inn\"\t\"5\" or \"6\"\t\"\n"))
         << "these quotes are part of the text";
-    EXPECT_EQ((Rows{{"5", ""}, {"6", ""}}), CellsByRow("5\t\n6\t", false));
-    EXPECT_EQ((Rows{{"5"}, {"6", ""}}), CellsByRow("5\t\n6\t\t\n", true));
+    EXPECT_EQ((Rows{{"5"}, {"6", ""}, {"7"}}), CellsByRow("5\t\n6\t\t\n7\t")) << "exported, or from older versions";
 }
 
 TEST(CellTextsTest, FuzzedCellsComeBack) {
@@ -29,7 +28,7 @@ TEST(CellTextsTest, FuzzedCellsComeBack) {
             for (std::string& cell : row) AddCellText(cell = AnyText(kPieces, 6, random), &text), text += '\t';
             text += '\n';
         }
-        EXPECT_EQ(rows, CellsByRow(text, true));
-        CellsByRow(Damaged(text, random), false);
+        EXPECT_EQ(rows, CellsByRow(text));
+        CellsByRow(Damaged(text, random));
     });
 }

@@ -353,6 +353,21 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
     EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
 }
 
+TEST_F(ListboxThreadTest, AClickChoosesItsRowAlthoughAProgramScrolls) {
+    Make(false, std::vector<std::string>(30, "item"));
+    listbox->listboxFlags |= BaseListbox::kAtLeastOne;
+    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseUp}) {
+        NewDoEventContext context;
+        InitDoitRec(context.First(), listbox, FourCC("DDO "), kObjectItself, 0);
+        ActionRecord record;
+        record.event.what = event;
+        record.where = {10 + 2 * kRowHeight + 8, 40};
+        listbox->Doit(context.First(), kTrackAction, record);
+        listbox->SetFirstInView(true, 5);
+    }
+    EXPECT_EQ(Rows{2}, Selected());
+}
+
 TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {
     Make(false, std::vector<std::string>(30, "item"));  // five of them fit
     const auto firstAfter = [&](int32_t first, int32_t items) {

@@ -577,6 +577,7 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
 
     table->minDataSel = table->maxDataSel = {1, kEveryIndex};
     CutDataOf(table);
+    EXPECT_EQ("z\t\t\n", TextOnClipboard()) << "else the empty cell would be lost in other applications";
     EXPECT_EQ(2, table->DataSize(true));
     EXPECT_EQ("x", table->CellText({0, 0}));
     table->minDataSel = {0, 0};
@@ -604,6 +605,7 @@ TEST_F(TableControlThreadTest, CellsBesidePastedOnesStayInTheirRowsAndColumns) {
         const char *pasted, *after;
     } kCases[] = {
         {{0, 1}, {0, 1}, "a\tb\nc\td\n", "0-0,a,b,\n1-0,c,d,\n"},
+        {{0, 0}, {1, 0}, "a\t\nb\t\n", "a,0-1,0-2,\nb,1-1,1-2,\n"},   // as exported
         {{1, 1}, kNone, "a\tb\tc\n", "0-0,0-1,0-2,,\n1-0,a,b,c,\n"},  // from a clicked cell on
         {{0, 0}, {1, 1}, "a", "a,0-1,0-2,\n1-0,1-1,1-2,\n"},
         {{2, 1}, {2, 2}, "a\n", "0-0,0-1,0-2,\n1-0,1-1,1-2,\n,a,,\n"},  // in the empty row behind the last one
@@ -745,6 +747,24 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     choose(kToClipboard, 0, 1);
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
     EXPECT_EQ("\n", TextOf(copied.Get())) << "not what was copied before";
+}
+
+TEST_F(TableControlThreadTest, ItsMenuStaysWithItsRowWhenAProgramScrolls) {
+    constexpr int32_t kDeleteRow = 380;
+    Fill(9, 2);
+    Open();
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, 0));
+    ActionRecord record;
+    record.where = {12 + kRowHeight + 8, 12 + 25};
+    record.popUp.phase = kBuildMenuForRunning;
+    record.popUp.menus[0] = menu;
+    table->InternalPopUp(record);
+    DisposeMenu(menu);
+    table->SetFirstInView(true, 5);
+    ChooseItem(table, kDeleteRow, record.where);
+    EXPECT_EQ("2-0", table->CellText({1, 0}));
+    EXPECT_EQ("6-0", table->CellText({5, 0}));
 }
 
 TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
