@@ -556,10 +556,14 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data) return 0;
     const Point pointer = record.event.input.globalWhere;
+    if (event == weMouseDown) gHeld.value.reset();
     if (event == weMouseDown || event == weMouseMove || PackPoint(pointer) != PackPoint(gHeld.pointer)) {
+        gHeld.pointer = pointer;
         double wanted;
-        const bool isNew = ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted);
-        gHeld = {pointer, isNew ? std::optional(ValueOfPlace(this, wanted)) : std::nullopt};
+        if (ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted))
+            gHeld.value = ValueOfPlace(this, wanted);
+        else if (gHeld.value)  // turned on beyond the end
+            gHeld.value = ThumbValue(data, activeThumb).GetDouble();
     }
     return gHeld.value ? PutThumb(*gHeld.value) : 0;
 }

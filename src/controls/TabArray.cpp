@@ -336,6 +336,7 @@ void TabArray::FitThickness() {
             thick = std::max(thick, isLevel ? RectHeight(&image->bounds) : RectWidth(&image->bounds));
     constexpr int32_t kLeastMargin = 4;
     thick += 2 * std::max(kLeastMargin, letter.v * tInset.v / 100);
+    if (objFlags & kFixedTabs) thick = isLevel ? RectHeight(&frontRow) : RectWidth(&frontRow);
     const uint32_t side = objFlags & kSides;
     Rect row = frontRow;
     if (side == kOnTop)

@@ -158,7 +158,8 @@ static bool HoldLossOfKeys(ObjectHeap* panel, const WEvent& event) {
            !PushHeldEvent(panel, event);
 }
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event) {
-    if (event.what == weDiscardDeferredEvents) DiscardHeldEvents(panel);
+    if (event.what == weDiscardDeferredEvents)  // the text that has lost the keys still ends
+        std::erase_if(gHeld, [&](const HeldEvent& one) { return one.panel == panel && one.event.what != weKillFocus; });
     if (HoldLossOfKeys(panel, event)) return true;
     if (!MayWait(event.what) || (!IsPanelHeld(panel) && FindHeld(panel) == gHeld.end())) return false;
     if (event.what == weWindActivate && !IsPanelLocked(panel)) return false;

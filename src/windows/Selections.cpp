@@ -75,15 +75,14 @@ struct Transfer {
     size_t sent;
 };
 std::vector<Transfer> gTransfers;
-constexpr size_t kPieceBytes = 1 << 18;
+constexpr size_t kPieceBytes = 250'000;  // some programs refuse more than 400,000 at once
 
 void SetProperty(::Window window, Atom property, Atom type, const char* bytes, size_t count) {
     XChangeProperty(gDisplay, window, property, type, 8, PropModeReplace, reinterpret_cast<const unsigned char*>(bytes),
                     static_cast<int>(count));
 }
 void SetBytes(const XSelectionRequestEvent& request, Atom property, Atom type, std::string bytes) {
-    if (bytes.size() <= MostRequestBytes())
-        return SetProperty(request.requestor, property, type, bytes.data(), bytes.size());
+    if (bytes.size() <= kPieceBytes) return SetProperty(request.requestor, property, type, bytes.data(), bytes.size());
     XSelectInput(gDisplay, request.requestor, PropertyChangeMask | StructureNotifyMask);
     std::erase_if(gTransfers,
                   [&](const Transfer& one) { return one.requestor == request.requestor && one.property == property; });

@@ -371,17 +371,18 @@ TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
 TEST_F(SlideThreadTest, AHeldThumbKeepsTheValueOfItsUser) {
     StdSlide* const slides[] = {AddKnob(GetFloat64TDR()), AddSlide(GetFloat64TDR(), 100)};
     Open();
+    const auto holdAt = [](StdSlide* slide, int32_t event, Point where) {
+        NewDoEventContext context;
+        InitDoitRec(context.First(), slide, FourCC("DDO "), kPartByIndex,
+                    ObjListSearch(slide->partsList, Thumb(slide)));
+        ActionRecord record;
+        record.event.what = event;
+        record.partID = kThumbPart;
+        record.where = record.event.input.globalWhere = where;
+        slide->Doit(context.First(), kTrackAction, record);
+    };
     for (StdSlide* const slide : slides) {
-        const auto hold = [slide](int32_t event, int16_t v) {
-            NewDoEventContext context;
-            InitDoitRec(context.First(), slide, FourCC("DDO "), kPartByIndex,
-                        ObjListSearch(slide->partsList, Thumb(slide)));
-            ActionRecord record;
-            record.event.what = event;
-            record.partID = kThumbPart;
-            record.where = record.event.input.globalWhere = {v, 60};
-            slide->Doit(context.First(), kTrackAction, record);
-        };
+        const auto hold = [&](int32_t event, int16_t v) { holdAt(slide, event, {v, 60}); };
         SetScaleRange(slide->GetScale(), kForceMarkers, 0, 10);
         auto* const value = static_cast<double*>(slide->owner->DataPtr(slide, 0));
         *value = 5;
@@ -396,6 +397,17 @@ TEST_F(SlideThreadTest, AHeldThumbKeepsTheValueOfItsUser) {
         hold(weMouseUp, 30);
         EXPECT_EQ(given, *value);
     }
+    StdSlide* const knob = slides[0];
+    knob->objFlags |= StdSlide::kStopsAtEnds;
+    SetScaleRange(knob->GetScale(), kForceMarkers, 0, 10);
+    auto* const value = static_cast<double*>(knob->owner->DataPtr(knob, 0));
+    *value = 9;
+    holdAt(knob, weMouseDown, {50, 70});
+    for (const Point where : {Point{62, 66}, Point{66, 62}}) holdAt(knob, weMouseMove, where);
+    EXPECT_EQ(10, *value);
+    *value = 9.5;
+    holdAt(knob, weMouseUp, {66, 62});
+    EXPECT_EQ(10, *value) << "turned further than to its end";
 }
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {

@@ -371,6 +371,10 @@ TEST_F(TabControlThreadTest, CaptionsHaveRoomInOtherFonts) {
     const int32_t large = TModifyFont(TGetFont(caption->textRec), nullptr, 40, 0, 0, kChangeSize);
     TSetFont(caption->textRec, large, kChangeSize, false);
     ObjMessage message{};
+    row->objFlags |= TabArray::kFixedTabs;
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_EQ(kRow.top, row->frontRow.top) << "their author has set the size";
+    row->objFlags &= ~uint32_t{TabArray::kFixedTabs};
     oMessage(panel, kFontsMessage, message);
     Point letter;
     TTextSize(reinterpret_cast<const uint8_t*>("o"), 1, large, &letter);

@@ -382,6 +382,13 @@ TEST_F(PanelEventsThreadTest, WhatWasTypedBeforeAnotherWindowGotTheKeysArrives) 
         FinishKeyFocusEdit(Panel());
         EXPECT_EQ(typed, StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
     }
+    SelectTextRange(label, 0, INT_MAX);
+    for (const uint32_t letter : {'g', 'h'}) Send(weKey, letter, 27);
+    WSetFocus(nullptr);
+    Send(weDiscardDeferredEvents);
+    EXPECT_EQ(1, events.TakeAndFinish());
+    WindowsFixture::Pump();
+    EXPECT_EQ("g", StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)))) << "a dialog takes only the rest";
     EndProgram();
 }
 

@@ -228,7 +228,7 @@ TEST_F(SelectionsThreadTest, OtherProgramsGetTheClipboard) {
 }
 
 TEST_F(SelectionsThreadTest, OneWindowTakesTwoLargeTextsAtOnce) {
-    const std::string shorter(17000000, 's'), longer(18000000, 'l');
+    const std::string shorter(500000, 's'), longer(18000000, 'l');
     ASSERT_EQ(0, StdStringToLStrHandleSafe(shorter, &m_text));
     ASSERT_EQ(0, TSetClipboard(m_text));
     ASSERT_EQ(0, WSetPrimarySelection(longer.data(), static_cast<int32_t>(longer.size())));
@@ -242,6 +242,7 @@ TEST_F(SelectionsThreadTest, OneWindowTakesTwoLargeTextsAtOnce) {
         if (oneGoesOn) oneGoesOn = client.TakePiece("ONE", &one);
         if (twoGoesOn) twoGoesOn = client.TakePiece("TWO", &two);
     }
+    EXPECT_FALSE(oneGoesOn || twoGoesOn) << "both come in pieces, the last of which is empty";
     EXPECT_TRUE(one == shorter) << one.size();
     EXPECT_TRUE(two == longer) << two.size();
 }
