@@ -28,9 +28,12 @@ int64_t Pumps(DSHeader* program, QE* element, int64_t state) {
 }
 int64_t CallsPump(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return state == kDiagram + 1 ? kEndOfDiagram : LoadedVI::Run(program, element, state);
-    static ParamTable call;
-    call.tag = ParamTable::kTag;
-    call.site.number = 1;
+    static ParamTable call = [] {
+        ParamTable one{};
+        one.tag = ParamTable::kTag;
+        one.site.number = 1;
+        return one;
+    }();
     element->callSite = &call.site;
     element->savedState = kDiagram + 1;
     element->codeOwner = (*reinterpret_cast<DataSpace**>(program->dataSpace->Value(kCallee)))->Header();
