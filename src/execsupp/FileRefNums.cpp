@@ -65,26 +65,46 @@ void EndWaitingOfAborted(void* refnum) {
     EndWaiting(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum)), false);
 }
 
-// False: while the thread waited, the refnum was disposed of, or its program aborted.
-bool BeginTurn(FileRefNumInfo& info, MagicCookie refnum, bool closes) {
-    std::unique_lock<std::mutex> lock(info.mutex);
-    QE* const element = !closes && info.file && FCanWait(info.file) ? GetCurrentQE() : nullptr;
-    if (element) RTSetCleanupProc(EndWaitingOfAborted, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnClumpAbort);
-    const auto isOurs = [&info] { return !info.uses || info.thread == pthread_self(); };
-    info.turn.wait(lock, [&] { return isOurs() || IsAborted(element); });
-    if (!isOurs() || info.disposed) return false;
-    if (info.uses++) return true;
-    info.thread = pthread_self();
-    info.element = element;
-    if (IsAborted(element)) UpdateWaiting(info);
+// Whether it is the calling thread's turn now.
+bool TakeTurn(FileRefNumInfo& info) {
+    const pthread_t self = pthread_self();
+    pthread_t nobody{};
+    if (info.thread != self && !info.thread.compare_exchange_strong(nobody, self)) return false;
+    info.uses++;
     return true;
 }
 void EndTurn(FileRefNumInfo& info) {
-    const std::lock_guard<std::mutex> lock(info.mutex);
     if (--info.uses) return;
-    info.element = nullptr;
-    UpdateWaiting(info);
+    if (info.element) {
+        const std::lock_guard<std::mutex> lock(info.mutex);
+        info.element = nullptr;
+        UpdateWaiting(info);
+    }
+    info.thread = pthread_t{};
+    if (!info.waiting) return;
+    const std::lock_guard<std::mutex> lock(info.mutex);
     info.turn.notify_all();
+}
+// False: while the thread waited, the refnum was disposed of, or its program aborted.
+bool BeginTurn(FileRefNumInfo& info, MagicCookie refnum, bool closes) {
+    // Whoever disposes of a refnum may have closed its file before.
+    const auto canWait = [&] { return !closes && info.file && FCanWait(info.file); };
+    bool isOurs = TakeTurn(info);
+    if (!isOurs || canWait()) {
+        std::unique_lock<std::mutex> lock(info.mutex);
+        QE* const element = canWait() ? GetCurrentQE() : nullptr;
+        if (element)
+            RTSetCleanupProc(EndWaitingOfAborted, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnClumpAbort);
+        info.waiting++;
+        info.turn.wait(lock, [&] { return isOurs || (isOurs = TakeTurn(info)) || IsAborted(element); });
+        info.waiting--;
+        if (!isOurs) return false;
+        if (info.uses == 1) info.element = element;
+        if (IsAborted(info.element)) UpdateWaiting(info);
+    }
+    if (!info.disposed) return true;
+    EndTurn(info);
+    return false;
 }
 
 int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {

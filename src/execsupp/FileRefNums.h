@@ -23,11 +23,13 @@ struct FileRefNumInfo {
     uint64_t logStart = 0;
     std::atomic<bool> disposed = false;  // true: the last one who still uses the record frees it
 
-    // Whose turn it is. The mutex guards this, and the file while it is exchanged; nobody waits for a device with it.
+    // Whose turn it is; others wait for it. The mutex guards the rest, and the file while it is exchanged; nobody waits
+    // for a device with it.
+    std::atomic<pthread_t> thread{};   // 0: nobody's
+    int32_t uses = 0;                  // the OpenFiles of that thread
+    std::atomic<int32_t> waiting = 0;  // threads that look whether it is their turn, or their program is being aborted
     std::mutex mutex;
-    std::condition_variable turn;  // others look whether it is theirs, or their program is being aborted
-    pthread_t thread{};
-    int32_t uses = 0;       // the OpenFiles of that thread; 0: it is nobody's turn
+    std::condition_variable turn;
     QE* element = nullptr;  // the clump that works with a pipe or a device there
     bool closes = false;    // nobody may wait for the pipe or the device any more
 };
