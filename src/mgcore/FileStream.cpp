@@ -86,7 +86,6 @@ void FileStream::WriteAllOut() {
 bool FileStream::WriteOneOut(uint32_t round) {
     std::unique_lock<std::mutex> list(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        if (!file->m_isRegular) continue;
         const std::unique_lock<std::mutex> lock(file->m_mutex, std::try_to_lock);
         if (!lock) WakeWriter();  // somebody works with the file: it is looked at again
         if (!lock || !file->m_isDirty || file->m_hasFailed || file->m_lastRound == round) continue;
@@ -161,9 +160,8 @@ FileStream::FileStream(int fd, uint32_t openMode)
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
     if (m_isRegular) FlushOpenFiles(&status);  // who opens a file finds what this process has written to it
-    if (m_canWrite && m_isRegular) {
-        [[maybe_unused]] static const bool hasStarted = StartWriter();
-    }
+    if (!IsListed()) return;
+    [[maybe_unused]] static const bool hasStarted = StartWriter();
     const std::lock_guard<std::mutex> lock(gListMutex);
     m_after = gOpenFiles;
     if (m_after) m_after->m_before = this;
@@ -171,7 +169,7 @@ FileStream::FileStream(int fd, uint32_t openMode)
 }
 
 FileStream::~FileStream() {
-    {
+    if (IsListed()) {
         std::unique_lock<std::mutex> list(gListMutex);
         gUserLeft.wait(list, [this] { return !m_users; });
         (m_before ? m_before->m_after : gOpenFiles) = m_after;

@@ -18,7 +18,7 @@ struct flock;
 struct stat;
 
 // Writes buffered data to the system, before a file is read, measured or copied. null: of all files. False when
-// the process doesn't have it open.
+// the process doesn't have it open for writing.
 bool FlushOpenFiles(const struct stat* one);
 
 struct FileStream {
@@ -88,6 +88,8 @@ private:
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;
 
-    FileStream *m_before = nullptr, *m_after = nullptr;  // a list of all open files
+    // A list of the files whose data may wait in a buffer. Programs have hundreds of others open.
+    bool IsListed() const { return m_canWrite && m_isRegular; }
+    FileStream *m_before = nullptr, *m_after = nullptr;
     int m_users = 0;  // who flush it without having locked the list, which guards this
 };
