@@ -10,7 +10,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PartIds.h"
 #include "heapobjs/Selection.h"
 #include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
@@ -124,14 +123,6 @@ static void DoScroll(const Click& click) {
     DoAndTell(click, kScrollAction);
 }
 
-// Whether the press is on a scroll bar that doesn't move the text with the keys to another cell or element.
-static bool ScrollsBesideText(const Click& click) {
-    const int32_t part = click.record.partID;
-    const BasicObject *const scrolled = click.record.track.object, *const control = click.before.Control();
-    if (!control || (part != kVerticalBarPart && part != kHorizontalBarPart)) return false;
-    return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != control && !IsOwnerOf(scrolled, control));
-}
-
 static void DoClick(const Click& click) {
     const int32_t tool = gPanelState.tool.kind;
     switch (click.action) {
@@ -153,12 +144,9 @@ static void DoClick(const Click& click) {
         case kGrabAction:
             GrabObjects(click.heap, click.record);
             break;
-        case kTrackAction: {
-            const bool scrolls = ScrollsBesideText(click);
+        case kTrackAction:
             TrackControl(click.heap, click.path, click.record);
-            if (scrolls) GoOnTyping(click);
             break;
-        }
         case kEventAction:
             TrackTextSelection(click.heap, click.path, click.record);
             break;

@@ -21,6 +21,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
+#include "heapobjs/PartIds.h"
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
@@ -182,6 +183,12 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
     return reply;
 }
 
+// Whether the press is on a scroll bar that doesn't move the text with the keys to another cell or element.
+static bool ScrollsBesideText(const ActionRecord& record) {
+    const BasicObject *const scrolled = record.track.object, *const focus = FocusOf(scrolled->heap);
+    if (record.partID != kVerticalBarPart && record.partID != kHorizontalBarPart) return false;
+    return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != focus && !IsOwnerOf(scrolled, focus));
+}
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     BasicObject* const object = record.track.object;
     if (!object) {
@@ -190,7 +197,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     }
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
     const auto isThere = [&] { return root && followed; };  // programs and handlers may close the panel
-    if (HeapExtension(object->heap)->keyFocus != object) CommitHeapKeyFocus(object->heap);
+    if (FocusOf(object->heap) != object && !ScrollsBesideText(record)) CommitHeapKeyFocus(object->heap);
     if (!isThere()) return;
     const WindHandle window = HeapGetWindow(heap);
     if (!window || (record.event.what == weMouseDown && WTrackingWindow())) return;

@@ -438,7 +438,7 @@ uint32_t BoundAction::Toggle(bool continues) {
     ActionRecord record;
     record.event = m_event;
     const uint32_t reply = Send(m_object, kToggleAction, record, continues, kToggleAction);
-    if (m_lives && isElsewhere) user.Return();
+    if (m_lives && isElsewhere) user.Return(true);
     return reply;
 }
 uint32_t BoundAction::Step(KeyAction action, bool continues) {

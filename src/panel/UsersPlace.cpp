@@ -22,9 +22,15 @@ UsersPlace::UsersPlace(ObjectHeap* heap) {
     m_control = KeptObject(control);
     const Label* const text = control ? EditedLabel(control->heap) : nullptr;
     m_text = text ? text->textRec : nullptr;
-    if (m_text) TGetSelection(m_text, &m_start, &m_end);
+    if (!m_text) return;
+    TGetSelection(m_text, &m_start, &m_end);
+    if (!text->IsKindOf(kNumericLabelClass)) return;
+    m_isTypedNumber = text->objFlags & kTextHasChanged;
+    const bool isToEnd = m_end == (*text->GetText())->cnt;
+    // Also what the format adds to a typed number, or a program to one that is selected as a whole.
+    if (isToEnd && (m_isTypedNumber || !m_start)) m_end = INT32_MAX;
 }
-void UsersPlace::Return() const {
+void UsersPlace::Return(bool afterCommand) const {
     BasicObject* const control = Control();
     NewDoEventContext context;
     if (!control || !m_path.Restore(context.First())) return;
@@ -34,7 +40,8 @@ void UsersPlace::Return() const {
     record.event.what = weKey;
     record.event.window = HeapGetWindow(top);
     record.event.input.virtualKey = vkAttrFocus;
-    record.text = {control->heap, control, m_text, m_start, m_end, 0};
+    const bool isDone = afterCommand && m_isTypedNumber;
+    record.text = {control->heap, control, m_text, isDone ? 0 : m_start, isDone ? INT32_MAX : m_end, 0};
     const ObjWatcher lives(control);
     const uint32_t reply = HeapDoitEx(top, context.First(), kEventAction, record);
     if (lives && FocusOf(control->heap) == control)

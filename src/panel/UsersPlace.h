@@ -7,13 +7,15 @@ class UsersPlace {
 public:
     explicit UsersPlace(ObjectHeap* heap);                    // in the panel, or in one that a subpanel of it shows
     BasicObject* Control() const { return m_control.Get(); }  // null when nothing had the focus, or it is gone
-    void Return() const;
+    // A command ends the entry of a number or time: the next digits begin a new one.
+    void Return(bool afterCommand = false) const;
 
 private:
     KeptObject m_control;
     KeptPath m_path;  // it also knows the element of an array
     TextRecord* m_text = nullptr;
     int32_t m_start = 0, m_end = INT32_MAX;
+    bool m_isTypedNumber = false;  // or time
 };
 
 // Puts the way to the object with the focus into the current context. False when nothing has it.

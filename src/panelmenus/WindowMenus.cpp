@@ -271,7 +271,7 @@ static void FinishTextForProgram(const MenuEvent& chosen, ObjectHeap* heap, bool
     if (!menu || !IsRunTimeMenu(menu) || RTMMapToAppItem(menu, int32_t(chosen.item), &appMenu, &position)) return;
     const UsersPlace user(heap);
     FinishKeyFocusEdit(heap);
-    if (byShortcut) user.Return();
+    if (byShortcut) user.Return(true);
 }
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     BaseMenu* const bar = GetHeapMenuBar(heap);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
@@ -18,7 +19,10 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
+#include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/TextOnPanel.h"
+#include "panel/UsersPlace.h"
 #include "panel/WindowPicture.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
@@ -229,6 +233,40 @@ TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
     EXPECT_EQ(118, Value(number));
     Key(XK_Down);
     EXPECT_EQ(108, Value(number));
+}
+
+// Whether the program leaves the last one there, or writes another.
+TEST_F(NumericThreadTest, AfterABoundKeyTheNextDigitsBeginANewNumber) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {50, 10, 70, 60});
+    KeyMap(panel->heap).bind({vkReturn, 0, 0}, button, KeyAction::Toggle);
+    Open();
+    Key(XK_Tab);
+    for (const int32_t entered : {400, 450, 5000}) {
+        Type(std::to_string(entered));
+        Key(XK_Return);
+        EXPECT_EQ(entered, Value(number));
+        if (entered == 450) Set(number, 0);
+    }
+    Key(XK_Home);
+    for (const int32_t stepped : {6000, 7000}) {  // he hasn't typed, and stays at his digit
+        Key(XK_Up);
+        EXPECT_EQ(stepped, Value(number));
+        Key(XK_Return);
+    }
+}
+
+TEST_F(NumericThreadTest, AfterAMenuItsUserGoesOnTyping) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    Open();
+    Key(XK_Tab);
+    Type("12");
+    const UsersPlace user(panel->heap);
+    FinishKeyFocusEdit(panel->heap);
+    user.Return();
+    Type(".5");
+    FinishKeyFocusEdit(panel->heap);
+    EXPECT_EQ(12.5, Value(number));
 }
 
 TEST_F(NumericThreadTest, ARunningProgramFollowsTheNumber) {

@@ -15,8 +15,10 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/NumericChars.h"
 #include "heapobjs/SaveTags.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
+#include "panel/UsersPlace.h"
 #include "saveload/HeapStream.h"
 #include "windows/Input.h"
 
@@ -73,6 +75,9 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     TGetSelection(text->textRec, &start, &end);
     EXPECT_EQ(std::pair(17, 19), std::pair(start, end));
     Key(XK_Left);
+    const UsersPlace user(panel->heap);
+    FinishKeyFocusEdit(panel->heap);
+    user.Return(true);  // as after a bound key
     TGetSelection(text->textRec, &start, &end);
     EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
 

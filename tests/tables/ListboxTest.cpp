@@ -247,7 +247,7 @@ TEST_F(ListboxThreadTest, WhoScrollsAListOrOpensAMenuGoesOnTypingElsewhere) {
     Type("a");
     ClickAt(124, 70);  // the scroll bar
     EXPECT_LT(0, listbox->indexPosRow);
-    EXPECT_EQ("a", TextIn(text)) << "the program has it already";
+    EXPECT_EQ("", TextIn(text)) << "he is still typing";
     Type("b");
     ChooseInMenu(kNothing, 150, 30, 3);
     Type("c");
