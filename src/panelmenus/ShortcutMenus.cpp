@@ -161,7 +161,7 @@ public:
     uint32_t ref = 0;
 };
 
-uint32_t OpenWhenAllowed(const MenuClickPtr& click);
+bool OpenWhenAllowed(const MenuClickPtr& click);
 
 class HeldMenu final : public FilterEventData {
 public:
@@ -176,8 +176,8 @@ private:
     std::shared_ptr<AskedMenu> m_ref;
 };
 
-uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen);
-uint32_t TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen);
+void DoChosen(const MenuClick& click, const ChosenItem& chosen);
+void TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen);
 
 class HeldChoice final : public FilterEventData {
 public:
@@ -201,7 +201,7 @@ void TellOfChoice(const MenuClick& click, const EventSource& source, const Chose
 }
 
 // Lets the object act on the choice, within the event context that leads to the object.
-uint32_t DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& chosen) {
+void DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& chosen) {
     constexpr uint32_t kEditsText = 0x1;
     ObjectHeap* const heap = click.panel.Get();
     ActionRecord record;
@@ -210,32 +210,29 @@ uint32_t DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& cho
     record.popUp = {{}, click.level == 1 ? 3 : 2, -chosen.section, kItemChosen, chosen.menuID, chosen.itemID, nullptr};
     const ObjWatcher root(HeapExtension(heap)->root);
     uint32_t reply = HeapDoitEx(heap, path, kPopUpAction, record);
-    if (!root) return reply;
+    if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kPopUpAction);
-    if (!root) return reply;
+    if (!root) return;
     if (reply & kEditsText) {
         reply = HeapDoit(heap, path, kEventAction, record);
         if (root) DlgDispatchEvent(heap, path, reply, &record, kEventAction);
     } else if (VirtualInstrument* const vi = HeapGetVI(heap)) {
         EndTransaction(vi);
     }
-    return reply;
 }
-uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen) {
-    if (click.panel.Get() && RemoteItemChosen(click.panel.Get(), chosen.itemID)) return 0;
+void DoChosen(const MenuClick& click, const ChosenItem& chosen) {
+    if (click.panel.Get() && RemoteItemChosen(click.panel.Get(), chosen.itemID)) return;
     NewDoEventContext context;
-    if (!click.panel.Get() || !click.path.Restore(context.First())) return 0;
-    const uint32_t reply = DoChosenAt(context.First(), click, chosen);
+    if (!click.panel.Get() || !click.path.Restore(context.First())) return;
+    DoChosenAt(context.First(), click, chosen);
     if (!chosen.tag.empty()) TellOfChoice(click, click.target, chosen, kAppShortcutMenuSelectionEvent);
-    return reply;
 }
 // Sends events for an item that a program has put into the menu. Controls around the facade get it as an item of their
 // own.
-uint32_t TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen) {
+void TellOfOwnItem(const MenuClick& click, const ChosenItem& chosen) {
     TellOfChoice(click, click.target, chosen, kUserShortcutMenuSelectionEvent);
     for (const EventSource& control : click.around)
         TellOfChoice(click, control, chosen, kAppShortcutMenuSelectionEvent);
-    return 0;
 }
 // False: no program has to be asked.
 bool AskAboutChoice(const MenuClickPtr& click, const EventSource& source, const ChosenItem& chosen) {
@@ -283,26 +280,26 @@ bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
     return true;
 }
 
-uint32_t OpenMenu(const MenuClickPtr& click) {
-    if (!click->panel.Get() || !HeapGetWindow(click->panel.Get())) return 0;
+bool OpenMenu(const MenuClickPtr& click) {
+    if (!click->panel.Get() || !HeapGetWindow(click->panel.Get())) return false;
     if (!click->level && GetSetting("customizeFPPopupMenus")) DeleteCustomizedItems(click->menu);
-    if (!MenuCountItems(click->menu)) return 0;
+    if (!MenuCountItems(click->menu)) return false;
     ChosenItem chosen;
     if (!LetChoose(*click, &chosen)) {
         if (click->target.uid && IsThere(click->target) && FPHeapHasEventHandling(click->target.heap))
             RaiseEvent<PlainEventD>(click->target, kControlNotification3);
-        return 0;
+        return false;
     }
-    if (!click->panel.Get()) return 0;
-    if (!chosen.itemID)
-        return !click->around.empty() && AskAboutChoice(click, click->around[0], chosen)
-                   ? 0
-                   : TellOfOwnItem(*click, chosen);
-    if (AskAboutChoice(click, click->target, chosen)) return 0;
-    return DoChosen(*click, chosen);
+    if (!click->panel.Get()) return true;
+    if (chosen.itemID) {
+        if (!AskAboutChoice(click, click->target, chosen)) DoChosen(*click, chosen);
+    } else if (click->around.empty() || !AskAboutChoice(click, click->around[0], chosen)) {
+        TellOfOwnItem(*click, chosen);
+    }
+    return true;
 }
 
-uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
+bool OpenWhenAllowed(const MenuClickPtr& click) {
     while (!click->ask.empty()) {
         const EventSource source = click->ask.back();
         click->ask.pop_back();
@@ -311,7 +308,7 @@ uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
         const auto hold = [&] { return std::make_unique<HeldMenu>(click, ref); };
         if (RaiseQuestion<PopUpActivationD>(source, kShortcutMenuActivationQuestion, hold, ref->ref,
                                             PointForSource(source, click->where), RefOf(click->clicked)))
-            return 0;
+            return true;
     }
     return OpenMenu(click);
 }
@@ -401,17 +398,17 @@ static std::vector<EventSource> WhomToAsk(ObjectHeap* heap, DoitStep path, Point
     return all;
 }
 
-uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
+bool ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     const auto click = std::make_shared<MenuClick>(heap, path, record);
     DoitStep last = path;
     while (last.Peek() && last.Peek()->kind) last = last.Peek();
-    if (!last->object || NewListMenu(&click->menu, nullptr, kObjectMenu)) return 0;
+    if (!last->object || NewListMenu(&click->menu, nullptr, kObjectMenu)) return false;
     const int32_t phase = HeapTakesAllInput(heap) ? kBuildMenu : kBuildMenuForRunning;
     record.popUp = {{click->menu, click->menu}, click->level, 0, phase, -1, 0, record.popUp.object};
     const ObjWatcher object(last->object);
     last->object->GlobalToLocal(&record.where);  // the offer of some objects depends on the place
     oInternalPopUp(last->object, record);
-    if (!object) return 0;  // objects may run programs while they fill the menu
+    if (!object) return false;  // objects may run programs while they fill the menu
     OfferItemsOfArrays(path, record);
     MenuCleanUpSeparators(click->menu, false);
 

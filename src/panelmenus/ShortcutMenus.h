@@ -40,6 +40,6 @@ inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: the chose
     return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;
 }
 
-// Shows the shortcut menu for the object to which the path leads. Answers the object's reply to the choice, or 0, also
-// when the menu opens later.
-uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record);
+// Shows the shortcut menu for the object to which the path leads. False: the user has chosen nothing. True also when a
+// program is asked first, and the menu opens later.
+bool ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record);

@@ -19,6 +19,7 @@
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -163,9 +164,13 @@ TEST_F(ShortcutMenusThreadTest, OfAnElementTheArrayIsAsked) {
     IndexArray* const array = AddNumberArray(panel, 1, 1, 1);
     MoveObjByOffset(array, {40, 0});
     EventStructure events(Header(), {{1, 0, kShortcutMenuSelectionQuestion, kOfControl, array->uid}});
+    ::Click(window, 60, 60);
+    WindowsFixture::Pump();
+    ASSERT_TRUE(FocusOf(Panel()));
     ChooseFirst();
     RightClick(60, 60);
     ASSERT_EQ(1, Next(events));
+    EXPECT_FALSE(FocusOf(Panel())) << "the choice may put another element where the user was typing";
     events.Done(true);
     EndProgram();
 }
