@@ -23,8 +23,10 @@
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/NumToText.h"
+#include "panel/PanelLocks.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDNumeric.h"
@@ -359,7 +361,7 @@ static bool IsFast(const ActionRecord& record) {
 static void Wait(const DDO* control, const ActionRecord& record, StepRecord& step) {
     constexpr uint32_t kUsual = 320, kFast = 96;
     const uint32_t delay = control->IsKindOf(kScrollbarClass) || IsFast(record) ? kFast : kUsual;
-    if (MilliSecs() - step.startMs < delay) return;
+    if (MilliSecs() - step.startMs < delay || IsReleaseHeld(HeapGetTop(control->heap))) return;
     step.startMs = MilliSecs();
     step.ticks++;
     step.progress &= ~uint32_t{kWaits};

@@ -25,6 +25,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TrackedObject.h"
 #include "menus/MenuItems.h"
+#include "panel/PanelLocks.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "windows/ClipScope.h"
@@ -628,7 +629,7 @@ uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     int32_t page = isPress ? TabAt(record.where) : -1;
     const bool isArrow = page < 0;
-    if (!isPress && int32_t(MilliSecs() - dueMs) < 0) return kReplyTrackOn;
+    if (!isPress && (int32_t(MilliSecs() - dueMs) < 0 || IsReleaseHeld(HeapGetTop(heap)))) return kReplyTrackOn;
     if (isArrow) {
         Part* const up = FindPart(this, kIncrementPart);
         const bool isUp = up && DPtInRect(PackPoint(record.track.where), &up->bounds);

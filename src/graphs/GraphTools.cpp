@@ -21,6 +21,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelCursors.h"
+#include "panel/PanelLocks.h"
 #include "qxrt/Time.h"
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"
@@ -91,7 +92,8 @@ uint32_t Pan(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRe
 uint32_t ZoomAtPoint(StdGraph* graph, const Part& area, TrackPhase phase, const ActionRecord& record) {
     if (phase == TrackPhase::End) return 0;
     const bool begins = phase == TrackPhase::Begin;
-    if (!RepeatTimerDue(begins ? MilliSecs() : 0, RepeatIntervalMs()) && !begins) return kReplyTrackOn;
+    const bool isDue = RepeatTimerDue(begins ? MilliSecs() : 0, RepeatIntervalMs());
+    if (!begins && (!isDue || IsReleaseHeld(HeapGetTop(graph->heap)))) return kReplyTrackOn;
     const uint32_t modifiers = record.event.input.modifiers;
     return ZoomGraphAtPoint(graph, record.where, modifiers, area.partOrder) ? kReplyFailed : kReplyTrackOn;
 }

@@ -1,6 +1,8 @@
 #include "controls/Scrollbar.h"
 
 #include "controls/DataRanges.h"
+#include "editor/AppEvents.h"
+#include "events/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
@@ -8,6 +10,7 @@
 #include "panel/TextOnPanel.h"
 #include "qxrt/Time.h"
 #include "windows/EventQueue.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -72,6 +75,28 @@ void ReleaseOnceMoved(uint64_t, uint64_t, uint64_t, uint64_t) {
     }
     gHeldThumb.bounds = now;
     SendButton(gHeldThumb.window, ButtonRelease, 90, 10);
+}
+
+TEST_F(ScrollbarThreadTest, AQuickClickIsOneStepHoweverLongItsProgramWorks) {
+    static uint64_t lock;
+    static uint32_t startMs;
+    const UserProc letGo = [](uint64_t itsPanel, uint64_t, uint64_t, uint64_t) {
+        auto* const heap = reinterpret_cast<ObjectHeap*>(itsPanel);
+        lock = LockPanelForEvent(heap);
+        startMs = MilliSecs();
+        for (const int type : {MotionNotify, ButtonRelease}) SendButton(HeapGetWindow(heap), type, 171, 10);
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { UnlockPanelOfEvent(lock); }, 0, 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return MilliSecs() - startMs < 150; });
+    };
+    StdScroll* const bar = AddScrollbar(GetInt32TDR());
+    Open();
+    InstallAppEvents();  // what waits does so until nothing is tracked
+    SendButton(window, ButtonPress, 170, 10);
+    PostUserProcEvent(letGo, reinterpret_cast<uint64_t>(panel->heap), 0, 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); });
+    WindowsFixture::Pump();
+    RemoveAppEvents();
+    EXPECT_EQ(1, ValueOf(bar));
 }
 
 TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) {
