@@ -319,6 +319,24 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
     }
 }
 
+bool IsRepeatedStep(const WEvent& event) {
+    const uint16_t key = event.input.virtualKey;
+    return event.what == weKeyRepeat && ((key >= vkUp && key <= vkRight) || key == vkPageUp || key == vkPageDown);
+}
+// Handles what has waited for a program. Steps that a held key has repeated meanwhile count once, and not at all when
+// it is up by now: they would go on long after its release.
+int32_t HandleHeldInput(ObjectHeap* heap) {
+    const ObjWatcher panel(HeapExtension(heap));
+    int32_t answer = 0;
+    bool isFirst = true;  // only the mouse has moved
+    for (WEvent held; panel && PopHeldEvent(heap, &held);) {
+        if (isFirst && IsRepeatedStep(held) && HasHeldEvent(heap)) continue;
+        isFirst = isFirst && (held.what == weMouseMove || held.what == weMouseIdle);
+        answer = HandleNow(&held, heap);
+    }
+    return answer;
+}
+
 }  // namespace
 
 int32_t PanelWindowProc(WEvent* event, uint64_t refCon, Wind_t*) {
@@ -327,9 +345,5 @@ int32_t PanelWindowProc(WEvent* event, uint64_t refCon, Wind_t*) {
     const InUseScope inUse(heap);
     const bool isFrameClick = event->what == weMouseDown && IsFrameAreaHit(*event, heap);
     if (!isFrameClick && HoldPanelInput(heap, *event)) return 0;
-    if (event->what != weProcessDeferredEvents) return HandleNow(event, heap);
-    const ObjWatcher panel(HeapExtension(heap));
-    int32_t answer = 0;
-    for (WEvent held; panel && PopHeldEvent(heap, &held);) answer = HandleNow(&held, heap);
-    return answer;
+    return event->what == weProcessDeferredEvents ? HandleHeldInput(heap) : HandleNow(event, heap);
 }

@@ -20,6 +20,7 @@
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "undo/Backups.h"
+#include "windows/Input.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
 
@@ -408,6 +409,26 @@ TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
     events.Stop();
     WindowsFixture::Pump();
     EXPECT_FALSE(IsPanelLocked(Panel()));
+    EndProgram();
+}
+
+TEST_F(PanelEventsThreadTest, AHeldKeyEndsWithItsReleaseHoweverLongTheProgramWorks) {
+    const struct {
+        uint32_t character;
+        uint16_t key;
+        std::vector<int32_t> told;
+    } kKeys[] = {{0, vkDown, {1, 3}}, {'a', vkAscii, {1, 2, 2, 3}}};
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0},
+                                     {2, kLocksPanel, kKeyRepeatEvent, kOfVI, 0},
+                                     {3, 0, kKeyUpEvent, kOfVI, 0}});
+    for (const auto& one : kKeys) {
+        for (const int32_t what : {weKey, weKeyRepeat, weKeyRepeat, weKeyUp}) Send(what, one.character, one.key);
+        for (const int32_t told : one.told) {
+            EXPECT_EQ(told, events.TakeAndFinish()) << one.key;
+            WindowsFixture::Pump();
+        }
+    }
+    events.Stop();
     EndProgram();
 }
 
