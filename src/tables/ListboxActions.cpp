@@ -20,6 +20,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelEvents.h"
 #include "qxrt/Rectangles.h"
+#include "qxrt/Time.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
 #include "tables/Listbox.h"
@@ -183,8 +184,9 @@ uint32_t BaseListbox::MoveFromCell(ActionRecord& record) {
     CellIndex cell = CellUnder(where, &zone);
     if (gPress.drags && IsDragGesture(record.track.where, record.where, record.track.startMs))
         return IsSelected(gPress.cell.row) ? uint32_t{kReplyStartDrag} : 0;
-    // Programs may scroll the list while the pointer rests where it was pressed.
-    if (record.event.what == weMouseIdle && !gPress.hasLeft) return kReplyTrackOn;
+    // Programs may scroll the list during a click.
+    const bool rests = !IsDragGesture(record.track.where, record.where, MilliSecs());
+    if (!gPress.hasLeft && (rests || record.event.what == weMouseIdle)) return kReplyTrackOn;
     const int32_t last = ItemCount() - 1;
     gPress.hasLeft |= !DPtInRect(PackPoint(record.where), &cells) || !(cell == gPress.cell);
     if (gPress.cell.row < 0 || last < 0 || !PartIsOperable(this)) return kReplyTrackOn;
@@ -206,7 +208,7 @@ uint32_t BaseListbox::LetCellGo(Point where, bool isUp) {
     Data().clickedHeader = isUp && cell.row < 0 && cell == gPress.cell ? cell.col : kEveryIndex;
     if (isUp && gPress.editsLater && !gPress.hasLeft) {
         gLaterEdit = new LaterEdit(this);
-        gLaterEdit->cell = cell;
+        gLaterEdit->cell = gPress.cell;
         if (PostUserProcAfterDelay(kDoubleClickMs, EditNow, reinterpret_cast<uint64_t>(gLaterEdit))) ForgetLaterEdit();
     }
     return selected;

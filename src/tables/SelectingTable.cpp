@@ -157,7 +157,7 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
 }
 
 uint32_t SelectingTable::TrackCells(ActionRecord& record) {
-    static bool isSelecting;
+    static bool isSelecting, isDragged;
     static CellIndex last;
     Grid* const grid = GetGrid();
     const int32_t event = record.event.what;
@@ -166,18 +166,20 @@ uint32_t SelectingTable::TrackCells(ActionRecord& record) {
         CellZone zone;
         const bool isInCell = grid && grid->CellAt(record.where, &cell, &zone);
         isSelecting = grid && objFlags & kShowsSelection && !(isInCell && IsDivider(FromGrid(cell), zone));
+        isDragged = false;
         last = CellToSelect(record.where, true);
         return isSelecting ? BeginSelection(record) : BaseTable::TrackCells(record);
     }
     if (!isSelecting) return BaseTable::TrackCells(record);
     if (event == weMouseUp || event == weAbortTrack || !grid) return 0;
+    isDragged |= IsDragGesture(record.track.where, record.where, MilliSecs());
+    if (!isDragged) return kReplyTrackOn;  // programs may scroll the table during a click
     const Rect area = grid->CellArea();
     if (record.where.h >= area.right || record.where.v >= area.bottom) return kReplyTrackOn;
     const ObjWatcher self(this);
     uint32_t reply = kReplyTrackOn;
     const CellIndex hit = CellToSelect(record.where, true);
-    const bool isMoved = event == weMouseMove && IsDragGesture(record.track.where, record.where, MilliSecs());
-    if (!(hit == std::exchange(last, hit)) || (isMoved && !IsCellEdited())) {
+    if (!(hit == std::exchange(last, hit)) || (event == weMouseMove && !IsCellEdited())) {
         if (IsCellEdited()) {
             reply |= EndCellEdit();
             if (!self || SetKeyFocus(heap, this, 0, nullptr) || !self) return reply;

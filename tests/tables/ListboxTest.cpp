@@ -355,17 +355,23 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
 
 TEST_F(ListboxThreadTest, AClickChoosesItsRowAlthoughAProgramScrolls) {
     Make(false, std::vector<std::string>(30, "item"));
-    listbox->listboxFlags |= BaseListbox::kAtLeastOne;
-    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseUp}) {
-        NewDoEventContext context;
-        InitDoitRec(context.First(), listbox, FourCC("DDO "), kObjectItself, 0);
-        ActionRecord record;
-        record.event.what = event;
-        record.where = {10 + 2 * kRowHeight + 8, 40};
-        listbox->Doit(context.First(), kTrackAction, record);
-        listbox->SetFirstInView(true, 5);
+    listbox->listboxFlags |= BaseListbox::kAtLeastOne | BaseListbox::kEditsItems;
+    for (int click = 0; click < 2; click++) {
+        for (const int32_t event : {weMouseDown, weMouseIdle, weMouseMove, weMouseUp}) {
+            NewDoEventContext context;
+            InitDoitRec(context.First(), listbox, FourCC("DDO "), kObjectItself, 0);
+            ActionRecord record;
+            record.event.what = event;
+            record.where = record.track.where = {10 + 2 * kRowHeight + 8, 40};
+            record.where.h += event == weMouseMove;
+            listbox->Doit(context.First(), kTrackAction, record);
+            listbox->SetFirstInView(true, 5);
+        }
+        EXPECT_EQ(Rows{2}, Selected());
+        listbox->SetFirstInView(true, 0);
     }
-    EXPECT_EQ(Rows{2}, Selected());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }));
+    EXPECT_EQ(2, listbox->EditedCell().row) << "the second click renames it";
 }
 
 TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {

@@ -767,6 +767,25 @@ TEST_F(TableControlThreadTest, ItsMenuStaysWithItsRowWhenAProgramScrolls) {
     EXPECT_EQ("6-0", table->CellText({5, 0}));
 }
 
+TEST_F(TableControlThreadTest, AClickOpensItsCellAlthoughAProgramScrolls) {
+    Fill(9, 2);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseMove, weMouseUp}) {
+        NewDoEventContext context;
+        InitDoitRec(context.First(), table, FourCC("DDO "), kObjectItself, 0);
+        ActionRecord record;
+        record.event.what = event;
+        record.where = record.track.where = {12 + kRowHeight + 8, 12 + 25};
+        record.where.h += event == weMouseMove;
+        table->Doit(context.First(), kTrackAction, record);
+        table->SetFirstInView(true, 1);
+    }
+    EXPECT_EQ((CellIndex{1, 0}), table->EditedCell());
+    EXPECT_TRUE(table->IsCellEdited());
+    EXPECT_EQ(kNoIndex, table->maxDataSel.row);
+}
+
 TEST_F(TableControlThreadTest, AnEditedPanelsMenuHasItsOptions) {
     enum : int32_t { kVerticalBar = 165, kColumnHeaders = 168, kFitRows = 386, kSmoothScrolling = 395 };
     Fill(3, 4);
