@@ -8,7 +8,6 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "qxrt/Time.h"
 #include "tables/Listbox.h"
 #include "windows/Input.h"
 
@@ -40,14 +39,14 @@ ListStyle& TheListStyle() {
 
 bool TypedBeginning::IsGoingOn() const {
     constexpr uint32_t kKeptMs = 1000;
-    return !m_text.empty() && MilliSecs() - m_lastMs <= kKeptMs;
+    return !m_text.empty() && m_nowMs - m_lastMs <= kKeptMs;
 }
 bool TypedBeginning::Add(uint32_t character) {
     constexpr size_t kLongest = 255;
     if (!IsGoingOn()) End();
     if (character < ' ' || m_text.size() >= kLongest || (character == ' ' && m_text.empty())) return false;
     for (uint32_t rest = character; rest; rest >>= 8) m_text += char(rest);
-    m_lastMs = MilliSecs();
+    m_lastMs = m_nowMs;
     return true;
 }
 

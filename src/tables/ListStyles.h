@@ -25,6 +25,7 @@ enum class Sweep {  // what the mouse does with the items that it passes while i
 // What the user is typing to find an item, until a second has passed.
 class TypedBeginning {
 public:
+    void SetTime(uint32_t typedMs) { m_nowMs = typedMs; }  // when the next key was typed; it may come late
     // A character of several bytes has the first one lowest; false: it can't be a part of the text.
     bool Add(uint32_t character);
     void End() { m_text.clear(); }
@@ -33,6 +34,6 @@ public:
 
 private:
     std::string m_text;
-    uint32_t m_lastMs = 0;
+    uint32_t m_lastMs = 0, m_nowMs = 0;
 };
 extern TypedBeginning& gTyped;

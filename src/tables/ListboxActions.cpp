@@ -322,6 +322,7 @@ uint32_t BaseListbox::MoveCell(uint16_t key) {
 
 uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     InputEvent key = record.event.input;
+    gTyped.SetTime(record.event.reserved ? record.event.reserved : MilliSecs());
     // vkFocusInto and vkFocusOutOf come from arrows with Control.
     if (key.virtualKey == vkFocusInto) key.virtualKey = vkDown;
     if (key.virtualKey == vkFocusOutOf) key.virtualKey = vkUp;

@@ -447,6 +447,7 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     if (!tracking) WSetFocus(window);
     if (held.IsGone()) return false;
     *out = MakeEvent(weKey, window);
+    out->reserved = MilliSecs();  // when it was typed: its panel may take it later
     TranslateKey(&key, out);
     out->window = window;
     if (tracking) return true;

@@ -295,6 +295,25 @@ TEST_F(ListboxThreadTest, LettersOfSeveralBytesFindItems) {
     }
 }
 
+TEST_F(ListboxThreadTest, LettersBelongTogetherThatWereTypedWithinASecond) {
+    constexpr struct {
+        uint32_t letter, typedMs;
+        int32_t row;
+    } kKeys[] = {{'a', 1000, 1}, {'v', 1900, 1}, {'v', 3000, 2}};
+    Make(false, {"ant", "avocado", "vanilla"});
+    ClickRow(0);
+    for (const auto& one : kKeys) {
+        WEvent key = {};
+        key.what = weKey;
+        key.reserved = one.typedMs;
+        key.window = window;
+        key.input.virtualKey = vkAscii;
+        key.input.character = one.letter;
+        WSendEvent(&key);
+        EXPECT_EQ(Rows{one.row}, Selected()) << one.typedMs;
+    }
+}
+
 // The application may be told to let its lists behave in another way.
 TEST_F(ListboxThreadTest, OtherWaysToChoose) {
     struct StyleScope {
