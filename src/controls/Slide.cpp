@@ -480,7 +480,8 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     if (objFlags & kStopsAtEnds && !follows && turned != 0 &&
         now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // the needle stays at its end
         gNeedle = {needle, pointer - needle};
-        return false;
+        *value = now;
+        return !isPress;
     }
     if (angle == gNeedle.angle) return false;
     gNeedle.angle = angle;
@@ -562,8 +563,6 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
         double wanted;
         if (ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted))
             gHeld.value = ValueOfPlace(this, wanted);
-        else if (gHeld.value)  // turned on beyond the end
-            gHeld.value = ThumbValue(data, activeThumb).GetDouble();
     }
     return gHeld.value ? PutThumb(*gHeld.value) : 0;
 }

@@ -390,9 +390,11 @@ TEST_F(SlideThreadTest, AHeldThumbKeepsTheValueOfItsUser) {
         hold(weMouseMove, 30);
         const double given = *value;
         EXPECT_NE(5, given);
-        *value = 1;  // as a program does that writes what it has read before
-        hold(weMouseIdle, 30);
-        EXPECT_EQ(given, *value);
+        for (const int32_t event : {weMouseIdle, weMouseMove}) {
+            *value = 1;  // as a program does that writes what it has read before
+            hold(event, 30);
+            EXPECT_EQ(given, *value);
+        }
         SetScaleRange(slide->GetScale(), kForceMarkers, 0, 100);
         hold(weMouseUp, 30);
         EXPECT_EQ(given, *value);
