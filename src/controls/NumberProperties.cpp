@@ -30,7 +30,8 @@
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     const ObjWatcher lives(text);
-    if (format != NumberFormatOf(text) && ObjIsKindOf(text->owner, kDDOClass))
+    if (format != NumberFormatOf(text) && ObjIsKindOf(text->owner, kDDOClass) &&
+        FormatSuitsType(format, SingleNumberType(text->owner)))
         TakeOverTypedNumber(static_cast<DDO*>(text->owner));
     if (!lives) return 0;
     uint32_t reply = 0;

@@ -670,8 +670,12 @@ TEST_F(NumericThreadTest, WhatIsTypedKeepsItsMeaningWhenAProgramChangesTheFormat
     Open();
     ClickAt(20, 20);
     TSetSelection(NumberTextOf(number)->textRec, 0, 100);
-    Type("12");
     PropRequest format(GetStringTDR());
+    Type("1");
+    format.value.SetString("%");
+    format.Write(number, {0x633B00F});
+    EXPECT_EQ(1077, format.error);
+    Type("2");
     format.value.SetString("%x");
     format.Write(number, {0x633B00F});
     EXPECT_EQ(0, format.error);
