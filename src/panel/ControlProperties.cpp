@@ -69,7 +69,7 @@ static uint32_t Visible(DDO* control, PropCall& call) {
     target->objFlags ^= kObjHidden;
     if (shows) {
         // A hidden control doesn't follow its value, so it shows the present one now.
-        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataWritten) : nullptr)
+        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataIfThere) : nullptr)
             DisplayObjNow(target, nullptr, value, 0);
         if (!lives) return 0;
         oUpdate(target, 0);

@@ -128,6 +128,18 @@ TEST_F(ArrayThreadTest, ElementsThatAreNotThereStaySoWhenTheyGoBackToTheirDefaul
     EXPECT_EQ((std::vector<int32_t>{5, 0}), Numbers());
 }
 
+TEST_F(ArrayThreadTest, ProgramsThatShowItsElementAddNone) {
+    AddArray(1, 3, 1);
+    Open();
+    PropRequest value(GetInt32TDR());
+    for (const auto& [id, wanted] : {std::pair{0x6332000u, 0}, {0x6332000u, 1}}) {
+        value.value.SetInt32(wanted);
+        value.Write(array->element, {id});
+        EXPECT_EQ(0, value.error);
+        EXPECT_EQ(0, Value().ArrayElementCount()) << id << " " << wanted;
+    }
+}
+
 TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     AddArray(1, 3, 1);
     const std::vector<int32_t> numbers = {10, 11, 12, 13};
