@@ -143,6 +143,11 @@ static bool TakeNewestValue(DDO* control) {  // false: a program that heard of t
     return bool(lives);
 }
 
+// An array doesn't grow to have a value that new limits could change.
+static bool HasLimitedValue(DDO* control) {
+    return control->dsw & DDO::kRangeBits && control->owner && control->owner->DataPtr(control, kDataIfThere);
+}
+
 // The range of a number, in the unit that it shows.
 
 namespace {
@@ -179,9 +184,8 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
         StoreNumber(place.type, isStep ? unit.ConvertStep(wanted, true) : unit.Convert(wanted, true), place.data);
     }
     SetHeapDocMod(number->heap, kDataRangeChanged);
-    if (!(number->dsw & DDO::kRangeBits)) return kReplyRedraw;
-    void* const value = number->owner ? number->owner->DataPtr(number, kDataWritten) : nullptr;
-    if (!value || BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
+    if (!HasLimitedValue(number)) return kReplyRedraw;
+    if (BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
     const uint32_t reply = ShowNewNumber(number);
     return kReplyRedraw |
            ((number->dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
@@ -316,7 +320,7 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // which: 
     absTime_max = limits[1];
     absTime_inc = increment;
     SetHeapDocMod(heap, kDataRangeChanged);
-    if (!(dsw & kRangeBits)) return kReplyRedraw;
+    if (!HasLimitedValue(this)) return kReplyRedraw;
     const uint32_t reply = BkUpDSObject(heap, this, 0) ? uint32_t{kReplyFailed} : ShowNewNumber(this);
     return kReplyRedraw | ((dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
 }

@@ -323,7 +323,7 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     if (!lives) return 0;
     this->*field = wanted;
     oUpdate(this, 0);
-    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, kDataWritten) : nullptr;
+    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, kDataIfThere) : nullptr;
     const uint32_t status = data ? CoerceVal(this, data) : 0;
     return kReplyRedrawn | kReplyLookChanged | (status & kCoerced ? uint32_t{kReplyValueChanged} : 0);
 }

@@ -42,7 +42,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
     if (mode && mode % 2 == 0) fill->objFlags |= StdSlide::kFillsToMaximum;
     if (mode > 2) fill->objFlags |= StdSlide::kFillsToNextThumb;
     // The new place of the fill may lie outside the slide's old one.
-    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, kDataWritten), true);
+    slide->MoveThumbs(ShownNumber(slide), true);
     oUpdate(slide, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }

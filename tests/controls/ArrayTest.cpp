@@ -128,13 +128,16 @@ TEST_F(ArrayThreadTest, ElementsThatAreNotThereStaySoWhenTheyGoBackToTheirDefaul
     EXPECT_EQ((std::vector<int32_t>{5, 0}), Numbers());
 }
 
-TEST_F(ArrayThreadTest, ProgramsThatShowItsElementAddNone) {
+TEST_F(ArrayThreadTest, ProgramsThatShowOrLimitItsElementAddNone) {
     AddArray(1, 3, 1);
+    auto* const number = static_cast<StdNumeric*>(array->element);
+    ASSERT_EQ(0, number->MakeRange());
+    number->dsw |= kLowersToMost;
     Open();
     PropRequest value(GetInt32TDR());
-    for (const auto& [id, wanted] : {std::pair{0x6332000u, 0}, {0x6332000u, 1}}) {
+    for (const auto& [id, wanted] : {std::pair{0x6332000u, 0}, {0x6332000u, 1}, {0x633B006u, 5}}) {
         value.value.SetInt32(wanted);
-        value.Write(array->element, {id});
+        value.Write(number, {id});
         EXPECT_EQ(0, value.error);
         EXPECT_EQ(0, Value().ArrayElementCount()) << id << " " << wanted;
     }
