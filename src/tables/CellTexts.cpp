@@ -13,9 +13,9 @@ void AddCellText(std::string_view cell, std::string* out) {
 }
 
 // Reads a cell in quotes at the beginning of the text. Answers how long it is there; 0 when the cell needs no quotes,
-// since then they are part of it.
+// since then they are part of it. A quote alone is a ditto mark, although some cells begin with a tab or line end.
 static size_t ReadQuoted(std::string_view text, std::string* cell) {
-    if (!text.starts_with('"')) return 0;
+    if (!text.starts_with('"') || text.find_first_of("\t\n") == 1) return 0;
     for (size_t i = 1; i < text.size(); i++) {
         if (text[i] == '"' && !text.substr(++i).starts_with('"')) {
             const bool isWhole = i == text.size() || text[i] == '\t' || text[i] == '\n';

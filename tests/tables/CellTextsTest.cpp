@@ -16,6 +16,9 @@ TEST(CellTextsTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
               CellsByRow("\"two\nlines\"\t\"a\tb \"\"c\"\"\"\t5\n\t6"));
     EXPECT_EQ((Rows{{"\"Inn\"", "\"5\" or \"6\"", "\""}}), CellsByRow("\"Inn\"\t\"5\" or \"6\"\t\"\n"))
         << "these quotes are part of the text";
+    EXPECT_EQ((Rows{{"Anna", "Rome", "24\""}, {"Bert", "\"", "27\""}, {"Carl", "\"", "\""}}),
+              CellsByRow("Anna\tRome\t24\"\nBert\t\"\t27\"\nCarl\t\"\t\""))
+        << "ditto marks";
     EXPECT_EQ((Rows{{"5"}, {"6", ""}, {"7"}}), CellsByRow("5\t\n6\t\t\n7\t")) << "exported, or from older versions";
 }
 
@@ -25,7 +28,12 @@ TEST(CellTextsTest, FuzzedCellsComeBack) {
         Rows rows(1 + random() % 3, std::vector<std::string>(1 + random() % 3));
         std::string text;
         for (std::vector<std::string>& row : rows) {
-            for (std::string& cell : row) AddCellText(cell = AnyText(kPieces, 6, random), &text), text += '\t';
+            for (std::string& cell : row) {
+                cell = AnyText(kPieces, 6, random);
+                cell.erase(0, cell.find_first_not_of("\t\n"));  // a quote before them would be a ditto mark
+                AddCellText(cell, &text);
+                text += '\t';
+            }
             text += '\n';
         }
         EXPECT_EQ(rows, CellsByRow(text));
