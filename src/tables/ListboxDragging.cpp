@@ -10,12 +10,14 @@
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/KeptObjects.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectState.h"
 #include "tables/Grid.h"
 #include "tables/Listbox.h"
 #include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
 #include "undo/Backups.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -207,8 +209,14 @@ void Listbox::FindDraggedIn(const ItemTexts& now) const {
     found.erase(twice.begin(), twice.end());
     *dragged = std::move(found);
 }
+// A program on another machine knows the rows by their numbers, and doesn't hear when they get other ones here.
+static bool MayMoveRows(const Listbox* list) {
+    const VirtualInstrument* const vi = HeapGetVI(list->heap);
+    return !vi || !(vi->flags7 & vi7ShowsRemoteVI);
+}
 bool Listbox::AcceptsDrag(const DragRecord& drag, DragPlace) const {
-    return drag.data->Has(kDragText) || drag.data->Has(kDragListRows) || drag.data->Has(kDragListRow);
+    return MayMoveRows(this) &&
+           (drag.data->Has(kDragText) || drag.data->Has(kDragListRows) || drag.data->Has(kDragListRow));
 }
 
 // Reorders the rows with everything that belongs to them.
@@ -277,6 +285,7 @@ uint32_t Listbox::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t) {
     return reply | selectFrom(place.row, rows.size());
 }
 uint32_t Listbox::RemoveDragged(const std::vector<int32_t>& dragged) {
+    if (!MayMoveRows(this)) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     KeepForUndo(this);
     uint32_t reply = 0;

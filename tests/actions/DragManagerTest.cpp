@@ -16,6 +16,7 @@
 #include "panel/EventPanel.h"
 #include "panel/PanelEvents.h"
 #include "panel/TextOnPanel.h"
+#include "protocols/FPObserver.h"
 #include "qxrt/DragData.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
@@ -225,6 +226,22 @@ TEST_F(ListDragThreadTest, RowsStayWhenAnotherListHasFewerColumns) {
     Drag(window, {10 + kRowHeight + 4, 20}, {12, 80});
     EXPECT_EQ("bax", ItemsOf(right));
     EXPECT_EQ("a", ItemsOf(left)) << "this one has no more";
+}
+
+TEST_F(ListDragThreadTest, ViewersLeaveTheRowsInTheirPlaces) {
+    Listbox* const list = Add({10, 10, 90, 60}, {"a", "b", "c"});
+    constexpr Rect kPlace = {10, 70, 30, 170};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    SetDragOptions(text, Annex::kDropText);
+    Open();
+    EnsureOwnObserver(*vi);  // its user has control
+    vi->flags7 |= vi7ShowsRemoteVI;
+    Drag(window, {14, 20}, {60, 20});
+    EXPECT_EQ("abc", ItemsOf(list));
+    Drag(window, {14, 20}, {20, 80});
+    EXPECT_EQ("a", TextIn(text));
+    EXPECT_EQ("abc", ItemsOf(list));
 }
 
 TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
