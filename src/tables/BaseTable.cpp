@@ -427,6 +427,7 @@ void BaseTable::FitAllRows() {
 // Makes rows higher whose texts couldn't be read, since the fonts are larger here than where the panel was saved.
 uint32_t BaseTable::Message(int32_t code, ObjMessage& message) {
     constexpr int32_t kMissing = 4, kMargin = 3;  // a line can be read when so many pixels are cut off
+    constexpr int32_t kLeast = 10;                // lower rows hold no texts, but colors
     const uint32_t reply = DDO::Message(code, message);
     if (code != kFontsMessage || reply & kReplyEndsMessage) return reply;
     const std::vector<CellLook> looks = Cells().looks.List();  // a copy, since setting heights changes the list
@@ -434,7 +435,7 @@ uint32_t BaseTable::Message(int32_t code, ObjMessage& message) {
         return MeasureCellText(nullptr, 0, Cells().looks.At(look.cells).font).v;
     };
     const auto isTooLow = [&](const CellLook& look) {
-        return look.attributes & kCellHeight && look.height < letter(look) - kMissing;
+        return look.attributes & kCellHeight && look.height >= kLeast && look.height < letter(look) - kMissing;
     };
     if (std::none_of(looks.begin(), looks.end(), isTooLow)) return reply;
     for (CellLook look : looks) {  // in their order: the height of all rows replaces earlier ones

@@ -298,9 +298,10 @@ TEST_F(TableControlThreadTest, RowsWithoutColumnsFitTheirHeaders) {
 }
 
 TEST_F(TableControlThreadTest, RowsMakeRoomForLargerFonts) {
-    constexpr int32_t kHigh = 100;
+    constexpr int32_t kHigh = 100, kLow = 8;  // the low row is for colors alone
     CellLooks& looks = table->Cells().looks;
     table->SetRowHeight(2, kHigh);
+    table->SetRowHeight(3, kLow);
     ObjMessage message{};
     oMessage(panel, kFontsMessage, message);
     EXPECT_EQ(kRowHeight, looks.At({0, 0}).height) << "they fit";
@@ -310,6 +311,7 @@ TEST_F(TableControlThreadTest, RowsMakeRoomForLargerFonts) {
     oMessage(panel, kFontsMessage, message);
     EXPECT_GT(looks.At({0, 0}).height, MeasureCellText(nullptr, 0, large).v);
     EXPECT_EQ(kHigh, looks.At({2, 0}).height);
+    EXPECT_EQ(kLow, looks.At({3, 0}).height);
 }
 
 // Else the marks of capitals would be missing there.
