@@ -360,7 +360,7 @@ void TabArray::FitThickness() {
 }
 uint32_t TabArray::Message(int32_t code, ObjMessage& message) {
     const uint32_t reply = DDO::Message(code, message);
-    if (code == kFontsMessage && !(reply & kReplyEndsMessage)) FitThickness();
+    if (code == kFontsMessage && !(reply & kReplyEndsMessage) && ShowsTabs()) FitThickness();
     return reply;
 }
 // The arrows stand at the end of the row, the one that goes forwards last.

@@ -375,6 +375,10 @@ TEST_F(TabControlThreadTest, CaptionsHaveRoomInOtherFonts) {
     oMessage(panel, kFontsMessage, message);
     EXPECT_EQ(kRow.top, row->frontRow.top) << "their author has set the size";
     row->objFlags &= ~uint32_t{TabArray::kFixedTabs};
+    row->ShowTabs(false);
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_EQ(kRow.top, row->frontRow.top) << "nobody sees them";
+    row->ShowTabs(true);
     oMessage(panel, kFontsMessage, message);
     Point letter;
     TTextSize(reinterpret_cast<const uint8_t*>("o"), 1, large, &letter);
