@@ -60,7 +60,7 @@ static uint32_t Origin(Pane* pane, PropCall& call) {
     int32_t right = -old.h, down = -old.v;
     if (call.IsRead()) return GivePair(call, kWholePair, right, down);
     TakePair(call, kWholePair, &right, &down);
-    const auto opposite = [](int32_t distance) { return int16_t(std::clamp(-distance, -INT16_MAX, INT16_MAX)); };
+    const auto opposite = [](int32_t distance) { return int16_t(-std::clamp(distance, -INT16_MAX, INT16_MAX)); };
     SetPaneOrigin(pane, {opposite(down), opposite(right)});
     if (pane->origin.v == old.v && pane->origin.h == old.h) return 0;
     pane->paneFlags |= Pane::kDocBoundsAreOld;

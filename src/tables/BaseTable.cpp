@@ -354,7 +354,7 @@ uint32_t BaseTable::SetCountInView(bool rows, int32_t count) {
     if (!frame || !grid) return kReplyFailed;
     const GridAxis axis = Axis(rows);
     const int32_t first = FirstInView(rows) + HasHeader(!rows);
-    int64_t size = axis.HeaderSize() + axis.Start(first + std::max(count, 1)) - axis.Start(first);
+    int64_t size = axis.HeaderSize() + axis.Start(first + std::clamp<int32_t>(count, 1, kLargest)) - axis.Start(first);
     size = std::clamp<int64_t>(size, 5, kLargest);
     Rect place = frame->bounds;
     const Rect area = grid->CellArea();

@@ -249,9 +249,11 @@ static uint32_t Width(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(RectWidth(&list->bounds)));
     Part* const frame = FindPart(list, kFramePart);
     if (!frame) return call.Fail(kErrNoPart);
+    constexpr int32_t kLowerRightCorner = 3;
     Rect wider = frame->bounds;
+    const Point least = UnpackPoint(MinSizeForAttachedParts(list, frame, wider, kLowerRightCorner));
     wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&list->bounds));
-    if (wider.right <= wider.left) return call.Fail(kErrBadValue);
+    wider.right = std::max(wider.right, PinnedAdd16(wider.left, least.h));
     oUpdate(list, 0);
     const uint32_t reply = frame->Size(&wider, 0) | list->Size(nullptr, kFramePart);
     oUpdate(list, 0);

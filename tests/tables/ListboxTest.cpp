@@ -4,6 +4,7 @@
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/String.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
@@ -431,6 +432,9 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     width.value.SetInt32(160);
     width.Write(listbox, {kWidth});
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+    width.value.SetInt32(0);
+    width.Write(listbox, {kWidth});
+    EXPECT_EQ(5, RectWidth(&FindPart(listbox, kFramePart)->bounds));
 
     listbox->listboxFlags |= BaseListbox::kDragsItems;  // one of the two that it switches
     no.Write(listbox, {kMovesItems});
