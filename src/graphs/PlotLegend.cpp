@@ -90,13 +90,9 @@ int32_t PlotLegendRowCount(const StdGraph* graph) {
 void InvalPlotLegendRow(StdGraph* graph, int32_t plot) {
     IndexArray* const legend = AsArrayLegend(FindPart(graph, kPlotLegendPart));
     if (!legend || !graph->graphData || !HeapGetWindow(graph->heap) || ObjIsHidden(legend, true)) return;
-    ForEachSample(legend, ItemCount(graph->graphData->plots), [&](int32_t row, BasicObject* sample) {
-        if (row != plot) return true;
-        Rect r = {};
-        sample->GetBounds(&r);
-        const ObjCoordSystemScope coordinates(sample, kNoPort);
-        InvalObj(graph->heap, &r);
-        return false;
+    ForEachSample(legend, ItemCount(graph->graphData->plots), [&](int32_t row, BasicObject*) {
+        if (row == plot) oUpdate(legend->Element(), 0);
+        return row != plot;
     });
 }
 int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {

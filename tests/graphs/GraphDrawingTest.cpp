@@ -293,8 +293,15 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     WindowsFixture::Pump();
     EXPECT_TRUE(hasColor(40, 0x00FF00));
 
-    // When it makes room for the longest name, samples and boxes stay in sight.
     DDO *const name = cluster->ElementAt(0), *const box = cluster->ElementAt(2);
+    auto* const tick = static_cast<Cosmetic*>(FindPart(box, kFramePart));
+    tick->image = GetPanelImage(kBarGlyph);
+    tick->fgColor = tick->bgColor = kWhite;
+    InvalPlotLegendRow(graph, 1);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kWhite, ColorAt(135, 50));
+
+    // When it makes room for the longest name, samples and boxes stay in sight.
     AddText(name, kTextPart, name->bounds);
     const int32_t before = legend->CellSize().h, room = before - box->bounds.right;
     graph->objFlags |= kGraphLegendFitsNames;
