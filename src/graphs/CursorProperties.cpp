@@ -37,6 +37,7 @@ public:
         places.Add(*m_cursor);
         if (m_call.suppressDraw) return 0;
         UpdateCursorLegend(m_graph, m_index);
+        if (BaseTable* const legend = LegendOf(m_graph)) oUpdate(legend, 0);  // it shows a sample of the cursor
         places.Draw();
         return kReplyLookChanged;
     }

@@ -689,11 +689,17 @@ TEST_F(CursorsThreadTest, ASampleKeepsToItsCell) {
     Show();
     for (int32_t i = 0; i < 2; i++) {
         ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
-        Cursor(i).color = kColor;
         Cursor(i).glyph = kDisc;
         Cursor(i).flags = (Cursor(i).flags & ~15u) | CursorData::kHidden;
     }
     oUpdate(graph, 0);
+    WindowsFixture::Pump();
+    PropRequest color(GetUInt32TDR());
+    color.value.SetInt32(kColor);
+    for (int32_t i = 0; i < 2; i++) {
+        graph->graphData->activeCursor = i;
+        color.Write(graph, {0x6343406, 0x632C001});
+    }
     WindowsFixture::Pump();
     for (int32_t row = 0; row < 2; row++) {
         Rect cell, drawn = {};
