@@ -88,7 +88,7 @@ void Alert::FitMessage(int32_t rowWidth, int32_t bandHeight, const Rect& screen)
     constexpr int32_t kMuchWider = 250, kOfScreen = 80;
     const Rect nothing = {0, 0, 1, 1};
     m_message = TNew(&nothing, kFitToText, Bytes(m_alert.message), int32_t(m_alert.message.size()),
-                     gStandardFonts.dialog, kTextColor, kNoColor);
+                     gStandardFonts.dialog, kTextColor, kFace);
     if (!m_message) return;
     Rect text;
     TGetTextBounds(m_message, nullptr, &text);

@@ -181,6 +181,7 @@ TEST_F(AlertsThreadTest, LongMessagesAreBrokenAndNeverLargerThanTheScreen) {
             const int32_t h = RectWidth(&r) - 18, v = RectHeight(&r) - 90;  // in the scroll bar, if there is one
             for (const int type : {ButtonPress, ButtonRelease}) SendButton(w, type, h, v);
             scrolls = PictureOf(w) != before;
+            EXPECT_EQ(0u, PixelsLeftBehind(w)) << "the lines from before have gone";
             Press(w, vkReturn);
         });
         OneButtonAlertStd(text, {}, {});
