@@ -54,6 +54,7 @@ private:
     bool IsGray(int32_t button) const { return button == m_alert.otherButton && !m_alert.otherWork; }
     void Press(int32_t button);
     void Key(const WEvent& event);
+    void Scroll(int32_t code);  // as TScroll
     void End(int32_t answer);
     int32_t Handle(WEvent* event);
 
@@ -191,6 +192,10 @@ void Alert::Press(int32_t button) {
     }
 }
 
+void Alert::Scroll(int32_t code) {
+    const WSetupScope setup(m_window);
+    if (m_message) TScroll(m_message, code);
+}
 void Alert::Key(const WEvent& event) {
     const int32_t count = int32_t(m_buttons.size());
     const auto move = [&](int32_t by) {
@@ -212,6 +217,10 @@ void Alert::Key(const WEvent& event) {
         case vkLeft:
         case vkUp:
             return move(-1);
+        case vkPageUp:
+            return Scroll(6);
+        case vkPageDown:
+            return Scroll(7);
         case vkAscii:
             if (event.input.character == '\t') return move(event.input.modifiers & kShiftModifier ? -1 : 1);
             if (event.input.character == ' ') Press(m_focus);
@@ -235,6 +244,9 @@ int32_t Alert::Handle(WEvent* event) {
             break;
         case weKey:
             Key(*event);
+            break;
+        case weMouseWheel:
+            if (!event->input.wheelAxis) Scroll(event->input.wheelDelta > 0 ? 2 : 3);
             break;
         case weMouseDown:
             if (m_message && TFindPart(m_message, event->input.where) == kInVerticalBar) {

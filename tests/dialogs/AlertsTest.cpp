@@ -182,6 +182,8 @@ TEST_F(AlertsThreadTest, LongMessagesAreBrokenAndNeverLargerThanTheScreen) {
             for (const int type : {ButtonPress, ButtonRelease}) SendButton(w, type, h, v);
             scrolls = PictureOf(w) != before;
             EXPECT_EQ(0u, PixelsLeftBehind(w)) << "the lines from before have gone";
+            Press(w, vkPageUp);
+            EXPECT_TRUE(PictureOf(w) == before);
             Press(w, vkReturn);
         });
         OneButtonAlertStd(text, {}, {});
