@@ -25,12 +25,9 @@
 
 namespace {
 
-// each serves several files: a reader may sometimes read unchanged data again
-constexpr size_t kCounters = 256;
-std::atomic<uint32_t> gChanges[kCounters];
-std::atomic<uint32_t>* ChangesOf(const struct stat& file) {
-    return &gChanges[(file.st_ino ^ file.st_dev) % kCounters];
-}
+// Each may serve several files: then a reader reads unchanged data again, and small writes don't wait in a buffer.
+constexpr size_t kCounters = 1 << 16;
+std::atomic<uint32_t> gChanges[kCounters], gOpenings[kCounters];
 
 std::mutex gListMutex;  // lock it before the mutex of a file
 FileStream* gOpenFiles;
@@ -150,15 +147,19 @@ FileStream::FileStream(int fd, uint32_t openMode)
       m_canWrite(openMode % 4 != kOpenReadOnly),
       m_isSynchronous(openMode & kOpenSynchronous),
       m_canSeek(lseek(fd, 0, SEEK_CUR) >= 0),
-      m_changes(gChanges) {
+      m_changes(gChanges),
+      m_openings(gOpenings) {
     struct stat status;
     if (!fstat(fd, &status)) {
         m_isRegular = S_ISREG(status.st_mode);
-        m_changes = ChangesOf(status);
+        const size_t counter = (status.st_ino ^ status.st_dev) % kCounters;
+        m_changes = &gChanges[counter];
+        m_openings = &gOpenings[counter];
         m_disk = status.st_dev;
         m_number = status.st_ino;
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
+    ++*m_openings;
     if (m_isRegular) FlushOpenFiles(&status);  // who opens a file finds what this process has written to it
     if (!IsListed()) return;
     [[maybe_unused]] static const bool hasStarted = StartWriter();
@@ -176,6 +177,7 @@ FileStream::~FileStream() {
         if (m_after) m_after->m_before = m_before;
     }
     if (m_wake >= 0) close(m_wake);
+    --*m_openings;
 }
 
 int FileStream::Close() {
@@ -338,7 +340,8 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     if (!m_canWrite) return EBADF;
     ForgetLocked();
     // Pipes and devices get their data at once, and their answers stay in the buffer.
-    const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && gHasWriter && !gIsBusy;
+    const bool waits =
+        count < kLeastBuffer && m_isRegular && !m_isSynchronous && *m_openings == 1 && gHasWriter && !gIsBusy;
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
     if (!waits) {

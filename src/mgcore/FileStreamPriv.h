@@ -1,6 +1,7 @@
 // An open file: a descriptor, a position and a buffer. What was read ahead counts until the program seeks, takes a
 // lock, or writes to the same file through any of its open files; what was written waits for 4 KB, or until a thread
-// that serves all files comes to it, which takes a millisecond at most if the disk isn't busy.
+// that serves all files comes to it, which takes a millisecond at most if the disk isn't busy. While the process has
+// the file open twice nothing waits: who reads it, or adds to it, must find all.
 //
 // System errors are answered as such, 0 for none.
 #pragma once
@@ -71,8 +72,9 @@ private:
     const bool m_canRead, m_canWrite, m_isSynchronous;
     bool m_canSeek, m_isRegular = false;
     dev_t m_disk = 0;
-    ino_t m_number = 0;                // on the disk
-    std::atomic<uint32_t>* m_changes;  // counts the writes of this process to the file
+    ino_t m_number = 0;                 // on the disk
+    std::atomic<uint32_t>* m_changes;   // counts the writes of this process to the file
+    std::atomic<uint32_t>* m_openings;  // how often this process has the file open
     uint32_t m_seenChanges = 0;
 
     uint64_t m_at = 0;              // the position of the buffer's first byte in the file

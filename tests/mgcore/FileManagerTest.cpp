@@ -344,17 +344,23 @@ TEST_F(FileManagerTest, ASeekReadsWhatOthersWroteMeanwhile) {
     EXPECT_EQ(0, FMClose(m_file));
 }
 
-TEST_F(FileManagerTest, ReadersSeeWhatTheirProcessWrites) {
+TEST_F(FileManagerTest, PartsOfAProgramFindWhatOthersWrite) {
     m_folder.Write("f", "0123456789");
-    File writer;
-    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadOnly, kDenyNeither));
-    ASSERT_EQ(0, FMOpen(&writer, At("f"), kOpenWriteOnly, kDenyNeither));
+    File other;
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenWriteOnly, kDenyNeither));
     EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer));
-    EXPECT_EQ(0, FMWrite(writer, 4, nullptr, "abcd"));
-    EXPECT_EQ(0, FMClose(writer));
+    EXPECT_EQ(0, FMWrite(other, 4, nullptr, "abcd"));
     EXPECT_EQ(0, FMRead(m_file, 3, nullptr, m_buffer + 2));
     EXPECT_STREQ("01cd4", m_buffer);
+    for (const char* const digit : {"1", "2", "3", "4"}) {
+        const File turn = *digit % 2 ? other : m_file;
+        EXPECT_EQ(0, FMSeek(turn, 0, kFromEnd));
+        EXPECT_EQ(0, FMWrite(turn, 1, nullptr, digit));
+    }
+    EXPECT_EQ(0, FMClose(other));
     EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("abcd4567891234", m_folder.Read("f"));
 }
 
 TEST_F(FileManagerTest, ADeviceAnswersWhatItIsAsked) {
