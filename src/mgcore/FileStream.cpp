@@ -183,8 +183,6 @@ FileStream::~FileStream() {
 int FileStream::Close() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();
-    // A program that is told of a failure on closing opens the file again, and adds its last data once more.
-    if (written) CutGrownLocked(m_lastStart);
     EndLocks(m_fd);
     const int closed = close(m_fd) ? errno : 0;
     m_isDirty = false;
@@ -266,10 +264,18 @@ int FileStream::FlushLocked() {
     size_t done = 0;
     const int error = WriteOutLocked(m_buffer, m_used, &done);
     m_at += done;
+    if (error) {  // a write of which only a part is in the file is tried again as a whole
+        size_t part = 0;
+        while (!m_starts[done - part]) part++;
+        CutGrownLocked(m_at - part);
+        m_at -= part;
+        done -= part;
+        m_starts >>= done;
+        std::memmove(m_buffer, m_buffer + done, m_used - done);
+    }
     m_used -= done;
     m_next = m_used;
     m_isDirty = m_hasFailed = error != 0;
-    if (error) std::memmove(m_buffer, m_buffer + done, m_used);
     return error;
 }
 
@@ -350,8 +356,11 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
         return error;
     }
     const bool isFirst = !m_isDirty;
-    if (isFirst) m_buffer = m_small;
-    m_lastStart = m_at + m_used;
+    if (isFirst) {
+        m_buffer = m_small;
+        m_starts.reset();
+    }
+    m_starts[m_used] = true;
     std::memcpy(m_buffer + m_used, from, count);
     m_next = m_used += count;
     *done = count;
@@ -380,7 +389,8 @@ void FileStream::TakeBack(uint64_t start) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (!m_isRegular || PositionLocked() <= start) return;
     if (m_isDirty && start >= m_at) {  // earlier data are still to be written
-        m_next = m_used = start - m_at;
+        while (m_used > start - m_at) m_starts[--m_used] = false;
+        m_next = m_used;
         m_isDirty = m_used;
         m_hasFailed = m_hasFailed && m_isDirty;
         return;

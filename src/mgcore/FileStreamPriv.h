@@ -8,6 +8,7 @@
 #include <sys/types.h>
 
 #include <atomic>
+#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -83,7 +84,7 @@ private:
     bool m_hasFailed = false;  // a failed write is tried again before the next one
     // The range by which the last consecutive writes have lengthened the file.
     uint64_t m_grownFrom = 0, m_grownTo = 0;
-    uint64_t m_lastStart = 0;      // where the last small write began
+    std::bitset<kLeastBuffer> m_starts;  // where the writes begin whose data wait in the buffer
     uint32_t m_lastRound = 0;      // in which the thread for all files has written the buffer out
     size_t m_step = kLeastBuffer;  // the size of the next read; grows with each consecutive one
     std::unique_ptr<uint8_t[]> m_large;

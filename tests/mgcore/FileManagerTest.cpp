@@ -279,6 +279,17 @@ TEST_F(FileManagerTest, AFailedWriteLeavesNoPart) {
     }
 }
 
+// They are collected, and the disk may have room for some of them.
+TEST_F(FileManagerTest, SmallWritesGetToAFullDiskWhole) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    ASSERT_EQ(0, FCreate(&m_file, At("disk/f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    while (!FMWrite(m_file, 7, nullptr, "a line\n")) {
+    }
+    EXPECT_EQ(9, FMClose(m_file));
+    EXPECT_EQ(65536u / 7 * 7, std::filesystem::file_size(m_folder / "disk/f"));
+}
+
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     m_folder.Write("f", "0123456789");
     ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
