@@ -1,5 +1,7 @@
 #include "execsupp/FileText.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -161,13 +163,12 @@ MgErr ReadTextBytes(File file, int32_t count, LStrHandle* text) {
     return got < wanted ? kErrEOF : kErrNone;
 }
 
-// A line end may lie across the end of what is read: its second half would be an empty line of the next text.
-static void SkipLineFeed(File file) {
-    char next = '\n';
-    size_t got = 0;
-    if (BytesLeftInFile(file) == kUnknownFileSize) return;  // a device may have no more, and takes nothing back
-    ReadFromFile(file, &next, 1, &got);
-    if (next != '\n') FMSeek64(file, -1, kFromCurrent);
+// Whether a carriage return stands in front of the last bytes that were read. False for a device.
+static bool FollowReturn(File file, size_t count) {
+    uint64_t end;
+    char before;
+    return !FMTell64(file, &end) && end > count &&
+           pread(FDescriptor(file), &before, 1, static_cast<off_t>(end - count) - 1) == 1 && before == '\r';
 }
 
 MgErr ReadTextValue(File file, int32_t count, bool convertEOL, const TDImpPtr& type, void* data) {
@@ -175,9 +176,13 @@ MgErr ReadTextValue(File file, int32_t count, bool convertEOL, const TDImpPtr& t
     return FillPlainly(GetStringTDR(), type, data, [&](void* value) {
         auto* const text = static_cast<LStrHandle*>(value);
         const MgErr err = ReadTextBytes(file, count, text);
-        if (convertEOL && !err && TextOf(*text).ends_with('\r')) SkipLineFeed(file);
-        if (!convertEOL || (err && err != kErrEOF) || TextOf(*text).find('\r') == std::string_view::npos) return err;
-        const MgErr stored = SetText(text, NativeLineEnds(TextOf(*text)));
+        if (!convertEOL || (err && err != kErrEOF)) return err;
+        std::string_view read = TextOf(*text);
+        if (read.starts_with('\n') && FollowReturn(file, read.size()))
+            read.remove_prefix(1);  // the second half of a line end that lies across two pieces
+        else if (read.find('\r') == std::string_view::npos)
+            return err;
+        const MgErr stored = SetText(text, NativeLineEnds(read));
         return stored ? stored : err;
     });
 }

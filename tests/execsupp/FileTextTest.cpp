@@ -77,16 +77,19 @@ TEST_F(FileText, ReadsManyLinesAsItReadsFew) {
 // Large files of other systems are read in pieces.
 TEST_F(FileText, ConvertsLineEndsThatLieAcrossTwoPieces) {
     for (const std::string end : {"\n", "\r\n", "\r"}) {
-        m_folder.Write("f", "a" + end + "b" + end + end + "c" + end);
-        for (const int32_t count : {1, 2, 3}) {
+        const std::string file = "a" + end + "b" + end + end + "c" + end;
+        m_folder.Write("f", file);
+        for (const size_t piece : {1, 2, 3}) {
             std::string all;
             const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
-            for (MgErr err = 0; !err;) {
+            for (size_t at = 0; at < file.size(); at += piece) {
+                const auto count = static_cast<int32_t>(std::min(piece, file.size() - at));
                 Value text(TypeFromText("string"));
-                err = FPReadText(refnum, 0, &count, 0, 1, text.Data(), &m_map, Type("string"), 0, nullptr, nullptr);
+                const uint32_t type = Type("string");
+                EXPECT_EQ(0, FPReadText(refnum, 0, &count, 0, 1, text.Data(), &m_map, type, 0, nullptr, nullptr));
                 all += Saved(text.Type(), text.Data()).substr(4);
             }
-            EXPECT_EQ("a\nb\n\nc\n", all) << count;
+            EXPECT_EQ("a\nb\n\nc\n", all) << piece;
             EXPECT_EQ(0, RTFPClose(refnum));
         }
     }
