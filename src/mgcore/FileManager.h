@@ -12,7 +12,7 @@ MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes the desc
 MgErr FReadLine(File file, size_t most, std::string* line);
 MgErr FWriteBack(File file);                // hands buffered data to the system, which writes them to the disk later
 void FDropWritten(File file);               // drops the data of a failed write, which would be tried again
-void FTakeBack(File file, uint64_t start);  // takes back a failed write that began at start: the next write replaces it
+void FTakeBack(File file, uint64_t start);  // takes back a failed write that began at start
 // For any thread. After false, the thread that uses the file gets 1 where it waits for a pipe or a device, or would
 // have to.
 void FAllowWaiting(File file, bool allow);

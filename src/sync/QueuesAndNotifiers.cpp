@@ -1,7 +1,7 @@
 // A queue is a buffer with two lists of clumps: readers that wait for elements, and writers that wait for room. A
 // notifier has room for one element, which every send replaces. Locks are taken in this order: the factory's, the
 // object's, that of all sends. A writer waits only while the queue is full, or while another writer that was woken
-// hasn't run yet. The program of that one may end before it runs: so a reader that finds no element wakes the next
+// hasn't run yet. The program of that one may end before it runs: so a reader that waits for an element wakes the next
 // writer.
 #include <algorithm>
 #include <atomic>
