@@ -251,6 +251,7 @@ struct ReadDate {
     bool is24 = false, any = false;
     bool isDoubtful = false;  // a number was beyond its range, or it can't be told where it begins: "230"
     bool lacksField = false;  // there was none before other text
+    bool lacksCentury = false;  // the year has two digits, as in its format
     uint64_t fraction = 0;
     bool hasFraction = false;
 
@@ -301,6 +302,7 @@ bool ReadField(const std::vector<Token>& tokens, size_t at, std::string_view* te
         int64_t value;
         const bool isYear = token.code == 'Y' || (token.code == 'y' && isApart);
         if (!ReadDigits(text, isYear ? 4 : field.digits, &value)) return false;
+        date->lacksCentury |= token.code == 'y' && value < 100;
         if (isYear) {  // in full or short, as people write it: times have no years below 100
             date->Set(value < 100 ? 'y' : 'Y', value);
             return true;
@@ -743,9 +745,12 @@ MgErr TypedTextToAbsTime(std::string_view formatText, std::string_view* text, AT
         date.is24 = date.hour > 12;
     }
     date.hasFraction |= date.second >= 0;  // whole seconds have none left from the old time
+    tm shown;
+    // Who changes something else leaves the year as it was. The first day of 1904 stands for no date.
+    const bool hadDate = std::abs(time->seconds) > 86400 && !ATime128ToBrokenDownTime(*time, &shown, utc);
+    if (date.lacksCentury && hadDate && (date.year - shown.tm_year) % 100 == 0) date.year = shown.tm_year + 1900;
     ATime128 read = *time;
     if (const MgErr err = TakeOver(date, utc, &read)) return err;
-    tm shown;
     const bool isThere = !ATime128ToBrokenDownTime(read, &shown, utc) && (date.day < 0 || date.day == shown.tm_mday) &&
                          (date.year < 0 || date.year == shown.tm_year + 1900);
     if (!isThere) return kFailed;  // the 31st of February, or a year before 1600

@@ -296,6 +296,15 @@ TEST(TimeFormat, ReadsTimeStamps) {
     std::string_view withHalf = "7:05 pm";  // where 24 hours show
     EXPECT_EQ(0, TypedTextToAbsTime("%H:%M", &withHalf, &evening, true, '.'));
     EXPECT_EQ("19:05", Text("%H:%M", evening));
+    // Two digits of a year that stay leave it as it was, but for 1904, which fields without a date have.
+    for (const auto& [year, typed, result] : {std::tuple{1965, "16/03/65 10:35", "1965-03-16 10:35"},
+                                              {1965, "16/03/2065 10:35", "2065-03-16 10:35"},
+                                              {1904, "16/03/04 10:35", "2004-03-16 10:35"}}) {
+        ATime128 time = At(year, 1, 1);
+        std::string_view text = typed;
+        EXPECT_EQ(0, TypedTextToAbsTime("%d/%m/%y %H:%M", &text, &time, true, '.')) << typed;
+        EXPECT_EQ(result, Text("%Y-%m-%d %H:%M", time));
+    }
     ATime128 lastOfJanuary = At(2024, 1, 31);
     std::string_view month = "2/2023";
     EXPECT_EQ(0, TextToAbsTime("%m/%Y", &month, &lastOfJanuary, true, '.'));
