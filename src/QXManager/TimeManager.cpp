@@ -107,10 +107,28 @@ tm FieldsOf(const DateRec& date) {
     return fields;
 }
 
+int64_t OffsetAt(time_t time) {  // local time minus universal time, in seconds
+    tm fields = {};
+    localtime_r(&time, &fields);
+    return fields.tm_gmtoff;
+}
+
 // False: the system knows no such time. The result can't tell, since -1 is a valid time, the last second before 1970.
+// When clocks go back, an hour comes twice, and mktime takes the one or the other by its last answer. Here it's the
+// second, unless the fields were those of a time with the offset of the first.
 bool MakeTime(tm* fields, time_t* seconds) {
+    const bool isOpen = fields->tm_isdst < 0;
+    const int64_t known = fields->tm_gmtoff;
     fields->tm_wday = -1;  // a marker: only a success changes it
     *seconds = mktime(fields);
+    if (isOpen && fields->tm_gmtoff != known) {
+        const time_t shown = *seconds + fields->tm_gmtoff;
+        const int64_t next = OffsetAt(*seconds + kDay);
+        if (known > next && OffsetAt(shown - known) == known)
+            *seconds = shown - known;
+        else if (next != fields->tm_gmtoff && OffsetAt(shown - next) == next)
+            *seconds = shown - next;
+    }
     return fields->tm_wday >= 0;
 }
 

@@ -3,6 +3,7 @@
 #include <climits>
 
 #include "QXManager/LocaleInfo.h"
+#include "QXManager/TimeManager.h"
 #include "dialogs/Dialogs.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/StringUtils.h"
@@ -16,13 +17,13 @@ constexpr uint32_t kIsWanted = 1;
 enum Item : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond, kNow, kOK, kCancel };
 
 // The time that was shown last, exactly and as the fields tell it. If the user leaves the fields as they are, the exact
-// time is kept: when clocks are set back, the fields can't distinguish two hours of the same name.
+// time is kept.
 struct ShownTime {
     ATime128 time, asFields;
     bool utc;
 };
 
-MgErr Take(ObjectHeap* dialog, bool utc, ATime128* time);
+MgErr Take(ObjectHeap* dialog, const ShownTime& shown, ATime128* time);
 void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
     QXDateRec date;
     shown->time = shown->asFields = time;
@@ -34,25 +35,27 @@ void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
     set(kHour, date.hour);
     set(kMinute, date.minute);
     set(kSecond, date.second + date.fraction);
-    Take(dialog, shown->utc, &shown->asFields);
+    Take(dialog, *shown, &shown->asFields);
 }
-MgErr Take(ObjectHeap* dialog, bool utc, ATime128* time) {
+MgErr Take(ObjectHeap* dialog, const ShownTime& shown, ATime128* time) {
     const auto get = [dialog](int32_t item) {
         double value = 0;
         DlgGetCtrlVal(dialog, item, kNumberValue, &value);
         return value;
     };
-    QXDateRec date = {};
+    tm fields = {};
+    ATime128ToBrokenDownTime(shown.time, &fields, shown.utc);  // its offset stays, for the hour that comes twice
     const double second = get(kSecond);
-    date.day = int32_t(get(kDay));
-    date.month = int32_t(get(kMonth)) + 1;
-    date.year = int32_t(get(kYear));
-    date.hour = int32_t(get(kHour));
-    date.minute = int32_t(get(kMinute));
-    date.second = int32_t(second);
-    date.fraction = second - date.second;
-    date.isDST = -1;
-    return QXDateRecToATime128(&date, utc, time);
+    fields.tm_mday = int32_t(get(kDay));
+    fields.tm_mon = int32_t(get(kMonth));
+    fields.tm_year = int32_t(get(kYear)) - 1900;
+    fields.tm_hour = int32_t(get(kHour));
+    fields.tm_min = int32_t(get(kMinute));
+    fields.tm_sec = int32_t(second);
+    fields.tm_isdst = -1;
+    ATime128 fraction;
+    Fixed128FromDouble(&fraction, second - fields.tm_sec);
+    return BrokenDownTimeToATime128(fields, fraction.fraction, time, shown.utc);
 }
 
 int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
@@ -84,7 +87,7 @@ MgErr PickTimeDialog(ATime128* time, bool utc) {
     DlgSetData(dialog, &shown);
     DlgSetKbdFocus(dialog, kDay, 0, INT_MAX);
     ATime128 chosen;
-    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kErrCancelled : Take(dialog, utc, &chosen);
+    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kErrCancelled : Take(dialog, shown, &chosen);
     if (!err) *time = Fixed128Compare(chosen, shown.asFields) ? chosen : shown.time;
     DlgUnload(dialog);
     return err;

@@ -313,6 +313,32 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
 }
 
+// When clocks go back, an hour comes twice. What was read before doesn't matter.
+TEST(TimeFormat, WhoChangesATimeStaysInTheHourThatComesTwice) {
+    const struct {
+        const char* place;
+        ATime128 old;
+        const char *text, *universal;
+    } kCases[] = {
+        {"Europe/Berlin", At(2026, 10, 25, 0, 30), "2026-10-25 02:40", "2026-10-25 00:40"},
+        {"Europe/Berlin", At(2026, 10, 25, 1, 30), "2026-10-25 02:40", "2026-10-25 01:40"},
+        {"Europe/Berlin", {}, "2026-07-01 12:00", "2026-07-01 10:00"},
+        {"Europe/Berlin", {}, "2026-10-25 02:40", "2026-10-25 01:40"},
+        {"Australia/Sydney", At(2026, 4, 4, 15, 30), "2026-04-05 02:40", "2026-04-04 15:40"},
+        {"Australia/Sydney", At(2026, 4, 4, 16, 30), "2026-04-05 02:40", "2026-04-04 16:40"},
+        // Half an hour comes twice, from 1:30 on.
+        {"Australia/Lord_Howe", At(2026, 4, 4, 15, 10), "2026-04-05 01:50", "2026-04-04 15:20"},
+        {"Australia/Lord_Howe", At(2026, 4, 4, 15, 10), "2026-04-05 01:20", "2026-04-04 14:20"},
+    };
+    for (const auto& test : kCases) {
+        const Zone zone(test.place);
+        ATime128 time = test.old;
+        std::string_view text = test.text;
+        EXPECT_EQ(0, TextToAbsTime("%Y-%m-%d %H:%M", &text, &time, false, '.'));
+        EXPECT_EQ(test.universal, Text("%Y-%m-%d %H:%M", time)) << test.place;
+    }
+}
+
 TEST(TimeFormat, Durations) {
     const struct {
         double seconds;

@@ -217,6 +217,14 @@ TEST_F(DialogThreadTest, ATimeThatNobodyChangesStaysExact) {
     EXPECT_EQ(0, PickTimeDialog(&time));
     EXPECT_EQ(kHalfPastTwo, time.seconds);
     EXPECT_EQ(kFraction, time.fraction);
+
+    constexpr int64_t kFirst = kHalfPastTwo - 3600;
+    time.seconds = kFirst - 86400;
+    Answer([](WindHandle window) {
+        for (const KeySym key : {XK_3, XK_1, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
+    });
+    EXPECT_EQ(0, PickTimeDialog(&time));
+    EXPECT_EQ(kFirst, time.seconds) << "it was summer time";
 }
 
 TEST_F(DialogThreadTest, MayTakeAWindowThatThereIs) {
