@@ -309,13 +309,15 @@ uint32_t XMLDataWriter::WriteEnumU16(const TDImpPtr& type, const uint16_t* data)
 uint32_t XMLDataWriter::WriteEnumU32(const TDImpPtr& type, const uint32_t* data) { return WriteEnum(type, data); }
 
 uint32_t XMLDataWriter::WritePath(const void* data) {
-    if (!data) return WriteNoValue(*this);
-    AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
-    const Path path = Load<Path>(data);
-    // The special path has a fixed text, not the one in the user's language.
-    const char* const format = FIsAPathOfType(path, kNotAPathType) ? "<Not A Path>" : path ? "%z" : "";
-    const MgErr err = text ? LStrPrintf(text.Get(), format, path) : MgErr{kErrNoMemory};
-    if (err) {
+    const Path path = data ? Load<Path>(data) : nullptr;
+    if (!path) return WriteNoValue(*this);
+    if (FIsAPathOfType(path, kNotAPathType)) {  // a fixed text, not the one in the user's language
+        ValLine line;
+        line.Put("&lt;Not A Path&gt;", 18);
+        return line.Write(*this);
+    }
+    AutoDSHandle<LStrHandle> text;
+    if (const MgErr err = FPathToDSString(path, text.Var())) {
         SetError(err);
         return 0;
     }

@@ -64,10 +64,12 @@ TEST_F(XMLDataWriterTest, TextsAreEscapedButPictures) {
     EXPECT_EQ("<String>\n<Name></Name>\n<Val></Val>\n</String>\n", Text(GetStringTDR(), LStrHandle{}));
     Value path(GetPathTDR());
     Path file = nullptr;
-    ASSERT_EQ(0, FTextToPath("/a&b/c", 6, &file));
+    const std::string folders(300, 'c');
+    ASSERT_EQ(0, FTextToPath(("/a&b/" + folders).c_str(), 305, &file));
     FPathCpy(path.As<Path>(), file);
     FDestroyPath(&file);
-    EXPECT_EQ("<Path>\n<Name></Name>\n<Val>/a&amp;b/c</Val>\n</Path>\n", TextAt(GetPathTDR(), path.Data()));
+    EXPECT_EQ("<Path>\n<Name></Name>\n<Val>/a&amp;b/" + folders + "</Val>\n</Path>\n",
+              TextAt(GetPathTDR(), path.Data()));
     FNotAPath(path.As<Path>());
     EXPECT_EQ("&lt;Not A Path&gt;", Val(TextAt(GetPathTDR(), path.Data())));
 }
