@@ -116,7 +116,8 @@ QX_EXPORT MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVa
 
 /* Read binary values with type strings, the form of types in old programs. dataSpace: that of the caller. After an
  * error the variant is empty; 116 for damaged data. */
-/* Stores the default value of the type. */
+/* Stores the default value of the type. Here the type string is an LStrHandle of 16-bit words, the high byte first.
+ * Below it is a handle of such words, in this machine's order. */
 QX_EXPORT MgErr TypeStringToQxVariant(UHandle typeString, QxVariant** holder);
 QX_EXPORT MgErr ConvertFlatGDataToQxVariant(LStrHandle data, UHandle typeString, QxVariant** holder,
                                             const void* dataSpace);
