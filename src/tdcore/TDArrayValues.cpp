@@ -365,7 +365,8 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
         if (type.Elt().ShapeCode() && !reader.ChargeMemory(static_cast<double>(count) * RoomSetAside(type.Elt())))
             return reader.Status();
         const bool keep = !count && nDims > 1 && AnySize(sizes.Get(), nDims);
-        if (SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&type)), array, count, keep)) return kErrPastEnd;
+        if (const MgErr err = SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&type)), array, count, keep))
+            return err;
         if (*array) std::memcpy(**array, sizes.Get(), nDims * sizeof(int32_t));
         return read(*array ? **array + type.HeaderSize() : nullptr);
     }

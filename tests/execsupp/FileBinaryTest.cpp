@@ -167,6 +167,17 @@ TEST_F(FileBinary, ASetThatEndsTooSoonIsTheEndOfTheFile) {
                               type, 0, 0, nullptr));
 }
 
+TEST_F(FileBinary, ALackOfMemoryIsNotTheEndOfTheFile) {
+    const TDImpPtr tooLong = MakeStringTD(nullptr, (1 << 28) + 1).Canonical();  // there is never memory for such a text
+    const TDImpPtr record = (MakeClusterTD() << MakeArrayTD(1, tooLong)).Canonical();
+    Value records(MakeArrayTD(1, record));
+    const int32_t all = -1;
+    m_folder.Write("f", "\0\0\0\1\0\0\0\0"s);
+    EXPECT_EQ(
+        2, FPReadBinary(AsFile(At("f")), 1, nullptr, &all, records.Data(), &m_map, static_cast<int32_t>(Type("i32")),
+                        static_cast<int32_t>(AddType(m_map, record)), AddType(m_map, records.Type()), 0, 0, nullptr));
+}
+
 TEST_F(FileBinary, ReadsPackedBooleansOfOldPrograms) {
     const int32_t three = 3, matrix[] = {2, 3};
     m_folder.Write("f", "\xA0\0\x60\0"s);
