@@ -355,8 +355,8 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
 }
 
 void FormatOfOne::Scan(std::string_view text, const TDImpPtr& type, void* value, const DSTM* types) const {
-    if (!m_isAlone)
-        ScanValues(m_format, {nullptr, 0, types, &type, value}, nullptr, false, &text);
-    else if (Scanning(false, true, &text).Value(m_spec, type, value, nullptr, m_decimalPoint, {}))
-        type.ResetToDefaultData(value);
+    const MgErr err = m_isAlone ? Scanning(false, true, &text).Value(m_spec, type, value, nullptr, m_decimalPoint, {})
+                                : ScanValues(m_format, {nullptr, 0, types, &type, value}, nullptr, false, &text).status;
+    if (err == kErrNoMemory) throw std::bad_alloc();
+    if (err && m_isAlone) type.ResetToDefaultData(value);
 }
