@@ -401,7 +401,8 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
             CloseVI(*vi);
     } else if (mayClose && wasRun && RunsForNobody(*vi)) {
         CloseVIAfterRun(*vi);
-        if (!IsPanelOpen(*vi)) vi->Execution().Abort();  // nobody sees the VI, or can end its run
+        // Nobody sees the run, or can end it. But a program that also calls the VI may have left it to its work.
+        if (!IsPanelOpen(*vi) && !vi->Execution().ReservedCount()) vi->Execution().Abort();
     } else if (hadPanel && !NeedsPanel(*vi)) {
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);

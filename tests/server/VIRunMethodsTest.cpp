@@ -28,14 +28,15 @@ protected:
         SaveVI<Waits>(folder, "a.vi", 1, nullptr, 0, true);
     }
     ~VIRunMethodsThreadTest() override { Pump(); }
-    uint32_t Open(const char* name, MgErr expected = kErrNone) {
+    uint32_t Open(const char* name, MgErr expected = kErrNone, uint32_t options = 0) {
         OpenRequest request;
+        request.open = options;
         const AutoPath path(P(folder / name));
         EXPECT_EQ(expected, ApplicationOf(*context)->OpenVIRefByPath(path, request));
         return request.ref ? request.ref->refnum : 0;
     }
-    bool IsInMemory() const {
-        return FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(P(folder / "a.vi")), *context)) != nullptr;
+    bool IsInMemory(const char* name = "a.vi") const {
+        return FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(P(folder / name)), *context)) != nullptr;
     }
     // Goes on when the VI runs.
     static void Run(uint32_t refnum, uint8_t waits, uint8_t closesRef, AsyncRef** pending = nullptr) {
@@ -57,6 +58,19 @@ TEST_F(VIRunMethodsThreadTest, ARunWithoutAWindowEndsWithTheLastReference) {
     EXPECT_TRUE(ResolveVIRef(other)->VI()->Execution().IsRunning());
     EXPECT_EQ(0, VIRefRelease(other));
     EXPECT_TRUE(PumpUntil([&] { return !IsInMemory(); }));
+}
+
+TEST_F(VIRunMethodsThreadTest, AWorkerThatItsLauncherAlsoCallsWorksOnWithoutAReference) {
+    SaveVI<Waits>(folder, "worker.vi", 1, nullptr, 0, true, false, {.isReentrant = true});
+    SaveVI<Waits>(folder, "launcher.vi", 1, "worker.vi", 0, true);
+    const uint32_t launcher = Open("launcher.vi", kErrNone, kOpenReserve), worker = Open("worker.vi");
+    Run(worker, false, false);
+    EXPECT_EQ(0, VIRefRelease(worker));
+    gDone = 0;
+    EXPECT_TRUE(PumpUntil([] { return gDone > 2; })) << "it was aborted";
+    EXPECT_EQ(0, VIRefRelease(launcher));
+    gGoesOn = true;
+    EXPECT_TRUE(PumpUntil([&] { return !IsInMemory("worker.vi"); }));
 }
 
 TEST_F(VIRunMethodsThreadTest, ARunMayKeepItsReference) {
