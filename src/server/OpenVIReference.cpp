@@ -91,9 +91,19 @@ bool HasOddNames(const PathRef& path) {
     return false;
 }
 
+// True for another way to a file that an entry forbids by its name or place: a link, or /proc/self/root.
+bool LeadsToForbidden(uint64_t context, Path path) {
+    AutoPath file;
+    if (FGetCanonicalPath(path, file.Var()) || PathRef(path).Compare(PathRef(file), PathRef::kExact)) return false;
+    const VIAccessList list = BuildVIAccessList(GetContextConfig(context)->viAccess);
+    const VIAccessEntry* const entry = VIAccessLookup(list, PathRef(file).ElementName(), file);
+    return entry && (entry->kindFlags == VIAccessEntry::kName || entry->kindFlags == VIAccessEntry::kPath);
+}
+
 MgErr CheckExported(uint64_t context, const std::string& name, Path path, const OpenRequest& request) {
     if (request.options & kLocalRequest || request.open & kOpenTrusted) return kErrNone;
     if (FIsAPath(path) && HasOddNames(PathRef(path))) return kErrForbidden;
+    if (FIsAbsPath(path) && LeadsToForbidden(context, path)) return kErrForbidden;
     return IsExportedVI(context, name, path) ? MgErr{kErrNone} : MgErr{kErrForbidden};
 }
 // Other machines may have the right to see the VI, but not to call it.

@@ -217,15 +217,18 @@ TEST_F(ServedVIThreadTest, ItsReferencesAreTheOnlyOnesAndGoWithTheClient) {
     CalledVI secret(Twice, *context, {}, "Secret.vi", Named());
     const uint32_t own = Open(program, 0);
     ContextConfig config = *GetContextConfig(0);
-    config.viAccess = {"+*", "-Secret*"};
+    config.viAccess = {"+*", "-Secret*", "-/etc/**"};
     Serve({"+*"}, config);
     auto client = std::make_unique<TSClient>(Port(), PumpFor);
     ASSERT_TRUE(client->Greet().hasCome);
     OpenRef(*client, "Secret.vi", {}, 1032);
-    // For the file system these are its names, too; without the list the answer would be 7.
-    for (const std::string_view odd : {"Secret.vi"sv, "folder/../Secret.vi"sv, "Secret.vi\0x"sv}) {
-        PathRef path{PathRef::kAbsolute};
-        EXPECT_EQ(0, path.AppendName("nowhere"));
+    // For the file system these are names of forbidden files, too; without the list the answers would be 7 and 1059.
+    const std::pair<const char*, std::string_view> kOdd[] = {{"/nowhere", "Secret.vi"sv},
+                                                             {"/nowhere", "folder/../Secret.vi"sv},
+                                                             {"/nowhere", "Secret.vi\0x"sv},
+                                                             {"/proc/self/root/etc", "passwd"sv}};
+    for (const auto& [folder, odd] : kOdd) {
+        PathRef path(folder, PathRefFormatUnix());
         EXPECT_EQ(0, path.AppendName(odd));
         TCPServerPacket open(kTSGetVIRefSend, 100, kTSOwnVersion);
         open.PutLong(0);
