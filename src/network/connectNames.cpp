@@ -181,9 +181,10 @@ namespace {
 struct LookUp {
     void (*run)(void* argument);
     void* argument;
+    uint32_t peer;
     ThThread thread = nullptr;
     std::atomic<bool> isDone{false};
-    LookUp(void (*run)(void*), void* argument) : run(run), argument(argument) {}
+    LookUp(void (*run)(void*), void* argument, uint32_t peer) : run(run), argument(argument), peer(peer) {}
 
     static void* Run(void* itself) {
         auto* const self = static_cast<LookUp*>(itself);
@@ -192,7 +193,8 @@ struct LookUp {
         return nullptr;
     }
 };
-constexpr size_t kMostLookUps = 8, kMostOfPrograms = 64;  // running at the same time
+constexpr size_t kMostLookUps = 64;  // running at the same time
+constexpr int kMostOfPeer = 8;       // of them for one machine: strangers may have slow name servers
 std::mutex gLookUpMutex;
 // The running look-ups with their threads; guarded by gLookUpMutex. Those of programs have a list of their own, so that
 // they don't delay the look-ups for access lists.
@@ -200,14 +202,14 @@ std::list<LookUp> gLookUps, gLookUpsOfPrograms;
 
 bool gLookUpsHaveEnded;  // the network has stopped; guarded by gLookUpMutex
 
-bool BeginLocked(std::list<LookUp>* all, size_t most, void (*run)(void* argument), void* argument) {
+bool BeginLocked(std::list<LookUp>* all, void (*run)(void* argument), void* argument, uint32_t peer = 0) {
     all->remove_if([](const LookUp& one) {
         if (!one.isDone) return false;
         ThThreadDestroy(one.thread);
         return true;
     });
-    if (gLookUpsHaveEnded || all->size() >= most) return false;
-    LookUp& one = all->emplace_back(run, argument);
+    if (gLookUpsHaveEnded || all->size() >= kMostLookUps) return false;
+    LookUp& one = all->emplace_back(run, argument, peer);
     if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
     all->pop_back();
     return false;
@@ -221,9 +223,10 @@ struct TextOfIP {
 
 }  // namespace
 
-bool NCLookUpLater(void (*run)(void* argument), void* argument) {
+bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer) {
     const std::lock_guard lock(gLookUpMutex);
-    return BeginLocked(&gLookUps, kMostLookUps, run, argument);
+    const auto isIts = [peer](const LookUp& one) { return one.peer == peer && !one.isDone; };
+    return std::ranges::count_if(gLookUps, isIts) < kMostOfPeer && BeginLocked(&gLookUps, run, argument, peer);
 }
 
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon) {
@@ -281,7 +284,7 @@ std::shared_ptr<WantedName> Want(const std::string& name) {
     }
     const auto wanted = std::make_shared<WantedName>(name);
     auto its = std::make_unique<std::shared_ptr<WantedName>>(wanted);
-    if (!BeginLocked(&gLookUpsOfPrograms, kMostOfPrograms, FindWanted, its.get())) return nullptr;
+    if (!BeginLocked(&gLookUpsOfPrograms, FindWanted, its.get())) return nullptr;
     its.release();
     known = wanted;
     return wanted;

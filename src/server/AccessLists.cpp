@@ -240,7 +240,7 @@ void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, Ac
         bool wasNeeded = false;
         its->answer(IsAllowed(its->list, its->address, its->strict, true, &wasNeeded, its->right), its->refcon);
     };
-    if (!NCLookUpLater(run, check.get())) return answer(false, refcon);
+    if (!NCLookUpLater(run, check.get(), address)) return answer(false, refcon);
     check.release();
 }
 

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <mutex>
+
 #include "FuzzTexts.h"
 #include "mgcore/PathRef.h"
 #include "network/NetFixture.h"
@@ -57,6 +59,22 @@ TEST(AccessListsTest, EntriesAreWhatTheyLookLike) {
     }
 }
 
+bool IsLetIn(const TCPAccessList& list, uint32_t address, bool strict) {
+    struct Answer {
+        bool allowed = false;
+        Ended ended;
+    } answer;
+    const auto done = [](bool allowed, uint64_t refcon) {
+        auto& its = *reinterpret_cast<Answer*>(refcon);
+        its.allowed = allowed;
+        const NCEvt event = {0, 0, its.ended.Refcon(), 0, 0, nullptr, 0, {}};
+        Ended::Done(&event, 0);
+    };
+    CheckTCPAccess(list, address, strict, done, reinterpret_cast<uint64_t>(&answer));
+    answer.ended.Wait();
+    return answer.allowed;
+}
+
 using AccessListsThreadTest = NetThreadTest;
 
 TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
@@ -89,19 +107,7 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
         const TCPAccessList list = BuildTCPAccessList(one.list);
         const std::string text = one.list.empty() ? "" : one.list.back();
         EXPECT_EQ(one.allowed, TCPAccessAllowed(list, one.address, one.strict)) << text;
-        struct Answer {
-            bool allowed = false;
-            Ended ended;
-        } answer;
-        const auto done = [](bool allowed, uint64_t refcon) {
-            auto& its = *reinterpret_cast<Answer*>(refcon);
-            its.allowed = allowed;
-            const NCEvt event = {0, 0, its.ended.Refcon(), 0, 0, nullptr, 0, {}};
-            Ended::Done(&event, 0);
-        };
-        CheckTCPAccess(list, one.address, one.strict, done, reinterpret_cast<uint64_t>(&answer));
-        answer.ended.Wait();
-        EXPECT_EQ(one.allowed, answer.allowed) << text;
+        EXPECT_EQ(one.allowed, IsLetIn(list, one.address, one.strict)) << text;
     }
     EXPECT_FALSE(TCPAccessAllowed(nullptr, kLoopback, false));
 
@@ -112,6 +118,17 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
     EXPECT_TRUE(VIAccessAllowed(vis, "Secret.vi", data));
     EXPECT_EQ(7, VIAccessNumber(vis, "Secret.vi", data));
     EXPECT_FALSE(VIAccessAllowed(BuildVIAccessList({"+*", "|"}), "Main.vi", nullptr));
+}
+
+TEST_F(AccessListsThreadTest, AMachineWhoseNameTakesLongKeepsNobodyElseOut) {
+    constexpr uint32_t kStranger = 0x0A000105, kOther = 0x0A000106;
+    static std::mutex nameServer;
+    const std::lock_guard silence(nameServer);
+    const auto ask = [](void*) { const std::lock_guard answer(nameServer); };
+    for (int i = 0; i < 12; i++) NCLookUpLater(ask, nullptr, kStranger);
+    const TCPAccessList list = BuildTCPAccessList({"+*", "-localhost"});
+    EXPECT_FALSE(IsLetIn(list, kStranger, false));
+    EXPECT_TRUE(IsLetIn(list, kOther, false));
 }
 
 TEST(AccessListsTest, FuzzedEntriesAllowNothingUnknown) {
