@@ -606,6 +606,10 @@ void ICopyOffscreen(const WClipSave* clip, int32_t copy) {
     IDraw(gOffscreen, &bounds, &bounds, kBlackOnWhite, kBlackOnWhite);
 }
 
+bool IsOffscreenUpdate() {
+    return gOffscreenNesting && gPort.image == gOffscreen;
+}
+
 void FreeImageContexts() {
     for (GC& context : gContexts) {
         if (context && gDisplay) XFreeGC(gDisplay, context);

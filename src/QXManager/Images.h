@@ -25,6 +25,7 @@ struct WindowBehindImage {  // the window over which an image is open; null: the
     Point origin;  // the window's origin meanwhile
 };
 extern WindowBehindImage gWindowBehindImage;
+bool IsOffscreenUpdate();  // whether the port is the image of IDrawOffscreen
 
 // Makes the image the current port (gPort), and the window the current one (gCurWind). With 0 and null there is no
 // port. The state of the window is read now: call it again whenever the window is shown, hidden or gets another clip.

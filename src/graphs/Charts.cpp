@@ -277,7 +277,7 @@ bool HasPictures(const StdGraph* chart) {  // pictures by the panel's author, be
 
 bool PlotAreasNeedDraw(const StdGraph* chart, const Rect& inner) {
     // Only a scale beside the plot areas is drawn.
-    if (gPort.kind == kWindowImage && DDrawsPixels() && !WNeedsDraw(&inner)) return false;
+    if (DDrawsPixels() && !WNeedsDraw(&inner)) return false;
     bool any = false;
     chart->ForEachPart([&](BasicObject* part) {
         const bool isArea = part->IsKindOf(kPartClass) && static_cast<const Part*>(part)->partID == kContentPart;

@@ -304,7 +304,7 @@ static SavedPort MakeRoomForPort() {
 }
 void ObjCoordSystemSetGPort(ObjectHeap* heap, BasicObject* object, uint32_t flags) {
     SavedPort saved = MakeRoomForPort();
-    saved.system = std::exchange(gCurrent, FindOwningCoordSystem(heap, object));
+    saved.system = std::exchange(gCurrent, heap ? FindOwningCoordSystem(heap, object) : CoordSystem{});
     EnterSystem(saved, flags, object);
     SavedPorts().push_back(saved);
 }

@@ -60,6 +60,7 @@ enum GPortFlags : uint32_t {
     kClipToOld = 0x4,  // also clips to the clip from before
     kNoPort = 0x8,     // for InvalObj alone: nothing is drawn
 };
+// Null heap: the coordinates of the window.
 void ObjCoordSystemSetGPort(ObjectHeap* heap, BasicObject* object, uint32_t flags = 0);
 // Sets the port for the objects inside a pane or subpanel.
 void ObjCoordSystemSetGPortInside(BasicObject* system, uint32_t flags = 0);

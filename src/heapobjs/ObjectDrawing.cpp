@@ -91,7 +91,7 @@ bool ObjNeedsDraw(BasicObject* object) {
     if (isOutside)  // a comment may point to an object that isn't outside
         return ObjClassId(object) == kLabelClass && static_cast<const Label*>(object)->attachment;
     DInsetRect(&r, -kFrames, -kFrames);
-    return gPort.kind != kWindowImage || WNeedsDraw(&r);
+    return WNeedsDraw(&r);
 }
 
 static bool DrawsItsPane(const StdCluster* cluster) {

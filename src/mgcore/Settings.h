@@ -19,7 +19,7 @@ struct SettingGroup {
 // clang-format off
 inline constexpr SettingGroup kSettingGroups[] = {
     {SettingType::kBool, 1,
-     "doObjPathChecking #29=0 #94 #132 #109 #288 #248 #244 #247 #187 #189 #331 #328 #19 funkyErrClustWire #340 #513 "
+     "doObjPathChecking #29 #94 #132 #109 #288 #248 #244 #247 #187 #189 #331 #328 #19 funkyErrClustWire #340 #513 "
      "#349 #391 #388 controlPropertyPages usePropPageForFormatting #342 graphReadsAttributes #343 #344 "
      "closeConfVIOnBDClose drawFPTermArrow allowNoLockingForEvents #345 CacheMyDrift AllowPPLMemberVIsToCompile "
      "FindSpaceOnCreate #347 addBulletCastInWDTMutation int64Enabled serviceLocatorEnabled helpServerEnabled "

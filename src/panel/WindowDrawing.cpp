@@ -7,6 +7,7 @@
 #include "QXManager/Pens.h"
 #include "actions/MouseDispatch.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "menus/Menus.h"
@@ -31,18 +32,23 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     const Rect content = HeapWindowRect(extension.heap);
     Rect r;
     if (!extension.root || !DSectRect(&outdated, &content, &r)) return;
+    ObjCoordSystemSetGPort(nullptr, nullptr, kNoPort);  // a control whose menu is open has set its own
     const bool isOffScreen = GetSetting("#29");
     WClipSave clip;
     if (isOffScreen)
         IDrawOffscreen(&r, &clip);
     else
         WLimitClip(&content, &clip);
+    const struct End {  // also when there is no memory to draw all: else the window would never change again
+        const WClipSave& clip;
+        bool isOffScreen;
+        ~End() {
+            isOffScreen ? ICopyOffscreen(&clip, true) : WRestoreClip(&clip);
+            ObjCoordSystemRestoreGPort();
+        }
+    } end = {clip, isOffScreen};
     extension.root->PaintBackground(r, kTransparent, false);
     extension.root->Draw(nullptr, kDrawAll);
-    if (isOffScreen)
-        ICopyOffscreen(&clip, true);
-    else
-        WRestoreClip(&clip);
 }
 // Resizes panels that take the same share of any screen. True: the window has another size now, and will be drawn
 // again.

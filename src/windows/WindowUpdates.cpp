@@ -212,9 +212,13 @@ int32_t WNeedsDraw(const Rect* r) {
         return 0;
     }
     if (!DSectRect(r, &gPort.clip, nullptr)) return 0;
-    if (gPort.kind != kWindowImage) return 1;
     Rect inX = *r;
     DOffsetRect(&inX, -gPort.originH, -gPort.originV);
+    if (gPort.kind != kWindowImage) {
+        if (!w->updateClip || !IsOffscreenUpdate()) return 1;
+        const Point origin = gWindowBehindImage.origin;  // the image lies over a part of the window
+        DOffsetRect(&inX, gPort.bounds.left - origin.h, gPort.bounds.top - origin.v);
+    }
     return DRectInRgn(&inX, w->updateClip ? w->updateClip : w->clipRegion);
 }
 

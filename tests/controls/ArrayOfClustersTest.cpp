@@ -6,6 +6,7 @@
 #include "controls/Boolean.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
+#include "heapobjs/CoordSystems.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
 #include "panel/WindowPicture.h"
@@ -121,6 +122,21 @@ TEST_F(ArrayOfClustersThreadTest, TheElementKeepsItsTextWhileOtherRowsAreDrawn) 
     WInvalRect(window, &kEdgeOfSecond);
     WindowsFixture::Pump();
     EXPECT_EQ("second", StrOf(text->GetText()));
+}
+
+TEST_F(ArrayOfClustersThreadTest, PanelsKeepTheirLookWhileAMenuIsOpen) {
+    constexpr Rect kText = {10, 5, 30, 105};
+    IndexArray* const array =
+        AddArrayOfClusters(panel, (MakeClusterTD() << GetStringTDR()).Canonical(), {20, 50, 55, 195}, 2);
+    auto* const string = AddToClusters<StdString>(array, kStringClass, GetStringTDR(), kText);
+    AddText(string, kTextPart, kText);
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    ASSERT_EQ(0, Value(array).Element(0).Element(0).SetString("first"));
+    Open();
+    const std::vector<uint32_t> before = PictureOf(window);
+    const ObjCoordSystemScope menu(string);
+    WInvalRect(window, nullptr);
+    EXPECT_TRUE(before == PictureOf(window));
 }
 
 TEST_F(ArrayOfClustersThreadTest, WhatIsTypedIntoATableShowsInItsElementAlone) {

@@ -688,13 +688,13 @@ TEST_F(DialogThreadTest, ClicksGoRoundTheValuesOfAnOption) {
 
 TEST_F(DialogThreadTest, PanelsLookTheSameWhenTheyAreDrawnOffTheScreenFirst) {
     const Rect place = {40, 20, 200, 300};
+    SetSetting("#29", false);
     DlgSize(dialog, &place);
     DlgShow(dialog, true);
     const std::vector<uint32_t> direct = PictureOf(HeapGetWindow(dialog));
     SetSetting("#29", true);
     WInvalRect(HeapGetWindow(dialog), nullptr);
     EXPECT_TRUE(direct == PictureOf(HeapGetWindow(dialog)));
-    SetSetting("#29", false);
 }
 
 }  // namespace

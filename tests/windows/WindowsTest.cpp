@@ -414,6 +414,12 @@ TEST_F(WindowsTest, DrawOnceWhatIsOutOfDate) {
         if (r.top == 10) {
             EXPECT_TRUE(WNeedsDraw(&inside));
             EXPECT_FALSE(WNeedsDraw(&outside));
+            const Rect between = {22, 12, 23, 13};
+            const int32_t needed = WNeedsDraw(&between);
+            WClipSave clip;
+            IDrawOffscreen(&r, &clip);
+            EXPECT_EQ(needed, WNeedsDraw(&between)) << "off the screen";
+            ICopyOffscreen(&clip, false);
         }
         WUpdate(window);  // does nothing here
         const Rect all = {0, 0, 100, 100};
