@@ -290,6 +290,7 @@ bool OpenMenu(const MenuClickPtr& click) {
             RaiseEvent<PlainEventD>(click->target, kControlNotification3);
         return false;
     }
+    FinishKeyFocusEdit(click->panel.Get());  // while a program was asked, the user has gone on typing
     if (!click->panel.Get()) return true;
     if (chosen.itemID) {
         if (!AskAboutChoice(click, click->target, chosen)) DoChosen(*click, chosen);
@@ -308,7 +309,7 @@ bool OpenWhenAllowed(const MenuClickPtr& click) {
         const auto hold = [&] { return std::make_unique<HeldMenu>(click, ref); };
         if (RaiseQuestion<PopUpActivationD>(source, kShortcutMenuActivationQuestion, hold, ref->ref,
                                             PointForSource(source, click->where), RefOf(click->clicked)))
-            return true;
+            return false;
     }
     return OpenMenu(click);
 }

@@ -40,6 +40,6 @@ inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: the chose
     return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;
 }
 
-// Shows the shortcut menu for the object to which the path leads. False: the user has chosen nothing. True also when a
-// program is asked first, and the menu opens later.
+// Shows the shortcut menu for the object to which the path leads. False: the user has chosen nothing, or not yet, since
+// a program is asked first.
 bool ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record);

@@ -163,12 +163,16 @@ TEST_F(ShortcutMenusThreadTest, OfAnElementTheArrayIsAsked) {
     auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
     IndexArray* const array = AddNumberArray(panel, 1, 1, 1);
     MoveObjByOffset(array, {40, 0});
-    EventStructure events(Header(), {{1, 0, kShortcutMenuSelectionQuestion, kOfControl, array->uid}});
+    EventStructure events(Header(), {{1, 0, kShortcutMenuSelectionQuestion, kOfControl, array->uid},
+                                     {2, 0, kShortcutMenuActivationQuestion, kOfControl, array->uid}});
     ::Click(window, 60, 60);
     WindowsFixture::Pump();
     ASSERT_TRUE(FocusOf(Panel()));
     ChooseFirst();
     RightClick(60, 60);
+    ASSERT_EQ(2, Next(events));
+    EXPECT_TRUE(FocusOf(Panel())) << "the user may leave the menu without a choice";
+    events.Done();
     ASSERT_EQ(1, Next(events));
     EXPECT_FALSE(FocusOf(Panel())) << "the choice may put another element where the user was typing";
     events.Done(true);
