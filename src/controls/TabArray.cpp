@@ -278,6 +278,7 @@ void TabArray::ShowTabs(bool show) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         if (id != kFramePart) object->objFlags = show ? object->objFlags & ~kObjHidden : object->objFlags | kObjHidden;
     });
+    if (show) FitThickness();  // hidden tabs didn't follow the fonts
     oUpdate(shown, 0);
 }
 // Finds the tabs that show, and fits the parts for tabs and arrows around them: a control is drawn and takes clicks

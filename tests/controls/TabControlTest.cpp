@@ -379,7 +379,6 @@ TEST_F(TabControlThreadTest, CaptionsHaveRoomInOtherFonts) {
     oMessage(panel, kFontsMessage, message);
     EXPECT_EQ(kRow.top, row->frontRow.top) << "nobody sees them";
     row->ShowTabs(true);
-    oMessage(panel, kFontsMessage, message);
     Point letter;
     TTextSize(reinterpret_cast<const uint8_t*>("o"), 1, large, &letter);
     TDisposeFont(large);
