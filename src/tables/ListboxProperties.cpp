@@ -253,6 +253,7 @@ static uint32_t Width(Listbox* list, PropCall& call) {
     Rect wider = frame->bounds;
     const Point least = UnpackPoint(MinSizeForAttachedParts(list, frame, wider, kLowerRightCorner));
     wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&list->bounds));
+    if (wider.right <= wider.left) return call.Fail(kErrBadValue);  // its label alone is wider
     wider.right = std::max(wider.right, PinnedAdd16(wider.left, least.h));
     oUpdate(list, 0);
     const uint32_t reply = frame->Size(&wider, 0) | list->Size(nullptr, kFramePart);

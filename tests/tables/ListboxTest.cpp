@@ -432,6 +432,11 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     width.value.SetInt32(160);
     width.Write(listbox, {kWidth});
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+    constexpr int16_t kBeyond = 300;
+    listbox->bounds.right += kBeyond;  // its label is longer
+    width.Write(listbox, {kWidth});
+    EXPECT_NE(0, width.error) << "nothing would be left of the list";
+    listbox->bounds.right -= kBeyond;
     width.value.SetInt32(0);
     width.Write(listbox, {kWidth});
     EXPECT_EQ(5, RectWidth(&FindPart(listbox, kFramePart)->bounds));
