@@ -409,7 +409,9 @@ uint64_t FileStream::EndLocked() const {
 // all that follow, also those of the next run.
 void FileStream::CutGrownLocked(uint64_t start) {
     start = std::max(start, m_grownFrom);
-    if (m_isRegular && m_at > start && EndLocked() == m_at && !ftruncate(m_fd, static_cast<off_t>(start))) ++*m_changes;
+    if (!m_isRegular || m_at <= start || EndLocked() != m_at || ftruncate(m_fd, static_cast<off_t>(start))) return;
+    m_grownTo = start;
+    ++*m_changes;
 }
 
 // ---- Positions

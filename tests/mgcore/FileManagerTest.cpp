@@ -283,11 +283,15 @@ TEST_F(FileManagerTest, AFailedWriteLeavesNoPart) {
 TEST_F(FileManagerTest, SmallWritesGetToAFullDiskWhole) {
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
-    ASSERT_EQ(0, FCreate(&m_file, At("disk/f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
-    while (!FMWrite(m_file, 7, nullptr, "a line\n")) {
+    for (const bool isOneValue : {false, true}) {
+        ASSERT_EQ(0, FCreateAlways(&m_file, At("disk/f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+        while (!FMWrite(m_file, 7, nullptr, "a line\n")) {
+        }
+        EXPECT_EQ(9, FMWrite(m_file, 7, nullptr, "a line\n"));
+        if (isOneValue) FTakeBack(m_file, 0);
+        EXPECT_EQ(isOneValue ? 0 : 9, FMClose(m_file));
+        EXPECT_EQ(isOneValue ? 0 : 65536u / 7 * 7, std::filesystem::file_size(m_folder / "disk/f"));
     }
-    EXPECT_EQ(9, FMClose(m_file));
-    EXPECT_EQ(65536u / 7 * 7, std::filesystem::file_size(m_folder / "disk/f"));
 }
 
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
