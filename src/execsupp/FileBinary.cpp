@@ -207,7 +207,7 @@ MgErr FPReadBinary(uint64_t file, int32_t isPath, MagicCookie* refnum, const int
         if (!open) return kErrBadArg;
         const FlatForm form = {options & kReadOldLayout ? kVersion4 : kRunningVersion,
                                EndianizerForByteOrder(byteOrder), DataSpaceContext(dataSpace)};
-        if (!element) return ReadTextValue(open.Get(), count ? *count : -1, false, type, data);
+        if (!element) return ReadTextValue(open.Get(), count ? *count : -1, nullptr, type, data);
         if (!count) return ReadOne(open.Get(), type, data, form);
         return ReadArrayOfElements(open.Get(), element, count, nDims, type, data, form);
     };

@@ -18,6 +18,8 @@ struct FileRefNumInfo {
     uint32_t record = 0;       // the next record of a data log
     uint32_t dataVersion = 0;  // the version of a data log's records
     uint64_t context = 0;      // the application context with the classes of objects in them
+    // Where a converted text ended with a carriage return: a line feed there is the second half of its line end.
+    uint64_t afterReturn = 0;
     uint16_t access = 0;
     TDImpPtr logType;  // the type of a data log's records, once somebody has asked for it, and where they begin
     uint64_t logStart = 0;

@@ -1,7 +1,5 @@
 #include "execsupp/FileText.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -101,7 +99,17 @@ MgErr StoreLines(const Lines& lines, const TDImpPtr& type, UHandle* array) {
     return kErrNone;
 }
 
-MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, const TDImpPtr& type, void* data) {
+void SkipLineFeed(File file) {
+    char next = '\n';
+    size_t got = 0;
+    ReadFromFile(file, &next, 1, &got);
+    if (next != '\n') FMSeek64(file, -1, kFromCurrent);
+}
+
+MgErr ReadText(const OpenFile& open, const int32_t* count, bool lines, bool convertEOL, const TDImpPtr& type,
+               void* data) {
+    const File file = open.Get();
+    if (lines && open->afterReturn && open->afterReturn == open.Position()) SkipLineFeed(file);
     if (lines && count) {
         if (!type.IsArray() || type.NumDims() != 1 || !GetEltTDRFromContainer(type).IsString()) return kErrBadArg;
         Lines read;
@@ -112,7 +120,7 @@ MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, con
             plain, type, data, [&](void* array) { return StoreLines(read, plain, static_cast<UHandle*>(array)); });
         return stored ? stored : err;
     }
-    if (!lines) return ReadTextValue(file, count ? *count : -1, convertEOL, type, data);
+    if (!lines) return ReadTextValue(file, count ? *count : -1, convertEOL ? &open->afterReturn : nullptr, type, data);
     if (!type.IsString()) return kErrBadArg;
     std::string line;
     const MgErr err = ReadTextLine(file, &line);
@@ -163,23 +171,19 @@ MgErr ReadTextBytes(File file, int32_t count, LStrHandle* text) {
     return got < wanted ? kErrEOF : kErrNone;
 }
 
-// Whether a carriage return stands in front of the last bytes that were read. False for a device.
-static bool FollowReturn(File file, size_t count) {
-    uint64_t end;
-    char before;
-    return !FMTell64(file, &end) && end > count &&
-           pread(FDescriptor(file), &before, 1, static_cast<off_t>(end - count) - 1) == 1 && before == '\r';
-}
-
-MgErr ReadTextValue(File file, int32_t count, bool convertEOL, const TDImpPtr& type, void* data) {
+MgErr ReadTextValue(File file, int32_t count, uint64_t* afterReturn, const TDImpPtr& type, void* data) {
     if (!type.IsString()) return kErrBadArg;
     return FillPlainly(GetStringTDR(), type, data, [&](void* value) {
         auto* const text = static_cast<LStrHandle*>(value);
         const MgErr err = ReadTextBytes(file, count, text);
-        if (!convertEOL || (err && err != kErrEOF)) return err;
+        if (!afterReturn || (err && err != kErrEOF)) return err;
         std::string_view read = TextOf(*text);
-        if (read.starts_with('\n') && FollowReturn(file, read.size()))
-            read.remove_prefix(1);  // the second half of a line end that lies across two pieces
+        uint64_t end = 0;  // stays so for a device
+        FMTell64(file, &end);
+        const bool isSecondHalf = read.starts_with('\n') && *afterReturn && *afterReturn == end - read.size();
+        if (read.ends_with('\r')) *afterReturn = end;
+        if (isSecondHalf)
+            read.remove_prefix(1);
         else if (read.find('\r') == std::string_view::npos)
             return err;
         const MgErr stored = SetText(text, NativeLineEnds(read));
@@ -242,7 +246,7 @@ MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, int32_t li
         err = source.Error();
         if (!err) {
             const OpenFile open(source.Refnum());
-            err = open ? TryMgErr([&] { return ReadText(open.Get(), count, lines, convertEOL, type, data); })
+            err = open ? TryMgErr([&] { return ReadText(open, count, lines, convertEOL, type, data); })
                        : MgErr{kErrBadArg};
         }
         err = source.Finish(err);

@@ -95,6 +95,24 @@ TEST_F(FileText, ConvertsLineEndsThatLieAcrossTwoPieces) {
     }
 }
 
+// Such a piece may end with a whole line, and only a text has line ends.
+TEST_F(FileText, ReadsALineOrOtherDataBehindAPiece) {
+    m_folder.Write("f", "a\r\nb\r\n\r\nc");
+    const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
+    const auto read = [&](int32_t count, int32_t convert) {
+        Value text(GetStringTDR());
+        const int32_t index = count ? 0 : -1;  // 0: a line
+        EXPECT_EQ(0, FPReadText(refnum, 0, &count, !count, convert, text.Data(), &m_map, Type("string"), index, nullptr,
+                                nullptr));
+        return StrOf(text.As<LStrHandle>());
+    };
+    EXPECT_EQ("a\n", read(2, 1));
+    EXPECT_EQ("b\n", read(0, 1));
+    EXPECT_EQ("\r", read(1, 0));
+    EXPECT_EQ("\nc", read(2, 1));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 TEST_F(FileText, ReadsOnWhereItStopped) {
     m_folder.Write("f", "a\nb\nc");
     const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
