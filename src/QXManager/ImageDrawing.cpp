@@ -584,6 +584,7 @@ MgErr IDrawOffscreen(const Rect* r, WClipSave* clip) {
         } else if (!DEmptyRect(r)) {
             err = IResizePixmap(gOffscreen, gCurWind, r, 0, 0);
         }
+        IReleaseLost(&gOffscreen);  // nothing would show
         if (err) {
             IRelease(gOffscreen);
             gOffscreen = 0;

@@ -26,6 +26,13 @@
 
 static constexpr int32_t kArrow = -1;
 
+// Not for huge windows: they count from the image's corner meanwhile, and coordinates end at 32767. Nor for a host's
+// see-through ones, which take no copy of the image.
+static bool CanDrawOffscreen(const Rect& content, const Rect& outdated) {
+    constexpr int32_t kFarthest = 32000;
+    return outdated.top + RectHeight(&content) < kFarthest && outdated.left + RectWidth(&content) < kFarthest &&
+           WGetDepth(gCurWind) == WGetDepth(nullptr);
+}
 static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     constexpr uint32_t kTransparent = 0x1000000;
     constexpr int32_t kDrawAll = 4;
@@ -33,7 +40,7 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     Rect r;
     if (!extension.root || !DSectRect(&outdated, &content, &r)) return;
     ObjCoordSystemSetGPort(nullptr, nullptr, kNoPort);  // a control whose menu is open has set its own
-    const bool isOffScreen = GetSetting("#29");
+    const bool isOffScreen = GetSetting("#29") && CanDrawOffscreen(content, r);
     WClipSave clip;
     if (isOffScreen)
         IDrawOffscreen(&r, &clip);

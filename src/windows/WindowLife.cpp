@@ -65,13 +65,13 @@ bool OtherStyleUpdateWaits(WindHandle window) {
     return false;
 }
 
-// The place and size of another program's X window, without its border.
-bool GetForeignRect(unsigned long xWindow, Rect* out) {
+// The place and size of another program's X window, without its border, and its bits per pixel.
+bool GetForeignRect(unsigned long xWindow, Rect* out, unsigned* depth) {
     const IgnoreXErrors ignore;
     ::Window root, child;
     int x, y, left, top;
-    unsigned width, height, border, depth;
-    if (!XGetGeometry(gDisplay, xWindow, &root, &x, &y, &width, &height, &border, &depth) ||
+    unsigned width, height, border;
+    if (!XGetGeometry(gDisplay, xWindow, &root, &x, &y, &width, &height, &border, depth) ||
         !XTranslateCoordinates(gDisplay, xWindow, root, 0, 0, &left, &top, &child))
         return false;
     DSetRect(out, left, top, left + static_cast<int>(width), top + static_cast<int>(height));
@@ -252,7 +252,8 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     const bool onlyGetsEvents = style == kEventHandlerStyle;
     if (!onlyGetsEvents && !WStartUserInterface()) return nullptr;
     Rect global = r && !DEmptyRect(r) ? *r : Rect{0, 0, 5, 5};
-    if (xWindow && !GetForeignRect(xWindow, &global)) return nullptr;  // the other program has closed the window
+    unsigned depth = unsigned(gVisualFormat.depth);
+    if (xWindow && !GetForeignRect(xWindow, &global, &depth)) return nullptr;  // the window has been closed
     const auto window = reinterpret_cast<WindHandle>(DSNewHClr(sizeof(Wind_t)));
     if (!window) return nullptr;
     const HeldWindow held(window);
@@ -269,7 +270,7 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     StopCycler();
     w.idleRegion = DRectRgn(nullptr);
     w.contentRect = {0, 0, Height(global), Width(global)};
-    w.depth = static_cast<int16_t>(gVisualFormat.depth);
+    w.depth = static_cast<int16_t>(depth);
     w.minimumSize = kLeastSize;
     w.maximumSize = kLargestSize;
     if (!isOffscreen) MakeXWindow(window, title, global, behind, xWindow);

@@ -695,6 +695,14 @@ TEST_F(DialogThreadTest, PanelsLookTheSameWhenTheyAreDrawnOffTheScreenFirst) {
     SetSetting("#29", true);
     WInvalRect(HeapGetWindow(dialog), nullptr);
     EXPECT_TRUE(direct == PictureOf(HeapGetWindow(dialog)));
+    const Rect huge = {0, 0, 20000, 60}, end = {19900, 0, 20000, 60};
+    WSize(HeapGetWindow(dialog), &huge, 0, 0);
+    WindowsFixture::Pump();
+    WInvalRect(HeapGetWindow(dialog), &end);
+    WindowsFixture::Pump();
+    Rect now;
+    WGetContentRect(HeapGetWindow(dialog), &now);
+    EXPECT_EQ(20000, RectHeight(&now));
 }
 
 }  // namespace

@@ -842,6 +842,11 @@ TEST_F(WindowsTest, PixmapsThatTheDisplayHasNoMemoryForAreLetGo) {
     ASSERT_EQ(0, ICreatePixmap(window, &r, 0, &kept, 0));
     ASSERT_EQ(0, ICreatePixmap(window, &r, 0, &lost, 0));
     XFreePixmap(gDisplay, FindRecord(lost)->pixmap.hostPixmap);
+    const WSetupScope setup(window);
+    WClipSave clip;
+    IDrawOffscreen(&r, &clip);
+    XFreePixmap(gDisplay, gPort.drawable);
+    ICopyOffscreen(&clip, false);
     constexpr unsigned kTooWide = 40000;  // for the memory of any server
     XCreatePixmap(gDisplay, DefaultRootWindow(gDisplay), kTooWide, 1, 1);
     EXPECT_TRUE(PumpUntil([] { return !s_log.empty(); })) << "what was drawn with it is missing";
@@ -849,6 +854,9 @@ TEST_F(WindowsTest, PixmapsThatTheDisplayHasNoMemoryForAreLetGo) {
     IReleaseLost(&kept);
     EXPECT_EQ(0, lost);
     EXPECT_NE(0, kept);
+    IDrawOffscreen(&r, &clip);
+    EXPECT_EQ(kWindowImage, gPort.kind) << "what is drawn there doesn't show";
+    ICopyOffscreen(&clip, true);
     IRelease(kept);
     WDestroy(window);
 }
