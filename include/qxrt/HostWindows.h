@@ -10,8 +10,8 @@
  *         return qx->InvokeVIMethod(vi, kQXOpenPanelInWindow, 2, values, NULL);
  *     }
  *
- * - Some widgets are see-through, and so is what is made inside of them: panels can't be drawn there. A window that is
- *   made in the root window, and put into the widget by XReparentWindow before it is mapped, shows them anywhere.
+ * - Some widgets are see-through, and so is what is made inside of them: charts don't show there. A window that is made
+ *   in the root window, and put into the widget by XReparentWindow before it is mapped, shows whole panels anywhere.
  * - Opening and closing a panel waits while a dialog of the engine is open. The thread of the host's own windows
  *   shouldn't do it, since these would stand still meanwhile.
  * - A panel takes the keys when it is clicked. When a field of the host is clicked then, most window managers give them
