@@ -27,8 +27,7 @@ UsersPlace::UsersPlace(ObjectHeap* heap) {
     if (!text->IsKindOf(kNumericLabelClass)) return;
     m_isTypedNumber = text->objFlags & kTextHasChanged;
     const bool isToEnd = m_end == (*text->GetText())->cnt;
-    // Also what the format adds to a typed number, or a program to one that is selected as a whole.
-    if (isToEnd && (m_isTypedNumber || !m_start)) m_end = INT32_MAX;
+    if (isToEnd && !m_start) m_end = INT32_MAX;  // also what a program adds to a number that is selected as a whole
 }
 void UsersPlace::Return(bool afterCommand) const {
     BasicObject* const control = Control();

@@ -260,13 +260,14 @@ TEST_F(NumericThreadTest, AfterAMenuItsUserGoesOnTyping) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
     Open();
     Key(XK_Tab);
-    Type("12");
+    Type("123");
     const UsersPlace user(panel->heap);
     FinishKeyFocusEdit(panel->heap);
     user.Return();
-    Type(".5");
+    Key(XK_BackSpace);
+    Type("5");
     FinishKeyFocusEdit(panel->heap);
-    EXPECT_EQ(12.5, Value(number));
+    EXPECT_EQ(125, Value(number));
 }
 
 TEST_F(NumericThreadTest, ARunningProgramFollowsTheNumber) {
