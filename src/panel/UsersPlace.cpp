@@ -1,11 +1,14 @@
 #include "panel/UsersPlace.h"
 
+#include "QXManager/DisplayFormat.h"
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/Above.h"
@@ -25,8 +28,10 @@ UsersPlace::UsersPlace(ObjectHeap* heap) {
     if (!m_text) return;
     TGetSelection(m_text, &m_start, &m_end);
     if (!text->IsKindOf(kNumericLabelClass)) return;
-    m_isTypedNumber = text->objFlags & kTextHasChanged;
     const bool isToEnd = m_end == (*text->GetText())->cnt;
+    const LStrHandle format = static_cast<const NumericLabel*>(text)->format;
+    const bool isDate = format && FormatTextToKCode(TextOf(format)) >= kAbsoluteTimeKCode;
+    m_isTypedNumber = text->objFlags & kTextHasChanged && (isToEnd || !isDate);  // who types minutes stays there
     if (isToEnd && !m_start) m_end = INT32_MAX;  // also what a program adds to a number that is selected as a whole
 }
 void UsersPlace::Return(bool afterCommand) const {

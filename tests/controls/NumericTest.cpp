@@ -256,6 +256,19 @@ TEST_F(NumericThreadTest, AfterABoundKeyTheNextDigitsBeginANewNumber) {
     }
 }
 
+TEST_F(NumericThreadTest, WhoTypesMinutesStaysThereAfterABoundKey) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%^<%H:%M:%S>T");
+    Open();
+    Key(XK_Tab);
+    Key(XK_Right);
+    Type("30");
+    const UsersPlace user(panel->heap);
+    FinishKeyFocusEdit(panel->heap);
+    user.Return(true);
+    Key(XK_Up);
+    EXPECT_EQ(31 * 60, Value(number));
+}
+
 TEST_F(NumericThreadTest, AfterAMenuItsUserGoesOnTyping) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
     Open();

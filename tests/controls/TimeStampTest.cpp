@@ -80,6 +80,12 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     user.Return(true);  // as after a bound key
     TGetSelection(text->textRec, &start, &end);
     EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
+    Type("30");
+    const UsersPlace inMinutes(panel->heap);
+    FinishKeyFocusEdit(panel->heap);
+    inMinutes.Return(true);
+    Key(XK_Up);
+    EXPECT_EQ("2020-03-16 10:31:59", Shown());
 
     Set(2021, 1, 31, 12);
     TSetSelection(text->textRec, 6, 6);
