@@ -144,9 +144,12 @@ static void DoClick(const Click& click) {
         case kGrabAction:
             GrabObjects(click.heap, click.record);
             break;
-        case kTrackAction:
+        case kTrackAction: {
+            const bool scrolls = click.record.track.object && ScrollsBesideText(click.record);
             TrackControl(click.heap, click.path, click.record);
+            if (scrolls) GoOnTyping(click);  // a list in another element of an array has ended the edit
             break;
+        }
         case kEventAction:
             TrackTextSelection(click.heap, click.path, click.record);
             break;

@@ -183,8 +183,7 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
     return reply;
 }
 
-// Whether the press is on a scroll bar that doesn't move the text with the keys to another cell or element.
-static bool ScrollsBesideText(const ActionRecord& record) {
+bool ScrollsBesideText(const ActionRecord& record) {
     const BasicObject *const scrolled = record.track.object, *const focus = FocusOf(scrolled->heap);
     if (record.partID != kVerticalBarPart && record.partID != kHorizontalBarPart) return false;
     return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != focus && !IsOwnerOf(scrolled, focus));
