@@ -115,10 +115,12 @@ int64_t OffsetAt(time_t time) {  // local time minus universal time, in seconds
 
 // False: the system knows no such time. The result can't tell, since -1 is a valid time, the last second before 1970.
 // When clocks go back, an hour comes twice, and mktime takes the one or the other by its last answer. Here it's the
-// second, unless the fields were those of a time with the offset of the first.
+// second, unless the fields were those of a time with the offset of the first. Seconds beyond a minute pass from there.
 bool MakeTime(tm* fields, time_t* seconds) {
     const bool isOpen = fields->tm_isdst < 0;
     const int64_t known = fields->tm_gmtoff;
+    const int more = fields->tm_sec < 0 || fields->tm_sec > 59 ? fields->tm_sec : 0;
+    fields->tm_sec -= more;
     fields->tm_wday = -1;  // a marker: only a success changes it
     *seconds = mktime(fields);
     if (isOpen && fields->tm_gmtoff != known) {
@@ -129,6 +131,7 @@ bool MakeTime(tm* fields, time_t* seconds) {
         else if (next != fields->tm_gmtoff && OffsetAt(shown - next) == next)
             *seconds = shown - next;
     }
+    *seconds += more;
     return fields->tm_wday >= 0;
 }
 

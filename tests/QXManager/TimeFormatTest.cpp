@@ -60,6 +60,16 @@ TEST(TimeManager, DatesFrom1600To9999) {
     EXPECT_EQ(0, date.fraction);
 }
 
+TEST(TimeManager, SecondsOfADayPassWhenClocksGoBack) {
+    const Zone zone("Europe/Berlin");
+    for (const int32_t hours : {1, 2, 3, 24}) {
+        const QXDateRec date = {0, hours * 3600 + 1800, 0, 0, 25, 10, 2026, 0, 0, -1};
+        ATime128 time;
+        EXPECT_EQ(0, QXDateRecToATime128(&date, 0, &time));
+        EXPECT_EQ(At(2026, 10, 24, 22).seconds + date.second, time.seconds) << hours;
+    }
+}
+
 TEST(TimeManager, LocalRulesServeLaterYears) {
     const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
     EXPECT_EQ("2040-07-01 14:00:00", Text("%Y-%m-%d %H:%M:%S", At(2040, 7, 1, 12), false));
