@@ -19,6 +19,7 @@
 #include "vi/BadVI.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 
 namespace {
@@ -65,6 +66,7 @@ void VIExecutionInterface::SetVIIdle() {
     SetExecState(isBad ? m_state & ~15u : (m_state & ~uint32_t{kVIRuns}) | kVIIsIdle);
     BroadcastNotification(VINotificationEvent(kVIExecStateSetVIIdle, m_vi, old));
     SetFreeRun(false);
+    m_endsWithCallers = false;
     if (const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(m_vi)) debugger->RunHasEnded();
 }
 
@@ -127,6 +129,11 @@ MgErr VIExecutionInterface::Abort() {
     return kErrNone;
 }
 
+void VIExecutionInterface::EndWithCallers() {
+    m_endsWithCallers = m_reservedCount;
+    if (!m_endsWithCallers) Abort();
+}
+
 void VIExecutionInterface::IncDecReservedCount(int32_t delta) {
     m_reservedCount = std::max(0, m_reservedCount + delta);
 }
@@ -162,6 +169,7 @@ void VIExecutionInterface::VIIsReservedClear() {
     }
     BroadcastNotification(VINotificationEvent(kVIExecStateClearReserved, m_vi, GetExecState()));
     if (!m_reservedCount) NotifyContext(ContextOfVI(m_vi), kVIHasEnded, m_vi);
+    if (!m_reservedCount && m_endsWithCallers) EndRunForNobodyLater(*m_vi);
 }
 
 bool VIExecutionInterface::IsSubVINotReservable() const {

@@ -38,6 +38,10 @@ public:
     MgErr Go();
     MgErr Abort();                                 // kErrNotInThisState when the VI doesn't run
     void EndRights();                              // called when the run has ended
+    // For a run that nobody sees, or can end: programs that also call the VI may have left it to its work. It ends with
+    // the last of them, and at once when there is none.
+    void EndWithCallers();
+    bool EndsWithCallers() const { return m_endsWithCallers; }
     bool GetFreeRun() const { return m_freeRun; }  // whether the VI runs again and again
     void SetFreeRun(bool on);
 
@@ -64,5 +68,6 @@ private:
     uint32_t m_reservationPass = 0, m_priorityPass = 0;  // the last walks that have visited this VI
     int32_t m_reservedCount = 0;
     bool m_freeRun = false;
+    bool m_endsWithCallers = false;
     bool m_isUnreservePending = false;
 };

@@ -131,15 +131,6 @@ void CloseViewedVILater(VirtualInstrument& vi) {
     };
     PostUserProcEvent(close, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
-// Ends a program that nobody sees any more, or could end. Its viewers, whose panels have closed as well, give it up first.
-static void EndRunForNobodyLater(VirtualInstrument& vi) {
-    const auto end = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
-        if (!IsValidVI(its) || IsPanelOpen(*its)) return;
-        RunsForNobody(*its) ? AbortAndCloseVI(*its) : PostCloseVI(*its);
-    };
-    PostUserProcEvent(end, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
-}
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->GetKind() == kClipboardVI) {

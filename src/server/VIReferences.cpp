@@ -385,7 +385,7 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
         return kErrNone;
     }
     const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef), hadPanel = ref.GetFlags() & VIRef::kLoadedPanel;
-    const bool wasRun = IsRunByReference(*vi);
+    const bool wasRun = IsRunByReference(*vi) || vi->Execution().EndsWithCallers();
     {
         const VIHold hold(*vi);
         // The program that waits for the end of a started run can't stop it without the reference.
@@ -401,8 +401,7 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
             CloseVI(*vi);
     } else if (mayClose && wasRun && RunsForNobody(*vi)) {
         CloseVIAfterRun(*vi);
-        // Nobody sees the run, or can end it. But a program that also calls the VI may have left it to its work.
-        if (!IsPanelOpen(*vi) && !vi->Execution().ReservedCount()) vi->Execution().Abort();
+        if (!IsPanelOpen(*vi)) vi->Execution().EndWithCallers();
     } else if (hadPanel && !NeedsPanel(*vi)) {
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);

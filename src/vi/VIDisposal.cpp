@@ -177,6 +177,17 @@ void AbortAndCloseVI(VirtualInstrument& vi) {
     CloseVIAfterRun(vi);
     vi.Execution().Abort();
 }
+void EndRunForNobodyLater(VirtualInstrument& vi) {
+    const auto end = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+        if (!IsValidVI(its) || IsPanelOpen(*its)) return;
+        if (RunsForNobody(*its))
+            AbortAndCloseVI(*its);
+        else if (!its->Execution().IsRunning())  // who holds a run may give it up before it could be closed
+            PostCloseVI(*its);
+    };
+    PostUserProcEvent(end, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
 
 void PurgeTestSet(uint64_t context) {
     const AutoCloseOperation operation;

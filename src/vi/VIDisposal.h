@@ -31,6 +31,7 @@ void PostCloseVI(VirtualInstrument& vi);
 bool RunsForNobody(const VirtualInstrument& vi);  // nobody holds the VI, but it runs by itself
 void CloseVIAfterRun(VirtualInstrument& vi);
 void AbortAndCloseVI(VirtualInstrument& vi);
+void EndRunForNobodyLater(VirtualInstrument& vi);  // one that nobody sees any more, or could end
 
 // Ends the runs of VIs, and closes them even if they are held, with all that only they kept in memory. False: some
 // stay, because others call them, or their code doesn't end.

@@ -68,9 +68,10 @@ TEST_F(VIRunMethodsThreadTest, AWorkerThatItsLauncherAlsoCallsWorksOnWithoutARef
     EXPECT_EQ(0, VIRefRelease(worker));
     gDone = 0;
     EXPECT_TRUE(PumpUntil([] { return gDone > 2; })) << "it was aborted";
+    const uint32_t passing = Open("worker.vi");  // is closed just after the launcher's end was noticed
     EXPECT_EQ(0, VIRefRelease(launcher));
-    gGoesOn = true;
-    EXPECT_TRUE(PumpUntil([&] { return !IsInMemory("worker.vi"); }));
+    PostVIRefRelease(passing);
+    EXPECT_TRUE(PumpUntil([&] { return !IsInMemory("worker.vi"); })) << "nobody can end it any more";
 }
 
 TEST_F(VIRunMethodsThreadTest, ARunMayKeepItsReference) {
