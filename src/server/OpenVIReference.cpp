@@ -91,13 +91,15 @@ bool HasOddNames(const PathRef& path) {
     return false;
 }
 
-// True for another way to a file that an entry forbids by its name or place: a link, or /proc/self/root.
+// True for another way to a file that an entry forbids by its name or place: a link, or /proc/self/root. An entry
+// behind that one can allow the way.
 bool LeadsToForbidden(uint64_t context, Path path) {
     AutoPath file;
     if (FGetCanonicalPath(path, file.Var()) || PathRef(path).Compare(PathRef(file), PathRef::kExact)) return false;
     const VIAccessList list = BuildVIAccessList(GetContextConfig(context)->viAccess);
     const VIAccessEntry* const entry = VIAccessLookup(list, PathRef(file).ElementName(), file);
-    return entry && (entry->kindFlags == VIAccessEntry::kName || entry->kindFlags == VIAccessEntry::kPath);
+    return entry && !(entry->kindFlags & kAccessAllows) &&
+           entry > VIAccessLookup(list, PathRef(path).ElementName(), path);
 }
 
 MgErr CheckExported(uint64_t context, const std::string& name, Path path, const OpenRequest& request) {
