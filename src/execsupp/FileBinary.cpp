@@ -2,6 +2,8 @@
 #include "execsupp/FileBinary.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "execsupp/FileElements.h"
@@ -26,26 +28,40 @@ bool IsPlainArray(const TDImpPtr& type) {
 }
 
 // Collects the errors of one routine's writes. For a file without buffers they depend on the size of the write that
-// failed.
+// failed. Small pieces are written together: who follows the file meanwhile finds a text with its size, or neither.
 class Writer {
 public:
     Writer(OpenFile& file, MagicCookie refnum) : m_file(file), m_refnum(refnum), m_start(file.Position()) {}
     bool Write(const void* bytes, size_t count) {
-        if (!m_error)
-            m_error =
-                UnbufferedIOError(WriteToFile(m_file.Get(), bytes, count), m_refnum, static_cast<int64_t>(count), true);
+        if (count > sizeof m_held - m_heldSize) WriteHeld();
+        if (count > sizeof m_held) return WriteOut(bytes, count);
+        std::memcpy(m_held + m_heldSize, bytes, count);
+        m_heldSize += count;
         return !m_error;
     }
     void Fail(MgErr err) {
         if (!m_error) m_error = err;
     }
-    MgErr Finish() { return m_error = m_file.Written(m_error, m_start); }
+    MgErr Finish() {
+        WriteHeld();
+        return m_error = m_file.Written(m_error, m_start);
+    }
 
 private:
+    void WriteHeld() { WriteOut(m_held, std::exchange(m_heldSize, 0)); }
+    bool WriteOut(const void* bytes, size_t count) {
+        if (!m_error)
+            m_error =
+                UnbufferedIOError(WriteToFile(m_file.Get(), bytes, count), m_refnum, static_cast<int64_t>(count), true);
+        return !m_error;
+    }
+
     OpenFile& m_file;
     const MagicCookie m_refnum;
     const uint64_t m_start;
     MgErr m_error = kErrNone;
+    uint8_t m_held[8192];
+    size_t m_heldSize = 0;
 };
 
 void WriteText(Writer& out, const TDImpPtr& type, const void* data, bool sizes, const Endianizer* order) {

@@ -136,13 +136,20 @@ MgErr WriteString(File file, std::string_view text, bool convertEOL) {
     return WriteToFile(file, converted.data(), converted.size());
 }
 
+// Writes whole lines at a time: who follows the file meanwhile would take a part for a line, and its end for another.
 MgErr WriteStrings(File file, const TDImpPtr& type, UHandle array, bool convertEOL) {
     const int32_t count = array ? *reinterpret_cast<int32_t*>(*array) : 0;
+    std::string lines;
     for (int32_t i = 0; i < count; i++) {
-        const LStrHandle text = reinterpret_cast<LStrHandle*>(ArrayElts(type, array))[i];
-        MgErr err = WriteString(file, TextOf(text), convertEOL);
-        if (!err) err = FMWriteEOL(file);
-        if (err) return err;
+        const std::string_view text = TextOf(reinterpret_cast<LStrHandle*>(ArrayElts(type, array))[i]);
+        if (convertEOL && text.find('\r') != std::string_view::npos)
+            lines += NativeLineEnds(text);
+        else
+            lines += text;
+        lines += '\n';
+        if (lines.size() < kFirstRoom && i + 1 < count) continue;
+        if (const MgErr err = WriteToFile(file, lines.data(), lines.size())) return err;
+        lines.clear();
     }
     return kErrNone;
 }

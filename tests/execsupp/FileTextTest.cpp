@@ -113,6 +113,20 @@ TEST_F(FileText, ReadsALineOrOtherDataBehindAPiece) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+// Otherwise the next line would be joined to one whose end found no room, and who follows a file would find two lines.
+TEST_F(FileText, WritesALineTogetherWithItsEnd) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    const MagicCookie refnum = Open("disk/f");
+    const uint32_t type = Type("array string");
+    TextArray first({1}, {""}), line({1}, {"a line."});
+    EXPECT_EQ(0, FPWriteText(refnum, 0, first.Var(), &m_map, type, nullptr, 0));
+    while (!FPWriteText(refnum, 0, line.Var(), &m_map, type, nullptr, 0)) {
+    }
+    EXPECT_EQ(9, RTFPClose(refnum));
+    EXPECT_EQ(65536u - 7, std::filesystem::file_size(m_folder / "disk/f"));
+}
+
 TEST_F(FileText, ReadsOnWhereItStopped) {
     m_folder.Write("f", "a\nb\nc");
     const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
