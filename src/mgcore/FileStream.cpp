@@ -366,6 +366,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     *done = count;
     if (!isFirst) return 0;
     m_isDirty = true;
+    if (*m_openings != 1) FlushLocked();  // who has just opened the file may have found nothing to write out
     WakeWriter();
     return 0;
 }
