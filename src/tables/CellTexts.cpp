@@ -13,13 +13,14 @@ void AddCellText(std::string_view cell, std::string* out) {
 }
 
 // Reads a cell in quotes at the beginning of the text. Answers how long it is there; 0 when the cell needs no quotes,
-// since then they are part of it. A quote alone is a ditto mark, although some cells begin with a tab or line end.
+// since then they are part of it. A quote alone is a ditto mark: what seems to be quoted then reaches into other cells.
 static size_t ReadQuoted(std::string_view text, std::string* cell) {
-    if (!text.starts_with('"') || text.find_first_of("\t\n") == 1) return 0;
+    if (!text.starts_with('"') || text.starts_with("\"\t")) return 0;
     for (size_t i = 1; i < text.size(); i++) {
         if (text[i] == '"' && !text.substr(++i).starts_with('"')) {
             const bool isWhole = i == text.size() || text[i] == '\t' || text[i] == '\n';
-            return isWhole && cell->find_first_of("\t\r\n\"") != cell->npos ? i : 0;
+            const bool isDitto = cell->starts_with('\n') && (cell->ends_with('\n') || cell->find('\t') != cell->npos);
+            return isWhole && !isDitto && cell->find_first_of("\t\r\n\"") != cell->npos ? i : 0;
         }
         *cell += text[i];
     }

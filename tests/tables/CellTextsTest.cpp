@@ -19,6 +19,8 @@ TEST(CellTextsTest, SpreadsheetsGetAndGiveCellsWithTabsAndLineEnds) {
     EXPECT_EQ((Rows{{"Anna", "Rome", "24\""}, {"Bert", "\"", "27\""}, {"Carl", "\"", "\""}}),
               CellsByRow("Anna\tRome\t24\"\nBert\t\"\t27\"\nCarl\t\"\t\""))
         << "ditto marks";
+    EXPECT_EQ((Rows{{"\nname", "5"}, {"a", "\n\n\"b\""}}), CellsByRow("\"\nname\"\t5\na\t\"\n\n\"\"b\"\"\"\n"))
+        << "cells that begin with an empty line";
     EXPECT_EQ((Rows{{"5"}, {"6", ""}, {"7"}}), CellsByRow("5\t\n6\t\t\n7\t")) << "exported, or from older versions";
 }
 
