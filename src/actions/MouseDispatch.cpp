@@ -145,7 +145,7 @@ static void DoClick(const Click& click) {
             GrabObjects(click.heap, click.record);
             break;
         case kTrackAction: {
-            const bool scrolls = click.record.track.object && ScrollsBesideText(click.record);
+            const bool scrolls = click.record.track.object && ScrollsBesideText(click.record, click.before.Control());
             TrackControl(click.heap, click.path, click.record);
             if (scrolls) GoOnTyping(click);  // a list in another element of an array has ended the edit
             break;

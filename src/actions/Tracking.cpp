@@ -183,10 +183,10 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
     return reply;
 }
 
-bool ScrollsBesideText(const ActionRecord& record) {
-    const BasicObject *const scrolled = record.track.object, *const focus = FocusOf(scrolled->heap);
+bool ScrollsBesideText(const ActionRecord& record, const BasicObject* text) {
+    const BasicObject* const scrolled = record.track.object;
     if (record.partID != kVerticalBarPart && record.partID != kHorizontalBarPart) return false;
-    return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != focus && !IsOwnerOf(scrolled, focus));
+    return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != text && !IsOwnerOf(scrolled, text));
 }
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     BasicObject* const object = record.track.object;
@@ -196,7 +196,8 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     }
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
     const auto isThere = [&] { return root && followed; };  // programs and handlers may close the panel
-    if (FocusOf(object->heap) != object && !ScrollsBesideText(record)) CommitHeapKeyFocus(object->heap);
+    const BasicObject* const focus = FocusOf(object->heap);
+    if (focus != object && !ScrollsBesideText(record, focus)) CommitHeapKeyFocus(object->heap);
     if (!isThere()) return;
     const WindHandle window = HeapGetWindow(heap);
     if (!window || (record.event.what == weMouseDown && WTrackingWindow())) return;
