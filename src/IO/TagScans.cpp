@@ -81,8 +81,8 @@ static std::shared_ptr<LibraryNews> AskLibrary(SessionKind kind, TagList& list, 
                 const MgErr err = (kind == kIVISessions ? VGetIVIListRMSesn : VGetVisaListRMSesn)(&session);
                 news->hasLibrary = err >= 0 && session;
                 news->hasChanged = news->hasLibrary && HaveResourcesChanged(session);
-                news->wasSearched = news->hasLibrary && (searches || news->hasChanged);
-                if (news->wasSearched)
+                news->wasSearched = searches || news->hasChanged;
+                if (news->hasLibrary && news->wasSearched)
                     TryMgErr([&] { news->isWhole = FindResources(session, selection, &news->names); });
                 __atomic_store_n(&news->isThere, true, __ATOMIC_RELEASE);
             };
@@ -95,7 +95,7 @@ static std::shared_ptr<LibraryNews> AskLibrary(SessionKind kind, TagList& list, 
         if (list.isSearching) return nullptr;
         while (!isThere()) usleep(kPauseUs);
         const std::shared_ptr<LibraryNews> news = std::exchange(its, nullptr);
-        if (!searches || news->wasSearched || !news->hasLibrary) return news;
+        if (!searches || news->wasSearched) return news;
     }
 }
 
@@ -163,7 +163,7 @@ bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
     // Without the library there may still be sessions that others have opened.
     if (!news->hasLibrary) return HaveSessionsChanged(list) && Finish(list, filter);
     if (news->hasChanged) gVisaChanges++;
-    if (!filter.rescan && list.resourcesSeen == gVisaChanges) return HaveSessionsChanged(list) && Finish(list, filter);
+    if (!news->wasSearched) return HaveSessionsChanged(list) && Finish(list, filter);
     list.resourcesSeen = news->isWhole ? gVisaChanges : 0;  // otherwise the next search finds the rest
     TryMgErr([&] {
         list.entries.clear();
@@ -179,7 +179,7 @@ bool ScanIVINames(TagList& list, const TagListFilter& filter) {
     const auto news = AskLibrary(kIVISessions, list, filter, filter.rescan || list.resourcesSeen != gIVIChanges);
     if (!news) return false;
     if (gIVIWasScanned && news->hasChanged) gIVIChanges++;
-    if (!filter.rescan && list.resourcesSeen == gIVIChanges) return HaveSessionsChanged(list) && Finish(list, filter);
+    if (!news->wasSearched) return HaveSessionsChanged(list) && Finish(list, filter);
     if (gIVIWasScanned) IviIniReloadConfiguration();
     gIVIWasScanned = true;
     list.resourcesSeen = gIVIChanges;

@@ -249,13 +249,26 @@ protected:
         const uint32_t all = 0x2008;
         EXPECT_EQ(0, attributes->SetAttribute("displayFilter", &all, GetUInt32TDR()));
         query.attributes = attributes;
+        void* const library = dlopen("libvisa.so", RTLD_NOW | RTLD_NOLOAD);
+        searchHangs = static_cast<bool*>(dlsym(library, "visaSearchHangs"));
+        newInstrument = static_cast<const char**>(dlsym(library, "visaNewInstrument"));
+        dlclose(library);
     }
     ~TagScansTest() override {
+        *newInstrument = nullptr;
         QxVariantDestroy(attributes);
         VisaMgrShutdown();
         GetRefObjListService()->Release();
     }
+    void LetSearchesHang(bool hang) { __atomic_store_n(searchHangs, hang, __ATOMIC_RELAXED); }
+    bool WaitForName(const std::string& name) {
+        const uint32_t end = MilliSecs() + 20000;
+        while (Names().find(name) == std::string::npos && MillisecCmp(end, MilliSecs()) > 0) WMainLoop(false);
+        return Names().find(name) != std::string::npos;
+    }
     QxVariant* attributes;
+    bool* searchHangs;
+    const char** newInstrument;
 };
 
 TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
@@ -291,20 +304,28 @@ TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
 
 // Looking for instruments may take long, and one that hangs keeps the library.
 TEST_F(TagScansTest, PanelsDontWaitForASearch) {
-    void* const library = dlopen("libvisa.so", RTLD_NOW | RTLD_NOLOAD);
-    ASSERT_TRUE(library);
-    auto* const searchHangs = static_cast<bool*>(dlsym(library, "visaSearchHangs"));
-    ASSERT_TRUE(searchHangs);
-    __atomic_store_n(searchHangs, true, __ATOMIC_RELAXED);
+    LetSearchesHang(true);
     const uint32_t start = MilliSecs();
     EXPECT_EQ(2, RequestTagNames(query, 0));
     for (int i = 0; i < 20; i++) WMainLoop(false);
     EXPECT_EQ(2, RequestTagNames(query, 0));
     EXPECT_GT(4000u, MilliSecs() - start);
     EXPECT_EQ("", Names());
-    __atomic_store_n(searchHangs, false, __ATOMIC_RELAXED);
-    const uint32_t end = MilliSecs() + 20000;
-    while (Names().empty() && MillisecCmp(end, MilliSecs()) > 0) WMainLoop(false);
-    EXPECT_EQ(0u, Names().find("GPIB0::7::INSTR|"));
-    dlclose(library);
+    LetSearchesHang(false);
+    EXPECT_TRUE(WaitForName("GPIB0::7::INSTR"));
+}
+
+TEST_F(TagScansTest, ALongSearchFindsWhatWasSwitchedOn) {
+    LoadTestLibrary("libiviconfig_qx.so");
+    for (const char* const tagClass : {"VISA", "IVI"}) {
+        query.tagClass = tagClass;
+        *newInstrument = nullptr;
+        EXPECT_EQ(0, RequestTagNames(query, 0));
+        *newInstrument = "USB0::new::INSTR";
+        LetSearchesHang(true);
+        EXPECT_EQ(0, RequestTagNames(query, NameProvider::kSearchAgain));
+        EXPECT_EQ(std::string::npos, Names().find("USB0")) << "the last names stay meanwhile";
+        LetSearchesHang(false);
+        EXPECT_TRUE(WaitForName("USB0::new::INSTR")) << tagClass;
+    }
 }

@@ -261,6 +261,8 @@ VISA(viStatusDesc)(ViSession, ViStatus status, char* text) {
 
 extern "C" [[gnu::visibility("default")]] bool visaSearchHangs;
 bool visaSearchHangs = false;  // as long as a test says so
+extern "C" [[gnu::visibility("default")]] const char* visaNewInstrument;
+const char* visaNewInstrument = nullptr;  // a test has switched it on
 VISA(viFindRsrc)(ViSession, const char* pattern, ViSession* list, uint32_t* count, char* name) {
     while (__atomic_load_n(&visaSearchHangs, __ATOMIC_RELAXED))
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -268,6 +270,7 @@ VISA(viFindRsrc)(ViSession, const char* pattern, ViSession* list, uint32_t* coun
     List found;
     for (const char* each : kNames)
         if (!std::strncmp(pattern, "?*", 2) || !std::strcmp(pattern, each)) found.names.push_back(each);
+    if (visaNewInstrument) found.names.push_back(visaNewInstrument);
     if (found.names.empty()) return kNotFound;
     std::strcpy(name, found.names[0].c_str());
     *count = uint32_t(found.names.size());
