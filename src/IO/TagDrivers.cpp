@@ -64,7 +64,7 @@ static std::string TagDriverLibraryPath(const std::string& tagClass) {
 }
 
 static void LoadTagDriver(TagDriver& driver, const std::string& path) {
-    if (path.empty() || LoadExternalLib(path.c_str(), &driver.library, nullptr)) {
+    if (LoadExternalLib(path.c_str(), &driver.library, nullptr)) {
         driver.library = nullptr;
         return;
     }
@@ -107,13 +107,16 @@ bool TagDriverNameProvider::Knows(uint64_t context, const std::string& tagClass)
     const MgErr err = TryMgErr([&] {
         const std::lock_guard hold(gMutex);
         if (FindDriver(tagClass)) return;
+        const std::string path = TagDriverLibraryPath(tagClass);
+        if (path.empty()) return;  // it may be registered or installed later
         TagDriver driver{};
         driver.tagClass = tagClass;
-        LoadTagDriver(driver, TagDriverLibraryPath(tagClass));
+        LoadTagDriver(driver, path);
         if (!driver.library && tagClass == "pzTerminal") LoadTagDriver(driver, TagDriverLibraryPath("PlivexTerminal"));
         Drivers().push_back(driver);
     });
-    if (err || !FindDriver(tagClass)->library) return false;
+    const TagDriver* const found = FindDriver(tagClass);
+    if (err || !found || !found->library) return false;
     QxVariant* out = nullptr;
     const MgErr answer = GetInfo({context, tagClass}, 0, nullptr, &out);
     QxVariantDestroy(out);

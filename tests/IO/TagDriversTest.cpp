@@ -12,10 +12,11 @@ protected:
 };
 
 TEST_F(TagDriversTest, AClassHasTheLibraryOfItsKind) {
+    TagDriverNameProvider* const drivers = TagDriverNameProvider::Instance();
+    EXPECT_FALSE(drivers->Knows(0, "Lamp")) << "it is registered later";
     SesnKindInfo info;
     info.SetLibrary(std::filesystem::path(Library()).replace_filename("lampnames.so"));
     EXPECT_EQ(0, GMDefineKindClass(MakeSesnKindId(kRefnumUserDefinedTag, "Lamp", ""), info));
-    TagDriverNameProvider* const drivers = TagDriverNameProvider::Instance();
     ASSERT_TRUE(drivers->Knows(0, "Lamp"));
     EXPECT_FALSE(drivers->Knows(0, "Chair"));
     EXPECT_FALSE(drivers->Knows(0, std::string(32, 'x')));
