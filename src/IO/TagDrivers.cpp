@@ -6,6 +6,7 @@
 #include "IO/Above.h"
 #include "context/Above.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -133,6 +134,7 @@ static Answer Forward(const NameQuery& query, Answer (*TagDriver::*function)(uin
                       Answer missing, Arguments... arguments) {
     const TagDriver* const driver = FindDriver(query.tagClass);
     if (!driver || !driver->library || !(driver->*function)) return missing;
+    const KeptFloatControls kept;
     return (driver->*function)(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), arguments...);
 }
 MgErr TagDriverNameProvider::GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) {
@@ -157,13 +159,16 @@ MgErr TagDriverNameProvider::DoAction(const NameQuery& query, uint32_t control, 
                                       QxVariant** out) {
     return Forward(query, &TagDriver::doAction, MgErr{5}, control, query.attributes, kind, in, out);
 }
-void TagDriverNameProvider::ReleasingIOControlNameList(const NameQuery& query) {
+
+static void TellOfRelease(const NameQuery& query, void (*TagDriver::*function)(uint32_t, ConstPStr, uint32_t)) {
     const TagDriver* const driver = FindDriver(query.tagClass);
-    if (driver && driver->library && driver->releasingNames)
-        driver->releasingNames(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), 0);
+    if (!driver || !driver->library || !(driver->*function)) return;
+    const KeptFloatControls kept;
+    (driver->*function)(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), 0);
+}
+void TagDriverNameProvider::ReleasingIOControlNameList(const NameQuery& query) {
+    TellOfRelease(query, &TagDriver::releasingNames);
 }
 void TagDriverNameProvider::ReleasingAppRef(const NameQuery& query) {
-    const TagDriver* const driver = FindDriver(query.tagClass);
-    if (driver && driver->library && driver->releasingApplication)
-        driver->releasingApplication(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), 0);
+    TellOfRelease(query, &TagDriver::releasingApplication);
 }

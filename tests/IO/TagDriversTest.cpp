@@ -1,5 +1,7 @@
 #include "IO/TagDrivers.h"
 
+#include <cfenv>
+
 #include "IO/Instruments.h"
 #include "IO/TagClassNames.h"
 #include "IO/TagList.h"
@@ -33,6 +35,8 @@ TEST_F(TagDriversTest, AClassHasTheLibraryOfItsKind) {
     EXPECT_EQ(4, GetNameMenuItems(query, 0, 0, &items));
     EXPECT_EQ(7, drivers->GetInfo(query, 0, nullptr, &answer));
     EXPECT_EQ(5, DoNameAction(query, 0, 0, nullptr, &answer));
+    drivers->ReleasingIOControlNameList(query);
+    EXPECT_EQ(FE_TONEAREST, std::fegetround()) << "the engine's numbers stay as they were";
 }
 
 class IVINamesTest : public InstrumentTest {
