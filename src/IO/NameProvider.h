@@ -41,6 +41,7 @@ struct NameQuery {
     std::string tagClass;
     const QxVariant* attributes = nullptr;  // as in TagVariants.h; may be null
     bool takesLater = false;                // the caller asks again when the names aren't there soon
+    uint64_t client = 0;                    // who has kept the names of the last answer; 0: nobody
 };
 
 class NameProvider {

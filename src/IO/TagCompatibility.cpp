@@ -67,6 +67,7 @@ MgErr TagCompatibilityNameProvider::GetIOControlNames(const NameQuery& query, ui
     if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, query.tagClass.c_str(), mode, &filter))
         return kErrNotFound;
     filter.takesLater = query.takesLater;
+    filter.client = query.client;
     const TagListLock hold;
     TagList* list = nullptr;
     if (const MgErr status = GetCurrentTagList(query.context, filter, true, &list)) return status;
@@ -128,6 +129,7 @@ MgErr TagCompatibility_GetOpenSessions(const NameQuery& query, uint32_t mode, LS
     if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, sessions, mode, &filter))
         return kErrNotFound;
     filter.bits |= TagListFilter::kShowAll;
+    filter.client = TagListFilter::kHosts;
     const TagListLock hold;
     TagList* list = nullptr;
     if (const MgErr status = GetCurrentTagList(query.context, filter, true, &list)) return status;
@@ -167,10 +169,8 @@ MgErr TagListNamesForControl(uint64_t context, uint32_t kind, const TagVariantUs
     filter.kind = kind;
     const TagListLock hold;
     TagList* list = nullptr;
-    const MgErr status = GetCurrentTagList(context, filter, rescan, &list);
+    GetCurrentTagList(context, filter, rescan, &list);
     if (!list) return 2;
-    // The control that wants the menu hasn't got the new names yet.
-    if (status != NameProvider::kNamesUnchanged) list->ForgetServed();
     MgErr err = LStrArraySetSize(names, int32_t(list->entries.size()));
     for (size_t i = 0; !err && i < list->entries.size(); i++)
         err = StdStringToLStrHandleSafe(list->entries[i].name, &(**names)->elt[i]);

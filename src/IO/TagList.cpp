@@ -214,6 +214,7 @@ uint32_t TagList::SymbolOf(const TagListEntry& entry) const {
 // Which clients have the current entries.
 
 bool TagList::Serve(const TagListFilter& wanted) {
+    if (!wanted.client) return true;
     const bool isNew = std::none_of(m_served.begin(), m_served.end(),
                                     [&wanted](const TagListFilter& each) { return each.IsSame(wanted); });
     if (isNew) TryMgErr([&] { m_served.push_back(wanted); });

@@ -25,9 +25,11 @@ struct TagListFilter {
     int32_t subTypeClass = -1, device = -1;
     uint32_t rescan = 0;
     bool takesLater = false;  // the client takes names that aren't there soon at a later question
+    uint64_t client = 0;      // who keeps the names until the next question; 0: nobody, who gets them each time
+    static constexpr uint64_t kHosts = UINT64_MAX;
     bool IsSame(const TagListFilter& other) const {
         return kind == other.kind && typeClass == other.typeClass && bits == other.bits &&
-               subTypeClass == other.subTypeClass && device == other.device;
+               subTypeClass == other.subTypeClass && device == other.device && client == other.client;
     }
 };
 MgErr MakeTagListFilter(const QxVariant* attributes, const char* tagClass, uint32_t mode, TagListFilter* filter);

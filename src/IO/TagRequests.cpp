@@ -45,7 +45,7 @@ struct TagRequest {
     bool hasNames = false;  // the names of the last answer stay valid
     bool isAsking = false;
     bool isPurged = false;
-    NameQuery Query() const { return {context, tagClass, attributes, true}; }
+    NameQuery Query() const { return {context, tagClass, attributes, true, number}; }
 };
 static std::vector<std::shared_ptr<TagRequest>>& Requests() {
     static auto* const requests = new std::vector<std::shared_ptr<TagRequest>>;

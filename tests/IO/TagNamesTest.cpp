@@ -302,6 +302,26 @@ TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
     EXPECT_EQ(found + "|#-1|#3", Names());
 }
 
+TEST_F(TagScansTest, EachControlAndProgramGetsTheNames) {
+    QxVariant others;  // tells something that the search doesn't look at
+    const uint32_t all = 0x2008, number = 7;
+    EXPECT_EQ(0, others.SetAttribute("displayFilter", &all, GetUInt32TDR()));
+    EXPECT_EQ(0, others.SetAttribute("other", &number, GetUInt32TDR()));
+    for (const char* const found : {"GPIB0::7::INSTR", "USB0::new::INSTR"}) {
+        query.attributes = attributes;
+        EXPECT_EQ(0, RequestTagNames(query, NameProvider::kSearchAgain));
+        query.attributes = &others;
+        EXPECT_EQ(0, RequestTagNames(query, NameProvider::kIfChanged));
+        EXPECT_NE(std::string::npos, Names().find(found));
+        *newInstrument = "USB0::new::INSTR";
+    }
+    for (int round = 0; round < 2; round++) {
+        TagNames names;
+        EXPECT_EQ(0, RequestNames(query, NameProvider::kIfChanged, &names)) << "a program keeps none";
+        EXPECT_NE(std::string::npos, Shown(names).find("USB0::new::INSTR"));
+    }
+}
+
 // Looking for instruments may take long, and one that hangs keeps the library.
 TEST_F(TagScansTest, PanelsDontWaitForASearch) {
     LetSearchesHang(true);
