@@ -294,8 +294,10 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
         *static_cast<SubStringRec*>(destination) = {text ? (*text)->str : nullptr, length, 1};
         return kErrNone;
     }
-    if (destinationType.IsRCRefnum())  // the text names the object; other refnums have no room for a name
-        return text ? FindTagRefnum(destinationType, *text, destination) : MgErr{kErrNone};
+    if (destinationType.IsRCRefnum()) {  // the text names the object; other refnums have no room for a name
+        static const LStr kNoName{};
+        return FindTagRefnum(destinationType, text ? *text : &kNoName, destination);
+    }
     return TDStringBaseImp::CopyDataConvertCore(destinationType, source, destination, options);
 }
 

@@ -160,6 +160,16 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     std::string read;
     text.value.GetString(&read);
     EXPECT_EQ("", read) << "the menu is for the refnum";
+
+    text.value.SetString("task");
+    text.Write(refnum, {kName});
+    ClickAt(30, 10);
+    SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+    Key(XK_BackSpace);
+    Key(XK_KP_Enter);
+    text.Read(refnum, {kName});
+    text.value.GetString(&read);
+    EXPECT_EQ("", read) << "its user has deleted the name";
     GetRefObjListService()->Release();
 }
 

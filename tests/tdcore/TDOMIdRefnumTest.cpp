@@ -167,6 +167,9 @@ TEST_F(TDOMIdRefnumTest, TextsNameSessionsAndNothingElse) {
     uint64_t session = 0;
     EXPECT_EQ(0, GetStringTDR().CopyDataConvert(Refnum(kRefnumVisa), &text, &session));
     EXPECT_EQ(Named(Refnum(kRefnumVisa), "task"), session);
+    const LStrHandle empty = nullptr;
+    EXPECT_EQ(0, GetStringTDR().CopyDataConvert(Refnum(kRefnumVisa), &empty, &session));
+    EXPECT_EQ(0u, session);
     uint32_t queue[] = {1, 2};  // the second is another value
     EXPECT_EQ(kErrBadArg, GetStringTDR().CopyDataConvert(Refnum(kRefnumQueue), &text, queue));
     EXPECT_TRUE(queue[0] == 1 && queue[1] == 2);
