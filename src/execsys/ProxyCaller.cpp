@@ -30,6 +30,7 @@
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDBlock.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/DSTM.h"
 #include "vi/Clones.h"
@@ -51,6 +52,19 @@ uint32_t DimensionsOf(const TDImpPtr& type) {
 
 int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) {
     return NormalVIRunProc(proxy, element);
+}
+
+// The terminal in whose memory a callee leaves a terminal's value: what it passes through it mostly leaves in that of the
+// input. A damaged pane may name one that doesn't exist.
+uint32_t PlaceOfValue(const TDImpPtr& pane, uint32_t terminal) {
+    for (uint32_t steps = 0; steps < pane.NumElts() && FunctionEltHas(pane, terminal, kPtabInPlace); steps++)
+        terminal = FunctionEltInPlaceIndex(pane, terminal);
+    return terminal;
+}
+bool IsWrittenTo(const TDImpPtr& pane, uint32_t input) {
+    bool is = FunctionEltHas(pane, input, kPtabOverwritten);
+    for (uint32_t i = 0; i < pane.NumElts() && !is; i++) is = i != input && PlaceOfValue(pane, i) == input;
+    return is;
 }
 
 }  // namespace
@@ -252,9 +266,12 @@ MgErr ProxyCaller::CallAsRoot() {
     return Call();
 }
 
-// Tells the callee where its terminals find each value.
-void ProxyCaller::BindTerminals() {
+// Tells the callee where its terminals find each value. Where it writes to an input that isn't given it gets a copy of
+// its control's value, as if that were given.
+MgErr ProxyCaller::BindTerminals() {
     DSHeader* const callee = Callee();
+    const TDImpPtr& pane = callee->vi->Settings().conPaneType;
+    MgErr err = kErrNone;
     ParamTable* const table = m_space->Header()->paramTable;
     for (int32_t i = 0; i < table->count; i++) {
         const ParamTable::Entry& given = GivenValues()->Entries()[i];
@@ -262,31 +279,50 @@ void ProxyCaller::BindTerminals() {
     }
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
         if (control->conNum < 0 || control->conNum >= table->count) continue;
-        ParamTable::Entry& entry = table->Entries()[control->conNum];
-        if (void* const own = CalleesValue(callee, static_cast<uint32_t>(control->conNum));
-            own && entry.flags & kIsCallees)
+        const auto terminal = static_cast<uint32_t>(control->conNum);
+        const TDImpPtr& type = Type(control->conNum);
+        ParamTable::Entry& entry = table->Entries()[terminal];
+        void* const own = entry.flags & kIsCallees ? CalleesValue(callee, terminal) : nullptr;
+        if (own && entry.data && IsWrittenTo(pane, terminal) && HasSameLayout(DCOValueType(callee, *control), type)) {
+            if (const MgErr failed = type.CopyData(own, entry.data)) err = failed;
+            entry.flags = 0;
+        } else if (own) {
             entry.data = own;
+        }
         if (!control->storageOffset || !entry.data) continue;
         const uint32_t slices = kValues + static_cast<uint32_t>(table->count);
-        auto* const slice =
-            reinterpret_cast<SliceRec*>(m_space->Value(slices + static_cast<uint32_t>(control->conNum)));
-        MakeSliceFromHandle(Type(control->conNum), slice, *static_cast<UHandle*>(entry.data));
+        auto* const slice = reinterpret_cast<SliceRec*>(m_space->Value(slices + terminal));
+        MakeSliceFromHandle(type, slice, *static_cast<UHandle*>(entry.data));
         entry.data = slice;
     }
+    return err;
 }
 
-// Copies results back: a callee may have used less of an array than there is.
-void ProxyCaller::CopyBack() {
+// Copies results back: a callee may have used less of an array than there is, and left results in the memory of other
+// terminals. The stand-in of a VI on another machine, which has no controls, fills each output itself.
+MgErr ProxyCaller::CopyBack() {
     DSHeader* const callee = Callee();
     const ParamTable* const table = m_space->Header()->paramTable;
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
         if (!control->storageOffset || control->rank > 1 || control->conNum < 0 || control->conNum >= table->count)
             continue;
-        const ParamTable::Entry& given = GivenValues()->Entries()[control->conNum];
-        const auto* const slice = static_cast<const SliceRec*>(table->Entries()[control->conNum].data);
-        const UHandle array = given.data && !(given.flags & kIsCallees) ? *static_cast<UHandle*>(given.data) : nullptr;
+        void* const value = Value(control->conNum);
+        const ParamTable::Entry& used = table->Entries()[control->conNum];
+        const auto* const slice = static_cast<const SliceRec*>(used.data);
+        const UHandle array = value && !(used.flags & kIsCallees) ? *static_cast<UHandle*>(value) : nullptr;
         if (array && slice) *reinterpret_cast<int32_t*>(*array) = static_cast<int32_t>(slice->dims[0].size);
     }
+    const TDImpPtr& pane = callee->vi->Settings().conPaneType;
+    MgErr err = kErrNone;
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
+        if (control->conNum < 0 || control->conNum >= table->count) continue;
+        const TDImpPtr& type = Type(control->conNum);
+        void* const value = Value(control->conNum);
+        const auto place = static_cast<int32_t>(PlaceOfValue(pane, static_cast<uint32_t>(control->conNum)));
+        if (!value || place == control->conNum || place >= table->count || !HasSameLayout(Type(place), type)) continue;
+        if (const MgErr failed = type.CopyData(Value(place), value)) err = failed;
+    }
+    return err;
 }
 
 MgErr ProxyCaller::Start(Ended ended, void* argument) {
@@ -317,17 +353,17 @@ static int64_t StartProxyCall(DSHeader* proxy, QE* element, MgErr err) {
 int64_t ProxyStep(DSHeader* proxy, QE* element) {
     ProxyCaller* const caller = proxy->proxyCaller;
     if (element->stage == kStartOfProxyCall) {
-        const MgErr missing = caller->ChooseMethod();
-        if (missing) caller->m_error = missing;
-        caller->BindTerminals();
-        if (const int64_t state = StartProxyCall(proxy, element, missing)) {
+        const MgErr missing = caller->ChooseMethod(), unbound = caller->BindTerminals();
+        const MgErr err = missing ? missing : unbound;
+        if (err) caller->m_error = err;
+        if (const int64_t state = StartProxyCall(proxy, element, err)) {
             TellObservers<&ExecutionObserver::OnVIRunBegin>(element, proxy);
             return state;
         }
     } else {
         TellObservers<&ExecutionObserver::OnVIRunEnd>(element, proxy);
     }
-    caller->CopyBack();
+    if (const MgErr err = caller->CopyBack(); err && !caller->m_error) caller->m_error = err;
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);
     if (element->rAction && !caller->m_error) caller->m_error = kErrCallAborted;
     const MgErr err = caller->m_error;

@@ -57,8 +57,8 @@ private:
     void ReserveMethods(VirtualInstrument* callee);
     bool HasReserved(const VirtualInstrument* method) const;
     MgErr ChooseMethod();
-    void BindTerminals();
-    void CopyBack();
+    MgErr BindTerminals();
+    MgErr CopyBack();
 
     ParamTable* GivenValues() const;  // the second table of parameters; the first one is for the callee
     std::unique_ptr<VirtualInstrument> m_vi;

@@ -15,6 +15,7 @@
 #include "context/Contexts.h"
 #include "debugger/AlertLog.h"
 #include "execsys/LoadingPrograms.h"
+#include "execsys/MarkedPanes.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
 #include "execsys/SubVICalls.h"
@@ -167,10 +168,17 @@ int64_t Answers(DSHeader* program, QE*, int64_t) {
     Param<int32_t>(program, 1) = number;
     return kEndOfDiagram;
 }
+int64_t Barks(DSHeader* program, QE*, int64_t) {
+    Param<int32_t>(program, 2) = 2;
+    return kEndOfDiagram;
+}
+// Each method has its own memory for its results: one of them uses that of an input.
 TEST_F(ClassProgramsThreadTest, CallsFromOutsideReachTheMethodOfTheValue) {
     MadeClass animal("Animal.qxclass", {});
-    const std::vector<Terminal> terminals{{animal->InstanceTD(), false}, {GetInt32TDR(), true}};
-    LoadedVI growl(Answers<1>, terminals, {}, {}, "Speak.vi"), bark(Answers<2>, terminals, {}, {}, "Speak.vi");
+    const std::vector<Terminal> terminals{
+        {animal->InstanceTD(), false}, {GetInt32TDR(), true}, {GetInt32TDR(), false}};
+    LoadedVI growl(Answers<1>, terminals, {}, {}, "Speak.vi"), bark(Barks, terminals, {}, {}, "Speak.vi");
+    MarkTerminals(bark, {0, kPtabOutput | kPtabInPlace | 2, 0});
     growl.vi.Settings().interfaceType = DynamicPane();
     growl.Init();
     bark.Init();

@@ -15,6 +15,7 @@
 #include "execsys/CodeBlocks.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/LeakReport.h"
+#include "execsys/MarkedPanes.h"
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
 #include "mgcore/MGAppInterface.h"
@@ -539,6 +540,72 @@ TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     EXPECT_EQ(0, ReadDCOTransferData(proxy->Callee(), 0, shown.Var(), kReadAlways, nullptr, nullptr));
     ASSERT_TRUE(shown.Get());
     EXPECT_EQ(0, std::memcmp(*shown.Get(), numbers, sizeof numbers));
+}
+
+TEST_F(VIRunsThreadTest, CallersFindResultsThatLieInTheMemoryOfInputs) {
+    constexpr uint32_t kInPlaceOf = kPtabOutput | kPtabInPlace, kNobody = 31;
+    const TDImpPtr number = GetInt32TDR();
+    LoadedVI twice(
+        [](DSHeader* program, QE*, int64_t) -> int64_t {
+            Param<int32_t>(program, 0) *= 2;
+            Param<int32_t>(program, 3) = 7;
+            Param<int32_t>(program, 4)++;
+            return kEndOfDiagram;
+        },
+        {{number, false}, {number, true}, {number, true}, {number, true}, {number, false}, {GetStringTDR(), true}});
+    MarkTerminals(twice, {0, kInPlaceOf | 2, kInPlaceOf | 0, kInPlaceOf | kNobody, kPtabOverwritten, kInPlaceOf | 0});
+    twice.Init();
+    MgErr err = -1;
+    const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &twice.vi);
+    ASSERT_EQ(0, err);
+    const auto value = [&](int32_t terminal) -> int32_t& { return *static_cast<int32_t*>(proxy->Value(terminal)); };
+    for (const uint32_t unwired : {0u, 4u}) *static_cast<int32_t*>(CalleesValue(twice.Get(), unwired)) = 5;
+    for (const bool isGiven : {true, false, false}) {
+        proxy->SetGiven(0, isGiven);
+        value(0) = 21;
+        value(1) = value(2) = 99;  // some callers fill outputs, too
+        EXPECT_EQ(0, proxy->Call());
+        EXPECT_EQ(isGiven ? 42 : 10, value(1));
+        EXPECT_EQ(isGiven ? 42 : 10, value(2));
+        EXPECT_EQ(7, value(3)) << "its partner doesn't exist";
+        EXPECT_FALSE(*static_cast<LStrHandle*>(proxy->Value(5))) << "a number is no text";
+        for (const uint32_t unwired : {0u, 4u}) EXPECT_EQ(5, *static_cast<int32_t*>(CalleesValue(twice.Get(), unwired)));
+    }
+}
+
+TEST_F(VIRunsThreadTest, CallersFindArraysThatWereCutInPlace) {
+    const TDImpPtr array = MakeArrayTD(1, GetInt32TDR());
+    LoadedVI cut(
+        [](DSHeader* program, QE*, int64_t) -> int64_t {
+            Param<SliceRec>(program, 1).dims[0].size--;
+            return kEndOfDiagram;
+        },
+        {{array, true}, {array, false}});
+    MarkTerminals(cut, {kPtabOutput | kPtabInPlace | 1, 0});
+    uint32_t room = 0;
+    ASSERT_EQ(0, cut.space->AddValue(GetSliceTDR(array), 0, &room));
+    reinterpret_cast<FPDCOInfo*>(cut.space->Value(DSTM::kSecondTable | 3))[1].storageOffset = cut.types.Offset(room);
+    cut.Init();
+    MgErr err = -1;
+    const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &cut.vi);
+    ASSERT_EQ(0, err);
+    const std::vector<int32_t> given = {3, 4, 5, 6}, unwired = {2, 8, 9};  // the first is their count
+    const auto put = [&](void* to, const std::vector<int32_t>& numbers) {
+        const size_t size = numbers.size() * sizeof numbers[0];
+        ASSERT_EQ(0, DSSetHandleSizeOrNewHandle(static_cast<UHandle*>(to), size));
+        std::memcpy(**static_cast<UHandle*>(to), numbers.data(), size);
+    };
+    put(CalleesValue(cut.Get(), 1), unwired);
+    for (const bool isGiven : {true, false, false}) {
+        proxy->SetGiven(1, isGiven);
+        put(proxy->Value(1), given);
+        EXPECT_EQ(0, proxy->Call());
+        const auto* const result = reinterpret_cast<const int32_t*>(**static_cast<UHandle*>(proxy->Value(0)));
+        ASSERT_TRUE(result);
+        const std::vector<int32_t>& before = isGiven ? given : unwired;
+        EXPECT_EQ(before[0] - 1, result[0]);
+        EXPECT_EQ(before[1], result[1]);
+    }
 }
 
 // There are as many callers as threads call at the same time.
