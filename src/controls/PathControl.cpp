@@ -372,8 +372,10 @@ uint32_t StdPath::DoBrowseButton() {
     const OHExtension* const extension = HeapExtension(heap);
     if (extension && extension->keyFocus == this) FinishKeyFocusEdit(heap);
     if (!self) return 0;
+    constexpr int32_t kNewOrExistingFile = 2;
     FileDialogRequest request;
-    request.start = ShownPath(ShownValueOf(this));
+    request.options = FileDialogFlagsForCode(FileDialogModeCode(kNewOrExistingFile));
+    if (const PathRef value = ShownPath(ShownValueOf(this)); value.Depth()) request.start = value;
     if (browseOptions) {
         const struct {
             int32_t member;

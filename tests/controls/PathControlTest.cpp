@@ -98,24 +98,33 @@ struct DialogUser : DialogUserTest {
 TEST_F(PathControlThreadTest, ItsButtonLetsTheUserChooseAFile) {
     const AppTexts texts;
     const TempFolder folder;
-    const std::string file = folder.Write("chosen", "x");
     constexpr Rect kPlace = {5, 115, 25, 135};
     auto* const button = AddPart<StdBool>(path, kBooleanClass, kBrowsePart, kPlace);
     button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
     AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kPlace);
     path->bounds.right = kPlace.right;
-    EXPECT_EQ(0, PathRef(folder.Path(), PathRefFormatUnix()).CopyToPath(static_cast<Path*>(path->DataPtr(path, 0))));
-    for (const uint32_t action : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
-        button->objFlags = (button->objFlags & ~0x70000u) | action;
+    const auto type = [&](std::initializer_list<KeySym> name) {
         bool isOpen = false;
         DialogUser::Answer([&](WindHandle dialog) {
             isOpen = dialog != window;
-            if (isOpen) ::SendKey(dialog, XK_c), ::SendKey(dialog, XK_Return);
+            for (const KeySym key : name)
+                if (isOpen) ::SendKey(dialog, key);
+            if (isOpen) ::SendKey(dialog, XK_Return);
         });
         ClickAt(125, 15);
-        EXPECT_TRUE(isOpen) << action;
-        EXPECT_EQ(file, Value().ToString()) << action;
+        EXPECT_TRUE(isOpen);
+        return Value().ToString();
+    };
+    const auto set = [this](const PathRef& value) {
+        EXPECT_EQ(0, value.CopyToPath(static_cast<Path*>(path->DataPtr(path, 0))));
+    };
+    set(PathRef(folder.Path(), PathRefFormatUnix()));
+    for (const uint32_t action : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
+        button->objFlags = (button->objFlags & ~0x70000u) | action;
+        EXPECT_EQ(folder / "new", type({XK_n, XK_e, XK_w})) << action;
     }
+    set(PathRef(PathRef::kAbsolute));  // as in a control that nobody has filled in
+    EXPECT_EQ(folder / "a", type({XK_a})) << "where the user was last";
 }
 
 TEST_F(PathControlThreadTest, ItsTextStaysInItsFrameWhenTheButtonBesideItIsHidden) {
