@@ -68,11 +68,13 @@ VIMenus* Find(const VirtualInstrument* vi) {
 }
 
 // Prepares blocking for a run. If the program reads choices, the menus stay blocked until it asks for the first time.
-// For a panel of another machine, that machine tells when they are blocked.
+// The smallest bar has only items of the application, which need no program. For a panel of another machine, that
+// machine tells when they are blocked.
 void AllowTracking(VirtualInstrument* vi) {
     vi->savedFlagsWord &= kSavedMenuFlags;
+    const uint32_t flags = vi->savedFlagsWord;
     const bool isElsewhere{vi->flags7 & vi7ShowsRemoteVI};
-    const bool reads = vi->savedFlagsWord & (kMenuKind | kReadsMenus) && !(vi->savedFlagsWord & kNeverResumes);
+    const bool reads = ((flags & kMenuKind) == kMenuOfFile || flags & kReadsMenus) && !(flags & kNeverResumes);
     if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked | kBlockedAtStart;
 }
 

@@ -411,6 +411,17 @@ TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
               (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
 }
 
+TEST_F(RunTimeMenusThreadTest, TheSmallestBarIsOpenInEachRun) {
+    SetSmallestVIRunTimeMenu(&program->vi);
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ("File(Close,Exit),Edit(Cut,Copy,Paste),Help(Show Context Help)", Shape(Bar())) << run;
+        EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi)) << run;
+        EndProgram();
+        ASSERT_EQ(0, program->vi.Execution().Go());
+    }
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, ProgramsWaitForWhatTheUserChooses) {
     int32_t woken = 0;
     const OccurProc wake = [](void* count) { ++*static_cast<int32_t*>(count); };

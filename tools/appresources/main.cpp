@@ -20,6 +20,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "panelmenus/MenuDefinitions.h"
+#include "panelmenus/MenuFiles.h"
 #include "panelmenus/MenuItemText.h"
 #include "qxrt/Colors.h"
 #include "qxrt/ImageData.h"
@@ -206,12 +207,13 @@ private:
 };
 
 // Reads lines such as 637 "_Save %p" APP_SAVE S, of which only the name is needed. A name about a VI has a place for
-// the VI's name.
+// the VI's name. "bar 101 APP_FILE APP_CLOSE" is a menu in a bar of its own, with its items.
 class MenuItems {
 public:
     bool Read(const char* file) {
-        if (!ReadLines(file, "no menu item, or one whose number or tag is taken",
-                       [this](const std::string& line) { return ReadItem(line); }))
+        if (!ReadLines(file, "no menu item, or one whose number or tag is taken", [this](const std::string& line) {
+                return line.starts_with("bar ") ? ReadMenu(line) : ReadItem(line);
+            }))
             return false;
         for (const MenuDefinition& menu : GetMenuDefinitions()) {
             std::vector<int32_t> needed(menu.items.begin(), menu.items.end());
@@ -227,6 +229,9 @@ public:
     MgErr Write(RFReadWrite& out) const {
         for (const auto& [id, bytes] : m_items)
             if (const MgErr err = Add(out, FourCC("MItm"), id - 1, bytes)) return err;
+        for (const auto& [id, bar] : m_bars)
+            if (const MgErr err = Add(out, FourCC("RTMN"), id, BigEndian(kMenuFormat) + FlattenRTMenuData(bar)))
+                return err;
         return kErrNone;
     }
 
@@ -255,8 +260,22 @@ private:
         std::string bytes{0, 0, 0, kItemEnabled, 0, 0, 0, 0, 0, 0, 0, static_cast<char>(text.size())};
         return m_items.emplace(id, bytes + text).second;
     }
+    bool ReadMenu(const std::string& line) {
+        std::istringstream words(line);
+        std::string tag;
+        int32_t id = 0;
+        if (!(words >> tag >> id)) return false;
+        ProgramMenu& bar = m_bars[id];
+        if (bar.empty()) bar.push_back({0, "Menubar", {}});
+        for (uint32_t level = 1; words >> tag && tag[0] != '#'; level = 2) {
+            if (!m_tags.contains(tag)) return false;
+            bar.push_back({level, {}, tag});
+        }
+        return true;
+    }
     std::map<int32_t, std::string> m_items;
     std::set<std::string> m_tags;
+    std::map<int32_t, ProgramMenu> m_bars;
 };
 
 // Reads lines such as "label 136 size 18 30 fits"; resource/templates.txt explains them. heapobjs/Templates.cpp has the
