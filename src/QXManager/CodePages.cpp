@@ -1,6 +1,7 @@
 // Text in other encodings. What cannot be converted becomes a question mark.
 #include <iconv.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <new>
 #include <string>
@@ -13,13 +14,13 @@
 
 namespace {
 
-constexpr char kUTF8[] = "UTF-8";
+constexpr char kUTF8[] = "UTF-8", kUTF16[] = "UTF-16LE";
 
 std::string IconvName(int32_t codePage) {
     static constexpr struct {
         int32_t page;
         const char* name;
-    } kNames[] = {{1200, "UTF-16LE"},     {10000, "MACINTOSH"},
+    } kNames[] = {{1200, kUTF16},         {10000, "MACINTOSH"},
                   {10001, "SHIFT_JIS"},   {10002, "BIG5"},
                   {10003, "EUC-KR"},      {10004, "MACARABIC"},
                   {10005, "MACHEBREW"},   {10006, "MACGREEK"},
@@ -64,7 +65,7 @@ MgErr Convert(const std::string& from, const std::string& to, bool isUTF8, std::
         isDone = iconv(converter, &in, &left, &end, &room) != static_cast<size_t>(-1);
         const int error = errno;
         if (!isDone && (error == EILSEQ || error == EINVAL)) {
-            const size_t bad = BadLength(in, left, isUTF8);
+            const size_t bad = from == kUTF16 ? std::min<size_t>(2, left) : BadLength(in, left, isUTF8);
             in += bad;
             left -= bad;
             char* question = &mark;

@@ -33,10 +33,13 @@ TEST(CodePagesTest, ConvertsWhatItCan) {
         EXPECT_EQ(0, ConvertCodePageStringToUTF8(other.Get(), back.Var(), c.page));
         EXPECT_EQ(c.back, back.Str()) << c.page;
     }
-    const LongText halfCharacter("A\0B"s);
-    LongText utf8;
-    EXPECT_EQ(0, ConvertCodePageStringToUTF8(halfCharacter.Get(), utf8.Var(), 1200));
-    EXPECT_EQ("A?", utf8.Str());
+    const std::pair<std::string, const char*> halfCharacters[] = {{"A\0B"s, "A?"}, {"A\0\0\xD8\x62\0c\0"s, "A?bc"}};
+    for (const auto& [text, expected] : halfCharacters) {
+        const LongText utf16(text);
+        LongText utf8;
+        EXPECT_EQ(0, ConvertCodePageStringToUTF8(utf16.Get(), utf8.Var(), 1200));
+        EXPECT_EQ(expected, utf8.Str());
+    }
     LongText out("old");
     EXPECT_EQ(0, ConvertUTF8StringToSystem(nullptr, out.Var()));
     EXPECT_EQ(nullptr, out.Get());
