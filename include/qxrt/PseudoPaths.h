@@ -17,8 +17,8 @@ QX_EXPORT int32_t PathIsPseudoPath(Path path, int32_t exact);
 QX_EXPORT int32_t PseudoPathToPath(Path path, void* libraries);
 /* The reverse: replaces a real folder by a symbolic one. A path in no such folder, or near the reference, becomes
  * relative to the reference; it is unchanged when both have nothing in common, or when the reference is null. Mask 1
- * only uses folders of the installation. folders must be null. */
-QX_EXPORT int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* folders);
+ * only uses folders of the installation. libraries: as for PseudoPathToPath. */
+QX_EXPORT int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* libraries);
 /* Resolves a path as links store it: a relative path with several names is joined to the reference, others are
  * unchanged. */
 QX_EXPORT MgErr ResolveRelPathForLinker(Path relative, Path reference, Path* result);

@@ -107,13 +107,13 @@ bool Resolve(PathRef* path, const PathRef* library = nullptr) {
     return false;
 }
 
-bool MakePseudoOrRelative(PathRef* path, const PathRef* reference, uint32_t mask) {
+bool MakePseudoOrRelative(PathRef* path, const PathRef* reference, uint32_t mask, uint64_t context) {
     uint32_t common = 0;
     if (reference && path->GetRootKind() == reference->GetRootKind())
         common = path->CommonAncestor(*reference, PathRef::kExact).Depth();
     const bool isNear = common && (common == path->Depth() || common == reference->Depth());
     PathRef symbolic, folder;
-    if (!isNear && AbsPathIsInPseudoPathDir(*path, mask, &symbolic, &folder)) {
+    if (!isNear && AbsPathIsInPseudoPathDir(*path, mask, &symbolic, &folder, context)) {
         if (path->Rebase(folder, symbolic, PathRef::kExact)) return true;
         DbgMsg(kDWarn) << "Why did AbsPathIsInPseudoPathDir() believe " << *path << " was under " << folder
                        << ", but PathRef::Rebase() disagree?";
@@ -204,9 +204,10 @@ int32_t PseudoPathToPath(Path path, void* libraries) {
     });
 }
 
-int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* folders) {
-    if (!FIsAbsPath(path) || folders) return 0;
-    return Answer(path, [&] { return MakePseudoOrRelative(path, reference, mask); });
+int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* libraries) {
+    if (!FIsAbsPath(path)) return 0;
+    return Answer(path,
+                  [&] { return MakePseudoOrRelative(path, reference, mask, reinterpret_cast<uint64_t>(libraries)); });
 }
 
 PathRef CreatePseudoPath(PseudoPathType type, const char* name1, const char* name2, const char* name3) {
@@ -252,7 +253,8 @@ MgErr GetDialogPseudoPath(PathRef* path) {
     return TryMgErr([&] { *path = CreatePseudoPath(kPseudoResource, "dialog"); });
 }
 
-bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder) {
+bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder,
+                              uint64_t context) {
     if (const Remapping* remapping = FindRemapping(path, &Remapping::to)) {
         *symbolic = remapping->from;
         *folder = remapping->to;
@@ -272,7 +274,7 @@ bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbo
     };
     // Add-ons are libraries within "<zdshared>": what they hold is stored as "<vilib>" all the same, and found wherever
     // they are on another machine.
-    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(0);
+    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(context);
     const size_t passes = mask & 1 ? std::max<size_t>(libraries->size(), 1) : 1;  // with a mask all of them count
     for (size_t i = 0; i < passes; i++)
         if (find(true, libraries->empty() ? nullptr : &(*libraries)[i])) return true;

@@ -33,8 +33,9 @@ bool PseudoPathToPathIn(PathRef* path, const PathRef& library);
 PathRef ResolvePseudoPath(const PathRef& path, uint64_t context);
 // The real folders behind one that begins with a symbol: each library may have it. Others are themselves.
 std::vector<PathRef> ResolvePseudoFolder(const PathRef& path, uint64_t context);
-// The symbolic folder that holds an absolute path, and the real one.
-bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder);
+// The symbolic folder that holds an absolute path, and the real one, for the programs of a context.
+bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder,
+                              uint64_t context = 0);
 bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b, uint64_t context);
 bool ConvertLegacyResourcePseudoPath(PathRef* path);  // "<resource>" as "<libdir>/resource"; false for an empty path
 

@@ -133,6 +133,21 @@ TEST_F(TargetClassTest, FoldersNameTheirParents) {
     EXPECT_EQ(1406, LocateFileInTarget(*box, &path));
 }
 
+TEST_F(TargetClassTest, PathsAreStoredByTheFoldersOfTheirMachine) {
+    File("Box/TargetInfo.ini", "[Qarnix]\nlibdir=libs\n");
+    Folder("Box/libs");
+    TargetClassSource source;
+    source.directory = P(folder / "Box");
+    EXPECT_EQ(0, RegisterTargetClass("Box", source));
+    SetContextClass(7, "Box");
+    void* const chain = reinterpret_cast<void*>(7);
+    const AutoPath path(P(folder / "Box/libs/vi.lib/a.vi"));
+    EXPECT_EQ(1, PathToPseudoOrRelPath(path, nullptr, 1, chain));
+    EXPECT_EQ("/<vilib>/a.vi", PathRef(path.Get()).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(1, PseudoPathToPath(path, chain));
+    EXPECT_EQ("Box/libs/vi.lib/a.vi", Below(PathRef(path.Get())));
+}
+
 TEST_F(TargetClassTest, FoldersThatNameEachOtherEndTheChain) {
     File("a/TargetInfo.ini", "[Qarnix]\nParentDir=../b\n");
     File("b/TargetInfo.ini", "[Qarnix]\nParentDir=../a\n");
