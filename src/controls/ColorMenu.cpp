@@ -3,7 +3,8 @@
 #include "controls/ColorMenu.h"
 
 #include <algorithm>
-#include <charconv>
+#include <cstdlib>
+#include <cstring>
 #include <tuple>
 #include <utility>
 
@@ -39,11 +40,13 @@ std::string RecentKey(size_t i) {
     return std::string("colorHistoryItem") + char('A' + i);
 }
 
-uint32_t ParseHex(const std::string& text) {  // kUnused for what is no color
-    uint32_t color = 0;
-    const char* const last = text.data() + text.size();
-    const auto [end, err] = std::from_chars(text.data(), last, color, 16);
-    return err == std::errc() && end == last && color < kNoColor ? color : ColorHistory::kUnused;
+uint32_t ParseColor(const std::string& text) {  // kUnused for what is no color
+    char* end = nullptr;
+    const auto color = static_cast<uint32_t>(strtoul(text.c_str(), &end, 16));
+    uint8_t isValid = 0;
+    DColorToPenColor(color, &isValid);
+    const bool isNumber = end != text.c_str() && !end[strspn(end, " ")];
+    return isNumber && isValid ? color : ColorHistory::kUnused;
 }
 void LoadStandardColors(ColorHistory* colors) {
     constexpr int32_t kStandard = 1280;
@@ -59,7 +62,7 @@ void LoadStandardColors(ColorHistory* colors) {
         if (end == entry.npos) continue;
         const std::string value = entry.substr(end + 1);
         const bool isTransparent = StdStringCaseEqual(value.substr(0, 11), "transparent");
-        colors->Push(isTransparent ? kNoColor : ParseHex(value), entry.substr(0, end));
+        colors->Push(isTransparent ? kNoColor : ParseColor(value), entry.substr(0, end));
     }
 }
 

@@ -106,6 +106,22 @@ TEST_F(LastColorsTest, TheyStayWhenNobodyNeedsMenus) {
     EXPECT_EQ(before, Text());
 }
 
+TEST_F(LastColorsTest, TheStandardColorsMayBeTheUsersOwn) {
+    Put("[testRT]\ncolorUserItem=\"Red=0xFF0000:Window= 1000006 :Not=a color:Nor=1000002:Clear=Transparent\"\n");
+    ShutDownQXMenuMgr();
+    ASSERT_TRUE(MenuMgrGetMenu(kColorMenu));
+    const ColorHistory& colors = GetColorPick().standard;
+    std::string all;
+    for (size_t i = 0; i < colors.Count(); i++) {
+        char text[20];
+        snprintf(text, sizeof text, "=%X ", colors.Get(i).color);
+        all += colors.Get(i).name + text;
+    }
+    EXPECT_EQ("Red=FF0000 Window=1000006 Clear=1000000 ", all);
+    ColorMenuShutdown();
+    ShutDownQXMenuMgr();
+}
+
 TEST(ColorHistoryTest, AFullListLosesItsOldest) {
     ColorHistory colors(3, true);
     for (const uint32_t color : {1u, 2u, 3u, 4u, 3u, 0x1000000u, ColorHistory::kUnused}) colors.Push(color);
