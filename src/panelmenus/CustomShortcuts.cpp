@@ -88,7 +88,11 @@ void ApplyCustomShortcuts() {
     for (int32_t id = 0; id < MenuMgrCountMenus(); id++) {
         BaseMenu* const menu = MenuMgrGetMenu(id);
         if (!menu || !dynamic_cast<ListMenu*>(menu)) continue;
-        for (const auto& [item, key] : keys)
-            if (const int32_t position = MenuFindItem(menu, item)) MenuSetItemShortcut(menu, position, &key);
+        for (const auto& [item, key] : keys) {
+            const int32_t position = MenuFindItem(menu, item);
+            if (!position) continue;
+            MenuSetItemShortcut(menu, position, &key);
+            menu->At(position)->SetData(nullptr, 0, 0);  // the key that it had
+        }
     }
 }

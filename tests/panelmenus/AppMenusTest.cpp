@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../ConfigFixture.h"
 #include "../Texts.h"
 #include "QXManager/Images.h"
 #include "editor/MenuTexts.h"
@@ -44,6 +45,26 @@ TEST_F(AppMenusTest, TheBarShowsWhatRunningProgramsOffer) {
     const int32_t quit = MenuFindItemByID(MenuMgrGetMenu(kDefaultMenuBar), 649, true, &menu);
     ASSERT_TRUE(quit);
     EXPECT_EQ('Q', menu->At(quit)->GetShortcut()->character);
+}
+
+using MenuKeysTest = ConfigTest;
+
+TEST_F(MenuKeysTest, KeysOfTheUserTakeThePlaceOfTheFirstOnes) {
+    constexpr uint64_t kClose = 635, kCloseAll = 636;
+    const AppTexts texts;
+    Put("[testRT]\nmenuShortcuts=\"APP_CLOSE,Ctrl+E:APP_CLOSE_ALL,Ctrl+W:APP_EXIT,\"\n");
+    ShutDownQXMenuMgr();
+    const auto itemOf = [](char key) {
+        MenuShortcut shortcut;
+        MakeShortcut(&shortcut, vkAscii, uint32_t(key), kMenuModifier);
+        uint64_t item = 0;
+        MenuKey(MenuMgrGetMenu(kDefaultMenuBar), &shortcut, true, &item, nullptr, nullptr);
+        return item;
+    };
+    EXPECT_EQ(kClose, itemOf('E'));
+    EXPECT_EQ(kCloseAll, itemOf('W'));
+    EXPECT_EQ(0u, itemOf('Q'));
+    ShutDownQXMenuMgr();
 }
 
 // The images of a display end with it, and the next one has the same numbers.
