@@ -198,6 +198,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std
     bool wasInMemory = false;
     // The program gets the error. Dialogs only show when it asks for them.
     uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
+    if (request.open & kOpenNoProgress) flags |= kLoadWithoutProgress;
     // Each reference to a template gets a copy of its own.
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory, nullptr, whyNot);

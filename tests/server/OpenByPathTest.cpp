@@ -5,6 +5,7 @@
 
 #include "AppTexts.h"
 #include "QXManager/PrintManager.h"
+#include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
@@ -74,6 +75,21 @@ TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
     EXPECT_TRUE(IsInMemory());
     EXPECT_EQ(0, VIRefRelease(refnum));
     EXPECT_FALSE(IsInMemory());
+}
+
+TEST_F(OpenByPathThreadTest, ProgramsMayLoadVIsWithoutProgress) {
+    int32_t steps = 0;
+    const auto count = [](void* steps, LoadStep, const LinkIdentity&, const PathRef&) {
+        ++*static_cast<int32_t*>(steps);
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(count, &steps));
+    EXPECT_EQ(0, VIRefRelease(Open("a.vi", 0, kOpenNoProgress)));
+    EXPECT_EQ(0, steps);
+    EXPECT_FALSE(IsInMemory());
+    EXPECT_EQ(0, VIRefRelease(Open("a.vi", 0)));
+    EXPECT_LT(0, steps);
+    RemoveProgressProc();
 }
 
 TEST_F(OpenByPathThreadTest, OtherFilesAreRefusedAsSuch) {
