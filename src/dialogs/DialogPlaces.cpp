@@ -1,6 +1,7 @@
 // The places of dialogs on the screen, and of their items.
 #include "dialogs/Above.h"
 #include "dialogs/Dialogs.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
@@ -88,7 +89,10 @@ void DlgSize(ObjectHeap* dialog, const Rect* content) {
 
 void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector) {
     *out = {};
-    if (DDO* const control = DialogItem(dialog, item)) control->GetRect(out, selector);
+    DDO* const control = DialogItem(dialog, item);
+    if (!control) return;
+    control->GetRect(out, selector);
+    ObjLocalToGlobalRect(control, out);
 }
 void DlgGetItemBounds(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector) {
     DlgGetItemRect(dialog, item, out, selector);
@@ -96,8 +100,10 @@ void DlgGetItemBounds(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selec
 void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r) {
     DDO* const control = DialogItem(dialog, item);
     if (!control) return;
+    Rect place = *r;
+    ObjGlobalToLocalRect(control, &place);
     oUpdate(control, 0);
-    control->Size(r, 0);
+    control->Size(&place, 0);
     oUpdate(control, 0);
 }
 void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {

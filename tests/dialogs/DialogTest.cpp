@@ -484,6 +484,19 @@ TEST_F(DialogThreadTest, OtherLibrariesHaveVIsForTheirs) {
     Rect item;
     DlgGetItemRect(two[0], 1, &item, 0);
     EXPECT_TRUE(item.top == 10 && item.left == 10) << item.top << ' ' << item.left;
+    // Places of items are those in the window, whichever part of the panel it shows.
+    DialogItem(two[0], 1)->OffsetBy({40, 70});
+    SetPaneOrigin(DialogRoot(two[0])->GetPane(), {-40, -70});
+    DlgGetItemRect(two[0], 1, &item, 0);
+    EXPECT_TRUE(item.top == 10 && item.left == 10) << item.top << ' ' << item.left;
+    DOffsetRect(&item, 15, 5);
+    DlgMoveItemTo(two[0], 1, &item);
+    Rect now;
+    DlgGetItemRect(two[0], 1, &now, 0);
+    EXPECT_TRUE(DEqualRect(&item, &now)) << now.top << ' ' << now.left;
+    DlgFitWindowToItems(two[0], 1, 1, 8, nullptr);
+    DlgGetItemRect(two[0], 1, &now, 0);
+    EXPECT_TRUE(now.top == 8 && now.left == 8) << now.top << ' ' << now.left;
     uint8_t title[256];
     WGetTitle(HeapGetWindow(two[0]), title);
     EXPECT_EQ("Ask", PStrToStdString(title));
