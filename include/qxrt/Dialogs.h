@@ -93,7 +93,8 @@ QX_EXPORT int32_t DlgGetFrontWindowRect(Rect* content);
 
 /* Values of items. code is the type of the value: 33 a byte for true or false, 48 and 56 a string, 50 a path, 52 a
  * text that ends with a zero byte, 53 a text with its length in front, 55 a tag, 64 an array of i32, and the codes
- * of numbers. 16 when the item can't have such a value; 1 when it has no value. */
+ * of numbers. 16 when the item can't have such a value; 1 when it has no value. An array is read with 52, as an array
+ * of strings with its dimensions. */
 enum {
     kRowValue = 3,
     kNumberValue = 10,

@@ -113,6 +113,8 @@ MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value
         const TDImpPtr type = TypeOfCode(code);
         return type ? from.type.CopyDataConvert(type, from.data, value) : MgErr{kErrBadArg};
     }
+    if (code == kCTextValue && from.type.IsArray())
+        return from.type.CopyDataConvert(MakeArrayTD(from.type.NumDims(), GetStringTDR()), from.data, value);
     if (!from.type.IsPath() && !from.type.IsString()) {
         DbgMsg(kDWarn) << "Non string and non tag in string code";
         return kErrBadArg;

@@ -34,6 +34,8 @@
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "saveload/SavedVI.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
 #include "vi/VIDisposal.h"
 
 using namespace std::string_literals;
@@ -464,9 +466,9 @@ TEST_F(DialogThreadTest, OtherLibrariesHaveVIsForTheirs) {
     const StartTypes types;
     ASSERT_EQ(0, GetContextService()->Acquire());
     const TempFolder folder;
-    const SavedMore twoNumbers = {.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), false}},
-                                  .firstValue = "\0\0\0\7"s};
-    SaveVI<NeverRuns>(folder, "ask.vi", 1, nullptr, 0, true, false, twoNumbers);
+    const SavedMore items = {.terminals = {{GetInt32TDR(), false}, {MakeArrayTD(2, GetStringTDR()), false}},
+                             .firstValue = "\0\0\0\7"s};
+    SaveVI<NeverRuns>(folder, "ask.vi", 1, nullptr, 0, true, false, items);
     const std::string bytes = folder.Read("ask.vi");
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateMemFile(&file, 0, 0));
@@ -481,6 +483,16 @@ TEST_F(DialogThreadTest, OtherLibrariesHaveVIsForTheirs) {
     EXPECT_EQ(7, number) << "as it was saved";
     EXPECT_EQ(0, DlgGetCtrlVal(two[0], 1, kRowValue, &number));
     EXPECT_EQ(40, number);
+    DDO* const table = DialogItem(two[0], 2);
+    QXDataPtr cells{MakeArrayTD(2, GetStringTDR()), table->owner->DataPtr(table, 0)};
+    ASSERT_EQ(0, cells.SetArraySize2D(1, 2));
+    EXPECT_EQ(0, cells.Element(1).SetString("b"));
+    QXLocalArray texts(cells.type);
+    EXPECT_EQ(0, DlgGetCtrlVal(two[0], 2, kCTextValue, texts.data));
+    ASSERT_EQ(2, texts.ArrayElementCount());
+    std::string second;
+    EXPECT_EQ(0, texts.Element(1).GetString(&second));
+    EXPECT_EQ("b", second);
     Rect item;
     DlgGetItemRect(two[0], 1, &item, 0);
     EXPECT_TRUE(item.top == 10 && item.left == 10) << item.top << ' ' << item.left;
