@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr uint32_t kDelayMs = 800, kTimeMs = 10000;
+constexpr uint32_t kDelayMs = 800, kTimeMs = 10000, kStayMs = 200;
 
 struct Tip {
     KeptObject object;
@@ -84,12 +84,17 @@ void Show(const Tip& tip) {
 void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move) {
     if (!GetSetting("#248")) return;
     const BasicObject* const now = FindTipped(path, move.input.where);
-    if (now ? gShown.IsFor(now) : !gShown.IsThere() && !gPending.IsThere()) return;
-    gPending = now ? Tip{KeptObject(now), move.input.where} : Tip();
     const WindHandle window = HeapGetWindow(HeapGetTop(heap));
-    if (!window) return;
+    if (!window || (!now && !gShown.IsThere() && !gPending.IsThere())) return;
+    if (now) WKillTimer(window, kObjectTipEndTimer);
+    if (gShown.IsFor(now)) return;
+    gPending = now ? Tip{KeptObject(now), move.input.where} : Tip();
     WKillTimer(window, kObjectTipTimer);
     const bool showedOne = gShown.IsThere() && WTipStripOwner() == window;
+    if (!now && showedOne) {  // it stays a moment: on the next control, that one's tip shows at once
+        WStartTimer(window, kStayMs, kObjectTipEndTimer);
+        return;
+    }
     if (showedOne) WMenuBarState();
     gShown = {};
     if (now && showedOne)
@@ -109,7 +114,10 @@ void RefreshObjectTip(const BasicObject* object) {
 }
 void EndObjectTip() {
     if (const WindHandle window = gPending.Window()) WKillTimer(window, kObjectTipTimer);
-    if (gShown.IsThere() && WTipStripOwner() && WTipStripOwner() == gShown.Window()) WMenuBarState();
+    if (const WindHandle window = gShown.Window()) {
+        WKillTimer(window, kObjectTipEndTimer);
+        if (WTipStripOwner() == window) WMenuBarState();
+    }
     gPending = gShown = {};
 }
 

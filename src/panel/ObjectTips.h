@@ -4,10 +4,10 @@
 #include "heapobjs/Actions.h"
 
 void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move);  // the mouse has moved to the path's end
-constexpr int32_t kObjectTipTimer = 12;                                // a timer of the panel's window
-void ShowObjectTip(ObjectHeap* heap);                                  // called when the timer fires
+constexpr int32_t kObjectTipTimer = 12, kObjectTipEndTimer = 13;       // timers of the panel's window
+void ShowObjectTip(ObjectHeap* heap);                                  // called when the first one fires
 void RefreshObjectTip(const BasicObject* object);                      // the object's tip has changed
-void EndObjectTip();  // the mouse has left the panel, or does something else
+void EndObjectTip();  // the mouse has left the panel, or does something else; and when the second timer fires
 
 void EndTextTip();
 bool KeepTextTip();  // after a move: hides a text that is no longer wanted; true when one stays

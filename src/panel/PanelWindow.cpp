@@ -230,6 +230,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
             if (event->timer == kToolbarTipTimer) ShowToolbarTip(heap);
             if (event->timer == kObjectTipTimer) ShowObjectTip(heap);
+            if (event->timer == kObjectTipEndTimer) EndObjectTip();
             return 1;
         case weWindShow:
             TellHostOfWindow(heap, HostedState::kNormal);

@@ -11,7 +11,7 @@ namespace {
 using ObjectTipsThreadTest = EventPanelTest;
 
 TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
-    const Point on = {20, 40}, beside = {60, 40};
+    const Point on = {20, 40}, beside = {60, 40}, onOther = {80, 40};
     // Where the tip comes, the real mouse would leave the panel: other tests move it.
     XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);
     WindowsFixture::Pump();
@@ -22,21 +22,31 @@ TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
         int32_t cnt = 4;
         uint8_t str[4] = {'S', 't', 'o', 'p'};
     } text;
-    ASSERT_EQ(0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(&text), kTipStripText));
-    const auto leftOfTip = [&] {
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    constexpr Rect kOther = {70, 20, 90, 80};
+    auto* const other = AddControl<StdBool>(root, kBooleanClass, GetBooleanTDR(), kOther);
+    AddPart<MultiCosmetic>(other, kMultiCosmeticClass, kButtonPart, kOther);
+    for (StdBool* const control : {boolean, other})
+        ASSERT_EQ(0, SetObjDescriptionString(control, reinterpret_cast<const LStr*>(&text), kTipStripText));
+    const auto placeOfTip = [&] {
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
         Rect place = {};
         if (WTipStripOwner()) WGetContentRect(WTipStripWindow(), &place);
-        return place.left;
+        return place;
     };
+    const auto leftOfTip = [&] { return placeOfTip().left; };
     MoveTo(on);
     EXPECT_EQ(nullptr, WTipStripOwner()) << "not at once";
-    const int16_t left = leftOfTip();
+    const Rect first = placeOfTip();
     MoveTo(beside);
-    EXPECT_EQ(nullptr, WTipStripOwner());
+    EXPECT_EQ(window, WTipStripOwner()) << "it stays a moment";
+    MoveTo(onOther);
+    EXPECT_EQ(first.top + onOther.v - on.v, placeOfTip().top) << "the next one shows at once";
+    MoveTo(beside);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !WTipStripOwner(); }));
     MoveTo(on);
     MoveTo({on.v, int16_t(on.h + 8)});
-    EXPECT_EQ(left + 8, leftOfTip()) << "where the mouse has come to rest";
+    EXPECT_EQ(first.left + 8, leftOfTip()) << "where the mouse has come to rest";
     PropRequest tip(GetStringTDR());
     const auto width = [&] {
         Rect place = {};
