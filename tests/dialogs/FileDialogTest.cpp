@@ -14,6 +14,7 @@
 #include "execsys/Programs.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiLabel.h"
 #include "menus/Menus.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
@@ -451,11 +452,17 @@ TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
 
     AutoPath one{PathRef()};
     block.chosen = one.Var();
+    constexpr int32_t kOfSelectMode = 4, kOK = 8;
+    block.buttonIndex = kOfSelectMode;
     EXPECT_EQ(0, ask([](WindHandle window) {
+                  auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+                  const auto* const text = static_cast<MultiLabel*>(FindPart(DialogItem(dialog, kOK), kButtonTextPart));
+                  EXPECT_EQ("Open", PStrToStdString(CPStrIndex(text->buf, 0)));
                   SendKey(window, XK_b);
                   WindowsFixture::Pump();
                   Press(window, vkReturn, '\r');
               }));
+    block.buttonIndex = 0;
     EXPECT_TRUE(block.exists);
     EXPECT_EQ("b.vi", PathRef(one).ElementName());
 
