@@ -66,7 +66,7 @@ private:
         request->path = PathRef(typed);
         if (!request->path.IsAPath() || !request->path.Depth()) {
             FileDialogRequest file;
-            file.options = kChoosesFiles | kChangesFolder | kForSaving | kChoosesOne;
+            file.options = kChoosesFiles | kChangesFolder | kMakesFolders | kForSaving | kChoosesOne;
             file.pattern = request->isDrawing ? "*.eps" : "*.bmp";
             if (FileDialogSinglePath(file, &request->path)) return false;
             request->mayReplace = request->HasUsualExtension();  // the file dialog has asked already

@@ -677,7 +677,7 @@ MgErr FileDialogSinglePath(const FileDialogRequest& given, PathRef* chosen) {
 
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen) {
     FileDialogRequest request;
-    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
+    request.options = kChoosesFiles | kChangesFolder | kMakesFolders | kChoosesOne;
     request.prompt = prompt;
     request.name = name;
     request.start = folder;

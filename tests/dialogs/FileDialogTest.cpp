@@ -18,6 +18,8 @@
 #include "menus/Menus.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
+#include "panelmenus/Above.h"
 #include "protocols/AskedQuestion.h"
 #include "tables/BaseTable.h"
 #include "tdcore/QXDataPtr.h"
@@ -165,7 +167,6 @@ TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
 
 TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
     constexpr int32_t kNewFolder = 6;
-    request.options = kChoosesFiles | kChangesFolder | kMakesFolders | kForSaving;
     Answer([this](WindHandle window) {
         Rect button;
         DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kNewFolder, &button, 0);
@@ -177,7 +178,7 @@ TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
         Press(window, vkReturn, '\r');
     });
     PathRef chosen;
-    EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(0, ChooseFileForLog("Where?", "", request.start, &chosen));
     EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
 }
 
