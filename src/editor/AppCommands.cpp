@@ -52,10 +52,10 @@ void Open(ObjectHeap* heap) {
     const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), kOpenItem, 0);
     int32_t result;
     if (!RunPlugIn(PlugIn::kOpen, &result) && !result) return;
-    constexpr int32_t kPrompts = 11501, kOpenPrompt = 22;
+    constexpr int32_t kPrompts = 11501, kOpenPrompt = 22, kExistingAlsoInArchives = 19;
     FileDialogRequest request;
     request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
-    request.options = FileDialogFlagsForCode(FileDialogModeCode(0)) & ~uint32_t{kChoosesOne};
+    request.options = FileDialogFlagsForCode(FileDialogModeCode(kExistingAlsoInArchives));
     request.filters = kDocumentFilters;
     std::vector<PathRef> chosen;
     if (FileDialog(request, &chosen)) return;

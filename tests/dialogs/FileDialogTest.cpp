@@ -7,12 +7,14 @@
 #include "QXManager/TextRecord.h"
 #include "TempFolder.h"
 #include "archives/Above.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "dialogs/DialogService.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FolderList.h"
 #include "execsys/Programs.h"
-#include "heapobjs/Label.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "menus/Menus.h"
@@ -180,6 +182,27 @@ TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
     PathRef chosen;
     EXPECT_EQ(0, ChooseFileForLog("Where?", "", request.start, &chosen));
     EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
+}
+
+TEST_F(FileDialogThreadTest, TheOpenCommandShowsWhatIsInArchives) {
+    const AutoPath path(PathRef(folder / "pack.vpk", PathRefFormatUnix()));
+    uint32_t archive = 0;
+    ASSERT_EQ(0, CreateArchive(path, false));
+    ASSERT_EQ(0, OpenArchive(path, &archive, kOpenArchiveToWrite));
+    EXPECT_EQ(0, ArchiveAddMemoryFile(archive, DSNewHClr(4), 5, 4, AsPStr("tool.vi"), FourCC("QXIN"), 0x22308000,
+                                      nullptr, 0, 0));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    ASSERT_EQ(0, SetDefaultDialogDirectory(request.start));
+    std::string name;
+    Answer([&](WindHandle window) {
+        for (const KeySym key : {XK_p, XK_Return, XK_t}) SendKey(window, key);
+        WindowsFixture::Pump();
+        name = DlgGetCtrlValText(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), 2);
+        Press(window, vkEscape);
+    });
+    constexpr uint32_t kOpen = 634;
+    EXPECT_EQ(1, DoAppMenuCommand(0, 0, kOpen, nullptr));
+    EXPECT_EQ("tool.vi", name);
 }
 
 TEST_F(FileDialogThreadTest, TheEndOfALongPathShowsWhileItIsTyped) {
