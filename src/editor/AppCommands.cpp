@@ -236,8 +236,8 @@ bool HasClosableWindow(ObjectHeap*) {
 bool HasVI(ObjectHeap* heap) {
     return heap && HeapGetVI(heap);
 }
-bool HasPanel(ObjectHeap* heap) {  // a panel that shows values
-    return HasVI(heap) && IsStandardLikeVI(HeapGetVI(heap)->GetKind());
+bool HasPanel(ObjectHeap* heap) {  // one that can be printed
+    return HasVI(heap) && HeapGetVI(heap)->GetKind() != kProbeVI && HeapGetVI(heap)->GetKind() != kClipboardVI;
 }
 bool IsApplication(ObjectHeap*) {
     return MGApp()->IsTopLevel();

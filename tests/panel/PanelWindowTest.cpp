@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "QXManager/Fonts.h"
+#include "context/Contexts.h"
 #include "menus/MenuItems.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
@@ -254,6 +255,32 @@ TEST_F(PanelWindowThreadTest, TheItemOfPropertiesFollowsTheVI) {
     }
     SetSetting("QuickBold", 0);
     HeapExtension(Panel())->editObject = nullptr;
+    DisposeMenu(bar);
+    EndProgram();
+}
+
+// Those of globals and type definitions, too.
+TEST_F(PanelWindowThreadTest, ItemsForPrintingFollowTheVI) {
+    constexpr uint32_t kWindow = 645, kAtCompletion = 739;
+    const TestContext context;
+    BaseMenu* bar = nullptr;
+    ASSERT_EQ(0, NewMenuBar(&bar, nullptr, 0));
+    for (const uint32_t command : {kWindow, kAtCompletion}) {
+        BaseMenuItem* item = nullptr;
+        ASSERT_EQ(0, NewListMenuItem(&item, AsPStr("Print"), command));
+        ASSERT_EQ(0, MenuInsertItem(bar, item, kLastMenuItem));
+    }
+    const auto offered = [&](VITypes kind) {
+        const std::unique_ptr<VirtualInstrument> vi(NewTestVI("a.vi", context, kind));
+        MakeFullPanel(*vi);
+        UpdateAppCommands(vi->GetFPHeap(), bar);
+        return std::string(MenuGetItem(bar, 1)->IsEnabled() ? "window " : "") +
+               (MenuGetItem(bar, 2)->IsEnabled() ? "at completion" : "");
+    };
+    EXPECT_EQ("window at completion", offered(kStandardVI));
+    EXPECT_EQ("window ", offered(kGlobalVI));
+    EXPECT_EQ("window ", offered(kControlVI));
+    EXPECT_EQ("", offered(kProbeVI));
     DisposeMenu(bar);
     EndProgram();
 }
