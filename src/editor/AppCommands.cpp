@@ -2,6 +2,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "actions/Above.h"
+#include "context/ExecBehaviors.h"
 #include "context/MenuRoutes.h"
 #include "dialogs/Above.h"
 #include "dialogs/Alerts.h"
@@ -167,7 +168,8 @@ constexpr uint64_t CompletionBit(uint32_t item) {
 bool MayToggleCompletion(ObjectHeap* heap) {
     if (!heap || !HeapGetVI(heap)) return false;
     const VirtualInstrument& vi = *HeapGetVI(heap);
-    return IsStandardLikeVI(vi.GetKind()) && !(vi.hiddenButtons & kNoCompletionItems) && !IsRetrieving(vi);
+    return IsStandardLikeVI(vi.GetKind()) && !(vi.hiddenButtons & kNoCompletionItems) && !IsRetrieving(vi) &&
+           !ExecBehaviorOf(vi).IsRTHostSide();  // a target's programs end there
 }
 template <uint32_t item>
 void ToggleCompletion(ObjectHeap* heap) {

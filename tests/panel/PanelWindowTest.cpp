@@ -6,6 +6,7 @@
 #include "DebugCapture.h"
 #include "QXManager/Fonts.h"
 #include "context/Contexts.h"
+#include "context/ExecBehaviors.h"
 #include "menus/MenuItems.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
@@ -259,7 +260,7 @@ TEST_F(PanelWindowThreadTest, TheItemOfPropertiesFollowsTheVI) {
     EndProgram();
 }
 
-// Those of globals and type definitions, too.
+// All panels can be printed, but not what a target's program shows at its end: it ends there.
 TEST_F(PanelWindowThreadTest, ItemsForPrintingFollowTheVI) {
     constexpr uint32_t kWindow = 645, kAtCompletion = 739;
     const TestContext context;
@@ -281,6 +282,8 @@ TEST_F(PanelWindowThreadTest, ItemsForPrintingFollowTheVI) {
     EXPECT_EQ("window ", offered(kGlobalVI));
     EXPECT_EQ("window ", offered(kControlVI));
     EXPECT_EQ("", offered(kProbeVI));
+    EXPECT_EQ(0, SetTargetExecBehavior(*context.operator->(), std::make_unique<VirtualTargetExecBehavior>()));
+    EXPECT_EQ("window ", offered(kStandardVI));
     DisposeMenu(bar);
     EndProgram();
 }
