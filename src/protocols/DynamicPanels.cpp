@@ -116,8 +116,7 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
         const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
         const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
         if (!record || !(record->flags & kShownForCall)) continue;
-        FPServerReleaseVIRef(*connection, viKey);
-        connection->PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+        FPServerCloseCalledPanel(*connection, viKey);
     }
 }
 
@@ -172,8 +171,7 @@ void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument
         const auto opened = std::find_if(OpenedPanels().begin(), OpenedPanels().end(),
                                          [&](const OpenedPanel& one) { return one.vi == served.vi; });
         if (served.record->flags & kShownForCall && IsCalledBy(served.vi, program)) {
-            FPServerReleaseVIRef(connection, viKey);
-            connection.PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+            FPServerCloseCalledPanel(connection, viKey);
         } else if (served.record->flags & kShownByProgram && opened != OpenedPanels().end() &&
                    IsCalledBy(opened->program, program)) {
             FPServerSendCloseDynamicVI(connection, viKey);

@@ -81,10 +81,20 @@ void FPServerConnection::CloseSelf(MgErr) {
 
 // Panels that are closed from this machine.
 
+static bool WasSent(const FPServerConnection& connection, uint32_t viRef) {
+    const FPServerVIRecord* const record = FPFindServerVIRecord(connection, viRef);
+    return record && record->flags & kWasSent;
+}
 MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef) {
-    const MgErr err = connection.PostMessage(kFPServerCloseDynamicVI, viRef);
+    const MgErr err =
+        WasSent(connection, viRef) ? connection.PostMessage(kFPServerCloseDynamicVI, viRef) : MgErr{kErrNone};
     if (!connection.isDebugging) FPServerReleaseVIRef(connection, viRef);
     return err;
+}
+void FPServerCloseCalledPanel(FPServerConnection& connection, uint32_t viRef) {
+    const bool wasSent = WasSent(connection, viRef);
+    FPServerReleaseVIRef(connection, viRef);
+    if (wasSent) connection.PostMessage(kFPOpCloseSubVI, viRef, std::make_shared<FPCookie>(0));
 }
 
 static void CloseFor(FPServerConnection& connection, uint32_t viKey) {

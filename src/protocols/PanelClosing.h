@@ -8,8 +8,10 @@ class VirtualInstrument;
 // Removes the viewer at a connection; the next one who waits gets control.
 void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connection);
 
-// For a panel that its program has closed.
+// For a panel that its program has closed. A viewer who hasn't been sent it yet hears nothing of it: programs may open
+// and close panels much faster than he sees them.
 MgErr FPServerSendCloseDynamicVI(FPServerConnection& connection, uint32_t viRef);
+void FPServerCloseCalledPanel(FPServerConnection& connection, uint32_t viRef);  // for one that was shown for a call
 // kErrBadArg: the peer doesn't view the VI.
 MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port);
 void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi);

@@ -280,7 +280,8 @@ MgErr FPConnection::PostMessage(uint32_t opCode, uint32_t viKey, std::shared_ptr
 }
 uint32_t FPConnection::RemoveMessages(uint32_t viKey) {
     return Queue().RemoveIf([viKey](const ConnWriteQueElm& one) {
-        return static_cast<const FPConnWriteQueElm&>(one).Message().viKey == viKey;
+        const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
+        return its.viKey == viKey && its.opCode != kFPServerCloseDynamicVI;
     });
 }
 

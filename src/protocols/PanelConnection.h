@@ -29,7 +29,8 @@ public:
     MgErr PostMessage(FPMsgInfo message, bool atFront = false);
     MgErr PostMessage(uint32_t opCode, uint32_t viKey, std::shared_ptr<const FPMsgContent> content = nullptr,
                       uint32_t requestNumber = 0, MgErr error = kErrNone);
-    uint32_t RemoveMessages(uint32_t viKey);  // answers how many messages were waiting
+    // Answers how many messages were waiting. One that closes the panel stays.
+    uint32_t RemoveMessages(uint32_t viKey);
     uint32_t CountMessages() const { return Queue().Count(); }
 
     virtual bool IsServingEnd() const = 0;

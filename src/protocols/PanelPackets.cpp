@@ -234,6 +234,8 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
             if (err) {
                 AddRef();
                 if (PostUserProcEvent(GiveUpVI, reinterpret_cast<uint64_t>(this), message->viKey, 0, 0)) Release();
+            } else if (FPServerVIRecord* const its = record()) {
+                its->flags |= kWasSent;
             }
             return err;
         }

@@ -7,6 +7,7 @@ enum ServedVIFlags : uint32_t {
     kClosesWithViewer = 1,  // the VI was opened for the viewer
     kShownForCall = 2,      // the panel shows as long as a program calls the VI
     kShownByProgram = 4,    // the panel shows until a program closes it
+    kWasSent = 8,           // the viewer has the panel, or it is on its way
 };
 
 struct ServedVI {

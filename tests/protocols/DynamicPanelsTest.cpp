@@ -185,6 +185,38 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenViewersSeeWhatSubPanelsShow) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
+// A loop has told him more than he has seen yet.
+TEST_F(DynamicPanelsThreadTest, PanelsCloseForViewersWhoAreBehind) {
+    const uint32_t other = Open("dialog.vi");
+    VirtualInstrument& dialog = *ResolveVIRef(other)->VI();
+    PanelViewer viewer(PumpFor);
+    TakeControl(viewer, Attach(viewer));
+    for (const bool isCall : {false, true}) {
+        QE call = {};
+        call.owner = vi->Execution().DataBlock()->Header();
+        DSHeader* const program = dialog.Execution().DataBlock()->Header();
+        program->caller = isCall ? &call : nullptr;
+        const auto open = [&] {
+            EXPECT_TRUE(isCall ? ShowPanelToViewer(dialog) : ShowDynamicPanelToViewer(dialog, true, vi));
+        };
+        const auto close = [&] {
+            isCall ? HidePanelFromViewers(dialog) : void(ShowDynamicPanelToViewer(dialog, false, nullptr));
+        };
+        open();
+        const uint32_t viKey = viewer.ReadUntil(isCall ? kFPServerExecOpenFP : kFPServerSendDynamicVI).viKey;
+        for (uint32_t i = 0; i < 30; i++)
+            EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerSetControlTime, 0, std::make_shared<FPNumber>(i)));
+        close();
+        const uint32_t waiting = viewer.connection->CountMessages();
+        EXPECT_LT(0u, waiting);
+        for (int i = 0; i < 20; i++) open(), close();
+        EXPECT_EQ(waiting, viewer.connection->CountMessages()) << "he has never seen those";
+        EXPECT_EQ(viKey, viewer.ReadUntil(isCall ? kFPOpCloseSubVI : kFPServerCloseDynamicVI).viKey);
+        program->caller = nullptr;
+    }
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
 // His dialogs go to who operates their program now.
 TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     constexpr uint8_t kShowsAndCloses = 3;
