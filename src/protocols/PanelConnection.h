@@ -121,6 +121,7 @@ public:
 
     // Allows for so many messages that are posted at once: it is no fault of the viewer that they wait.
     void ExpectMessages(size_t count) { m_expected = std::max(m_expected, CountMessages() + count); }
+    void ExpectFewMessages() { m_expected = 0; }  // as at the beginning: those that wait take too much memory
 
     std::string user;        // the name of the viewer's user, as the viewer tells it
     bool isAdopted = false;  // the connection came in through the web server

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <map>
 #include <optional>
 #include <vector>
@@ -81,6 +82,12 @@ ObjectWords WordsOf(const QXObjRef& ref) {
     return words;
 }
 
+// The memory of all calls that wait for viewers.
+std::atomic<size_t> gWaitingBytes;
+size_t BytesOf(const FPPropertyCall& call) {
+    return sizeof call + call.call.size();
+}
+
 std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t method, const PropEntry* entries,
                                               int32_t count) {
     TCPServerPacket packet(method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, 0, kTSOwnVersion);
@@ -88,19 +95,28 @@ std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t meth
     PutParamVector(packet, method != 0, entries, count);
     const AutoDSHandle<> bytes = packet.ReleasePacket();
     if (!bytes) return nullptr;
-    auto call = std::make_shared<FPPropertyCall>();
+    const auto dispose = [](const FPPropertyCall* its) {
+        gWaitingBytes -= BytesOf(*its);
+        delete its;
+    };
+    auto call = std::make_unique<FPPropertyCall>();
     call->call.assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
     const ObjectWords words = WordsOf(ref);
     std::copy(words.begin(), words.end(), call->id);
-    return call;
+    gWaitingBytes += BytesOf(*call);
+    return {call.release(), dispose};
 }
 void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_t count) {
+    constexpr size_t kMostWaiting = 1 << 24;
     const auto call = CallFor(ref, method, entries, count);
     if (!call) return;
-    for (const auto& one : ObserversOf(*ref.GetVI()))
-        if (one->IsActive() && one->GetConnection()->IsServingEnd())
-            one->GetConnection()->PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey,
-                                              call);
+    for (const auto& one : ObserversOf(*ref.GetVI())) {
+        if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
+        auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
+        // A loop that colors a table is faster than any line.
+        gWaitingBytes < kMostWaiting ? connection.ExpectMessages(1) : connection.ExpectFewMessages();
+        connection.PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey, call);
+    }
 }
 
 // The properties that programs have written, without their values. A viewer who comes later loads the panel as it was

@@ -1,0 +1,124 @@
+// What a program has changed on its panel shows on those of its viewers, whenever they have come.
+#include "QXManager/Fonts.h"
+#include "XServer.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphInMemory.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/PanelLoading.h"
+#include "protocols/PropertyNews.h"
+#include "protocols/ServedPanels.h"
+#include "server/Above.h"
+#include "server/MethodCalls.h"
+#include "tables/TableControl.h"
+#include "tables/Tree.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "typedesc/Table.h"
+#include "vi/Above.h"
+#include "windows/Windows.h"
+
+namespace {
+
+class PropertyNewsThreadTest : public ServedPanelsThreadTest {
+protected:
+    PropertyNewsThreadTest() {
+        EXPECT_TRUE(StartXServer());
+        EXPECT_TRUE(WStartUserInterface());
+        copyRef = Open("copy.vi");
+        copy = ResolveVIRef(copyRef)->VI();
+        for (VirtualInstrument* const one : {vi, copy}) EXPECT_EQ(0, LoadPanelHeap(*one));
+    }
+    ~PropertyNewsThreadTest() override { EXPECT_EQ(0, VIRefRelease(copyRef)); }
+
+    template <class T>
+    struct Both {
+        T *here, *there;  // on the program's panel, and on the viewer's
+    };
+    template <class T>
+    Both<T> Add(int32_t classId, const TDImpPtr& type) {
+        const auto add = [&](const VirtualInstrument& to) {
+            auto* const panel = static_cast<SuperCluster*>(HeapExtension(to.GetFPHeap())->root);
+            return AddControl<T>(panel, classId, type, {10, 10, 90, 190});
+        };
+        const Both<T> made = {add(*vi), add(*copy)};
+        EXPECT_EQ(made.here->uid, made.there->uid);
+        return made;
+    }
+    static Held<QXObjRef> RefOf(BasicObject* object) {
+        uint32_t made = 0;
+        EXPECT_EQ(0, GetObjRefnum(object, 0, -1, 0, nullptr, &made));
+        return ResolveQXObjRef(made);
+    }
+    // As a node of the program: all in one request. A path leads through the first id to the second one.
+    struct Written {
+        std::vector<uint32_t> ids;
+        QXDataPtr value;
+    };
+    static void Write(BasicObject* object, const std::vector<Written>& all) {
+        std::vector<PropEntry> entries(all.size());
+        std::vector<std::vector<uint32_t>> paths(all.size());
+        for (size_t i = 0; i < all.size(); i++) {
+            const std::vector<uint32_t>& ids = all[i].ids;
+            paths[i] = {uint32_t(ids.size())};
+            paths[i].insert(paths[i].end(), ids.begin(), ids.end());
+            entries[i].flags = ids.size() > 1 ? uint32_t{PropEntry::kHasPath} : 0;
+            entries[i].id = ids[0];
+            entries[i].path = reinterpret_cast<PropPath*>(paths[i].data());
+            entries[i].type = all[i].value.type;
+            entries[i].data = all[i].value.data;
+        }
+        VectorRequest request;
+        request.entries = entries.data();
+        request.count = int32_t(entries.size());
+        const Held<QXObjRef> ref = RefOf(object);
+        EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request)) << request.errorIndex;
+    }
+    static QXDataPtr Number(int32_t& value) { return {GetInt32TDR(), &value}; }
+
+    // Somebody comes, and all that he is told is done on the copy. hasValues is called when the values come.
+    void Visit(const std::function<void()>& hasValues = [] {}) {
+        PanelViewer viewer(PumpFor);
+        viewer.Greet();
+        viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("loop.vi"));
+        viewer.Send(kFPClientDownloadVIAck, viewer.ReadUntil(kFPDownloadVI).viKey);
+        for (;;) {
+            const FPMsgInfo message = viewer.Read();
+            if (message.number % 5 == 0) viewer.Send(kFPReceivedMsgSeqNoAck, 0, nullptr, message.number);
+            if (message.opCode == kFPServerSetVIState || message.opCode == kFPOpCodes) break;
+            if (message.opCode == kFPServerScheduleUpdateDCODisplay) hasValues();
+            if (message.opCode == kFPServerDoDDOAttrCall) {
+                EXPECT_EQ(0, RunPropertyCall(*copy, message.As<FPPropertyCall>()));
+            }
+        }
+    }
+
+    OpenTable table;
+    uint32_t copyRef = 0;
+    VirtualInstrument* copy = nullptr;
+};
+
+// The line is slower than any loop.
+TEST_F(PropertyNewsThreadTest, ALoopThatColorsATableLosesNoViewer) {
+    constexpr uint32_t kColor = 0x6338011, kCount = 3000;
+    const auto its = Add<TableControl>(kTableControlClass, MakeArrayTD(2, GetStringTDR()));
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    for (int32_t i = 0; i < int32_t(kCount); i++) Write(its.here, {{{kColor}, Number(i)}});
+    uint32_t told = 0;
+    while (told < kCount && viewer.ReadUntil(kFPServerDoDDOAttrCall).opCode == kFPServerDoDDOAttrCall) told++;
+    EXPECT_EQ(kCount, told);
+
+    QXLocalValue text(GetStringTDR());  // but they must not fill the memory
+    EXPECT_EQ(0, text.SetString(std::string(1 << 16, 'x')));
+    const Held<QXObjRef> ref = RefOf(its.here);
+    PropEntry entry;
+    entry.flags = 0;
+    entry.id = kColor;
+    entry.type = text.type;
+    entry.data = text.data;
+    for (uint32_t i = 0; i < kCount; i++) TellViewersOfProperties(*ref, &entry, 1);
+    EXPECT_GT(1000u, viewer.connection->CountMessages());
+}
+
+}  // namespace
