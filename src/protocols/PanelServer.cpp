@@ -86,6 +86,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     RedrawAfterRemoteChange(vi);
     if (!err) TellNewViewerOfProperties(connection, vi, message.viKey);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
+    if (!err) TellNewViewerOfParts(connection, vi, message.viKey);
     if (!err) TellNewViewerOfKeyFocus(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
     if (!err) err = FPSendBindings(connection, message.viKey, vi);

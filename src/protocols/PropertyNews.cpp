@@ -10,14 +10,17 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ParamVectors.h"
 #include "protocols/ServedVIs.h"
+#include "protocols/TableNews.h"
 #include "qxrt/References.h"
 #include "server/Above.h"
 #include "server/Application.h"
 #include "server/MethodParameters.h"
+#include "tables/Tree.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/Above.h"
 
@@ -126,8 +129,12 @@ struct WrittenProperty {
     PropEntry entry;
     std::vector<uint32_t> path;  // as a PropPath; empty for none
 };
+struct WrittenOfObject {
+    std::vector<WrittenProperty> properties;
+    bool hasCells = false;  // a program has changed single cells of a table
+};
 struct WrittenOfVI {
-    std::map<ObjectWords, std::vector<WrittenProperty>> ofObjects;
+    std::map<ObjectWords, WrittenOfObject> ofObjects;
     std::optional<ObjectWords> focus;  // who shall get the keys: panels without a window give them to nobody
 };
 std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
@@ -154,37 +161,100 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
             all.focus.reset();
         return;
     }
-    std::vector<WrittenProperty>& its = all.ofObjects[WordsOf(ref)];
-    for (const WrittenProperty& one : its)
+    WrittenOfObject& its = all.ofObjects[WordsOf(ref)];
+    its.hasCells |= path.empty() && ChoosesCells(id);
+    for (const WrittenProperty& one : its.properties)
         if (one.entry.id == entry.id && one.path == path) return;
-    its.push_back({entry, std::move(path)});
-}
-
-// Reads what the properties are now. The values belong to the caller's list.
-std::vector<PropEntry> ReadWritten(QXObjRef& ref, std::vector<WrittenProperty>& written,
-                                   std::vector<std::unique_ptr<QXLocalValue>>* values) {
-    std::vector<PropEntry> out;
-    for (WrittenProperty& one : written) {
-        PropEntry entry = one.entry;
-        if (!one.path.empty()) entry.path = reinterpret_cast<PropPath*>(one.path.data());
-        values->push_back(std::make_unique<QXLocalValue>(entry.type));
-        entry.data = values->back()->data;
-        entry.flags |= PropEntry::kRead;
-        VectorRequest request;
-        request.options = kLocalRequest;
-        request.entries = &entry;
-        request.count = 1;
-        if (ref.owner->ObjAttrVector(ref, request)) continue;
-        entry.flags &= ~uint32_t{PropEntry::kRead};
-        out.push_back(entry);
-    }
-    return out;
+    its.properties.push_back({entry, std::move(path)});
 }
 
 void PostProperties(FPServerConnection& connection, uint32_t viKey, const QXObjRef& ref,
                     const std::vector<PropEntry>& entries) {
     const auto call = entries.empty() ? nullptr : CallFor(ref, 0, entries.data(), static_cast<int32_t>(entries.size()));
     if (call) connection.PostMessage(kFPServerDoDDOAttrCall, viKey, call);
+}
+
+// Properties of an object as they are now, in the order in which a viewer is told them.
+class PropertiesNow {
+public:
+    explicit PropertiesNow(QXObjRef& ref) : m_ref(ref) {}
+    void Add(PropEntry entry) {
+        auto value = std::make_unique<QXLocalValue>(entry.type);
+        entry.data = value->data;
+        entry.flags |= PropEntry::kRead;
+        VectorRequest request;
+        request.options = kLocalRequest;
+        request.entries = &entry;
+        request.count = 1;
+        if (m_ref.owner->ObjAttrVector(m_ref, request)) return;
+        entry.flags &= ~uint32_t{PropEntry::kRead};
+        m_entries.push_back(entry);
+        m_values.push_back(std::move(value));
+    }
+    void Add(WrittenProperty& one) {
+        PropEntry entry = one.entry;
+        if (!one.path.empty()) entry.path = reinterpret_cast<PropPath*>(one.path.data());
+        Add(entry);
+    }
+    void Post(FPServerConnection& connection, uint32_t viKey) const {
+        PostProperties(connection, viKey, m_ref, m_entries);
+    }
+
+private:
+    QXObjRef& m_ref;
+    std::vector<PropEntry> m_entries;
+    std::vector<std::unique_ptr<QXLocalValue>> m_values;
+};
+
+// Programs choose a plot, a cursor, a scale, a bus, a plot area or a thumb by its number, and then change it.
+bool ChoosesPart(const WrittenProperty& one) {
+    constexpr uint32_t kAll[] = {0x6342804, 0x6343403, 0x393E8C02, 0x6343405,  0x6344C05,  0x393E8C04,
+                                 0x6341C10, 0x6341C11, 0x1EE9D009, 0x393E8C16, 0x393E8C10, 0x633F803};
+    return one.path.empty() && std::ranges::count(kAll, one.entry.id);
+}
+// Most properties of such a part have a path that leads to it.
+bool IsOfPart(const WrittenProperty& one) {
+    constexpr struct {
+        uint32_t first, last;
+    } kOthers[] = {
+        {0x633F804, 0x633F806},    // the colors of a thumb
+        {0x6341C00, 0x6341C02},    // the size of a plot area,
+        {0x6341C05, 0x6341C0A},    // its colors,
+        {0x393E8C0D, 0x393E8C0F},  // and its pictures
+        {0x1EE9D00B, 0x1EE9D00B},  // whether a bus is open
+        {0x393E8C17, 0x393E8C17},  // likewise
+    };
+    return !one.path.empty() || std::ranges::any_of(kOthers, [&one](const auto& its) {
+        return one.entry.id >= its.first && one.entry.id <= its.last;
+    });
+}
+// Adds what programs have written, for each of the parts that they can choose by a property.
+void AddParts(QXObjRef& ref, WrittenProperty& choice, std::vector<WrittenProperty>& written, PropertiesNow* now) {
+    const QXLocalValue number(choice.entry.type);
+    // Neither a program nor another viewer hears of it.
+    const auto access = [&](uint32_t flags) {
+        PropEntry entry = choice.entry;
+        entry.flags = flags;
+        entry.data = number.data;
+        PropCall call;
+        call.prop = &entry;
+        BasicObject* const object = WithoutTypeDef(ref.GetObject());
+        if (object) object->Property(call);
+        return object && !call.error;
+    };
+    if (!access(PropEntry::kRead)) return;
+    const int32_t before = number.GetInt32();
+    const auto choose = [&](int32_t part) {
+        QXDataPtr(number).SetInt32(part);
+        return access(0);
+    };
+    for (int32_t part = 0; choose(part); part++) {
+        now->Add(choice);
+        for (WrittenProperty& one : written)
+            if (IsOfPart(one)) now->Add(one);
+    }
+    choose(before);
+    now->Add(choice);
 }
 
 // Calls a function with a reference to the object, unless it has gone.
@@ -216,8 +286,26 @@ void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInst
     connection.ExpectMessages(found->second.ofObjects.size());
     for (auto& [words, written] : found->second.ofObjects)
         WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
-            std::vector<std::unique_ptr<QXLocalValue>> values;
-            PostProperties(connection, viKey, ref, ReadWritten(ref, its, &values));
+            PropertiesNow now(ref);
+            for (WrittenProperty& one : its.properties) now.Add(one);
+            now.Post(connection, viKey);
+        });
+}
+void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
+    const auto found = AllWritten().find(&vi);
+    if (found == AllWritten().end()) return;
+    connection.ExpectMessages(found->second.ofObjects.size());
+    for (auto& [words, written] : found->second.ofObjects)
+        WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
+            BasicObject* const object = WithoutTypeDef(ref.GetObject());
+            PropertiesNow now(ref);
+            if (its.hasCells && ObjIsKindOf(object, kBaseTableClass))
+                ForEachLook(*static_cast<BaseTable*>(object), [&now](const PropEntry& one) { now.Add(one); });
+            for (WrittenProperty& one : its.properties) {
+                if (ref.GetObjSubKind()) now.Add(one);  // the object is such a part itself
+                if (ChoosesPart(one)) AddParts(ref, one, its.properties, &now);
+            }
+            now.Post(connection, viKey);
         });
 }
 void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {

@@ -12,6 +12,9 @@ class VirtualInstrument;
 
 // Tells a viewer what programs have changed before he came: his panel looks as it was saved.
 void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
+// Tells him about parts that programs choose before they change them, such as plots and cells. Comes after the values,
+// since a graph has as many plots as its value.
+void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
 // Gives the keys to the object that a program wanted to have them. Comes after the values, since typed text replaces
 // them.
 void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);

@@ -98,6 +98,69 @@ protected:
     VirtualInstrument* copy = nullptr;
 };
 
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesEachPlotInItsColor) {
+    constexpr uint32_t kActivePlot = 0x6343403, kPlot = 0x6343404, kColor = 0x632B401;
+    const auto graph = Add<StdGraph>(kGraphClass, MakeArrayTD(2, GetFloat64TDR()));
+    const auto setPlots = [](StdGraph* of, size_t count) {
+        EXPECT_EQ(0, EnsureGraphData(of));
+        SetGraphList(&of->graphData->plots, std::vector<PlotData>(count));
+    };
+    setPlots(graph.here, 3);
+    setPlots(graph.there, 1);
+    int32_t plots[] = {0, 1, 2, 1}, colors[] = {0xFF0000, 0x00FF00, 0x0000FF};
+    std::vector<Written> all;
+    for (int i = 0; i < 3; i++) {
+        all.push_back({{kActivePlot}, Number(plots[i])});
+        all.push_back({{kPlot, kColor}, Number(colors[i])});
+    }
+    all.push_back({{kActivePlot}, Number(plots[3])});
+    Write(graph.here, all);
+    Visit([&] { setPlots(graph.there, 3); });
+    for (int i = 0; i < 3; i++) EXPECT_EQ(uint32_t(colors[i]), ItemAt(graph.there->graphData->plots, i)->color) << i;
+    for (const StdGraph* const one : {graph.here, graph.there}) EXPECT_EQ(1, one->activePlot);
+}
+
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheCellsOfATableAsTheyAre) {
+    constexpr uint32_t kActiveCell = 0x633800F, kTextColor = 0x6338010, kBackColor = 0x6338011, kIsBold = 0x6338029;
+    const auto its = Add<TableControl>(kTableControlClass, MakeArrayTD(2, GetStringTDR()));
+    for (TableControl* const one : {its.here, its.there}) {  // both were saved so
+        CellLook yellow;
+        yellow.cells = {0, 0};
+        yellow.attributes = kCellBackColor;
+        yellow.backColor = 0xFFFF00;
+        one->Cells().looks.Set(yellow);
+    }
+    const auto write = [&](CellIndex cells, uint32_t property, int32_t value) {
+        const QXLocalValue place((MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+        CellToValue(cells, place);
+        Write(its.here, {{{kActiveCell}, place}, {{property}, Number(value)}});
+    };
+    write({kEveryIndex, kEveryIndex}, kBackColor, 0xFFFFFF);
+    write({kEveryIndex, 2}, kTextColor, 0x0000FF);
+    write({1, kEveryIndex}, kBackColor, 0xFF0000);
+    write({1, 1}, kBackColor, 0xFFFFFF);
+    write({3, 1}, kIsBold, 1);
+    its.here->Cells().looks.Move({0, 0}, 1, 0);  // a row comes in front of them
+    Visit();
+    const struct {
+        CellIndex cell;
+        uint32_t back, text;
+    } cells[] = {{{0, 0}, 0xFFFFFF, 0}, {{1, 0}, 0xFFFFFF, 0},        {{2, 0}, 0xFF0000, 0},
+                 {{2, 1}, 0xFFFFFF, 0}, {{2, 2}, 0xFF0000, 0x0000FF}, {{3, 2}, 0xFFFFFF, 0x0000FF}};
+    for (const auto& [cell, back, text] : cells) {
+        const CellLook look = its.there->Cells().looks.At(cell);
+        EXPECT_EQ(back, look.backColor) << cell.row << ", " << cell.col;
+        EXPECT_EQ(text, look.textColor) << cell.row << ", " << cell.col;
+    }
+    const auto weight = [&](CellIndex cell) {
+        int16_t out = 0;
+        TGetFontInfo(its.there->Cells().looks.At(cell).font, nullptr, nullptr, nullptr, &out);
+        return out;
+    };
+    EXPECT_LT(weight({3, 1}), weight({4, 1}));
+    for (const TableControl* const one : {its.here, its.there}) EXPECT_EQ((CellIndex{3, 1}), one->activeCell);
+}
+
 // The line is slower than any loop.
 TEST_F(PropertyNewsThreadTest, ALoopThatColorsATableLosesNoViewer) {
     constexpr uint32_t kColor = 0x6338011, kCount = 3000;
