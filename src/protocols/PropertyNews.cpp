@@ -131,7 +131,7 @@ struct WrittenProperty {
 };
 struct WrittenOfObject {
     std::vector<WrittenProperty> properties;
-    bool hasCells = false;  // a program has changed single cells of a table
+    bool hasCells = false;  // a program has changed single cells of a table, or items of a tree
 };
 struct WrittenOfVI {
     std::map<ObjectWords, WrittenOfObject> ofObjects;
@@ -257,6 +257,16 @@ void AddParts(QXObjRef& ref, WrittenProperty& choice, std::vector<WrittenPropert
     now->Add(choice);
 }
 
+void PostItems(FPServerConnection& connection, uint32_t viKey, const QXObjRef& ref, const Tree& tree) {
+    ForItems(tree, [&](uint32_t method, const PropEntry& parameter) {
+        PropEntry parameters[2];  // the first one is for an answer
+        parameters[0].flags = 0;
+        parameters[1] = parameter;
+        const auto call = CallFor(ref, method, parameters, 2);
+        if (call) connection.PostMessage(kFPServerDoDDOAttrCall, viKey, call);
+    });
+}
+
 // Calls a function with a reference to the object, unless it has gone.
 template <class Work>
 void WithObject(const VirtualInstrument& vi, const ObjectWords& words, Work work) {
@@ -281,11 +291,15 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
         Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
+    constexpr size_t kMostForObject = 3;
     const auto found = AllWritten().find(&vi);
     if (found == AllWritten().end()) return;
-    connection.ExpectMessages(found->second.ofObjects.size());
+    connection.ExpectMessages(kMostForObject * found->second.ofObjects.size());
     for (auto& [words, written] : found->second.ofObjects)
         WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
+            BasicObject* const object = WithoutTypeDef(ref.GetObject());
+            if (its.hasCells && ObjIsKindOf(object, kTreeClass))
+                PostItems(connection, viKey, ref, *static_cast<Tree*>(object));
             PropertiesNow now(ref);
             for (WrittenProperty& one : its.properties) now.Add(one);
             now.Post(connection, viKey);
@@ -324,6 +338,7 @@ void ForgetWrittenProperties(const VirtualInstrument& vi) {
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;
+    if (ChangesItems(request.id) && ref.GetVI()) AllWritten()[ref.GetVI()].ofObjects[WordsOf(ref)].hasCells = true;
     if (!HasActiveObserver(ref.GetVI())) return;
     if (IsForViewers(request.id) && !SetsValue(request)) Tell(ref, request.id, request.parameters, request.count);
     if (request.id == kInsertIntoSubPanel || request.id == kRemoveFromSubPanel) FPServerUpdateSubPanels(*ref.GetVI());

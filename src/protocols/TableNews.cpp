@@ -54,6 +54,10 @@ bool ChoosesCells(uint32_t property) {
     return std::ranges::count(kActiveCell, property) || property - kColorsOfCells < 2 || property == kR + 0xD ||
            property == kR + 0x13 || property == kR + 0x42;
 }
+bool ChangesItems(uint32_t method) {
+    return (method >= 0x756A3803 && method <= 0x756A3809) || method == 0x756A380C || method == 0x756A380E ||
+           method == 0x756A3817;
+}
 
 void ForEachLook(BaseTable& table, const std::function<void(const PropEntry&)>& tell) {
     const int32_t refClass = GetQXObjClass(&table);
@@ -80,4 +84,37 @@ void ForEachLook(BaseTable& table, const std::function<void(const PropEntry&)>& 
         for (const uint32_t flag : {kR + 0xF, kR + 0x10}) tell(Property(flag, GetBooleanTDR()));
     }
     choose(before);
+}
+
+void ForItems(const Tree& tree, const std::function<void(uint32_t, const PropEntry&)>& call) {
+    constexpr uint32_t kRemove = 0x756A3803, kAddMany = 0x756A3817;
+    const TreeItems& items = tree.Items();
+    const ItemTexts& texts = tree.Data().texts;
+    const TDImpPtr ofTexts = MakeArrayTD(1, GetStringTDR()).Canonical();
+    // Position, tag, texts, symbol, whether it is open, level.
+    const TDImpPtr item = (MakeClusterTD() << GetInt32TDR() << GetStringTDR() << ofTexts << GetInt32TDR()
+                                           << GetBooleanTDR() << GetInt32TDR())
+                              .Canonical();
+    const QXLocalValue none(GetStringTDR()), all(MakeArrayTD(1, item).Canonical());
+    QXDataPtr list = all;
+    if (HasHidden(items) || list.SetArraySize(items.Count())) return;
+    for (int32_t i = 0, level = 0; i < items.Count(); i++) {
+        const TreeItem& its = items.At(i);
+        const auto columns = texts.Has(i, 0) ? texts.Row(i) : std::span<const std::string>();
+        level = std::min(its.level, i ? level + 1 : 0);  // programs may have changed single levels
+        const QXDataPtr one = list.Element(i);
+        one.Element(0).SetInt32(i);
+        one.Element(1).SetString(its.tag);
+        TextsToArray({columns.begin(), columns.end()}, one.Element(2));
+        one.Element(3).SetInt32(tree.Cells().looks.At({i, 0}).glyph);
+        one.Element(4).SetInt32(!(its.flags & TreeItem::kClosed));
+        one.Element(5).SetInt32(level);
+    }
+    for (const QXLocalValue* const value : {&none, &all}) {
+        PropEntry parameter;
+        parameter.flags = 0;
+        parameter.type = value->type;
+        parameter.data = value->data;
+        call(value == &none ? kRemove : kAddMany, parameter);
+    }
 }

@@ -311,6 +311,6 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     ActionRecord record;
     record.method = &call;
     Send(object, kMethodAction, record);
-    if (!call.error && VIHasRemoteClients(ref.GetVI())) TellViewersOfMethod(ref, request);
+    if (!call.error) TellViewersOfMethod(ref, request);
     return call.error;
 }

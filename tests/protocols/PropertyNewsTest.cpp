@@ -161,6 +161,52 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheCellsOfATableAsTheyAre) {
     for (const TableControl* const one : {its.here, its.there}) EXPECT_EQ((CellIndex{3, 1}), one->activeCell);
 }
 
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheItemsOfATree) {
+    constexpr uint32_t kRemove = 0x756A3803, kAppend = 0x756A3805, kOpen = 0x756A3806;
+    constexpr uint32_t kActiveTag = 0x756A3C0D, kBackColor = 0x756A3C14, kIsDisabled = 0x756A3C0F;
+    const auto its = Add<Tree>(kTreeClass, GetStringTDR());
+    for (Tree* const one : {its.here, its.there}) one->InsertItem(0, {{"old"}, "", 0, 0, false});
+    const auto call = [&](uint32_t method, const std::string& text, int32_t value) {
+        QXLocalValue tag(GetStringTDR());
+        EXPECT_EQ(0, tag.SetString(text));
+        std::vector<MethodParameter> parameters = {{}, {tag.type, tag.data}};
+        if (method == kAppend) parameters.resize(4);
+        parameters.push_back({GetInt32TDR(), &value});
+        CalledMethod request(method, parameters);
+        const Held<QXObjRef> ref = RefOf(its.here);
+        EXPECT_EQ(0, ref->owner->ObjDoMethod(*ref, request));
+    };
+    call(kRemove, "", 1);
+    call(kAppend, "fruit", 0);
+    call(kAppend, "apple", 1);
+    call(kAppend, "corn", 0);
+    call(kOpen, "fruit", 0);
+    QXLocalValue tag(GetStringTDR());
+    EXPECT_EQ(0, tag.SetString("apple"));
+    int32_t red = 0xFF0000;
+    uint8_t yes = 1;
+    Write(its.here, {{{kActiveTag}, tag}, {{kBackColor}, Number(red)}, {{kIsDisabled}, {GetBooleanTDR(), &yes}}});
+    for (int i = 0; i < 2; i++) {  // he may come again
+        Visit();
+        const TreeItems& items = its.there->Items();
+        ASSERT_EQ(3, items.Count());
+        const struct {
+            const char* tag;
+            int32_t level;
+            uint32_t flags, back;
+        } expected[] = {{"fruit", 0, TreeItem::kClosed, 0xFFFFFF},
+                        {"apple", 1, TreeItem::kDisabled, 0xFF0000},
+                        {"corn", 0, 0, 0xFFFFFF}};
+        for (int32_t item = 0; item < 3; item++) {
+            EXPECT_EQ(expected[item].tag, items.At(item).tag);
+            EXPECT_EQ(expected[item].tag, its.there->Data().texts.At(item, 0));
+            EXPECT_EQ(expected[item].level, items.At(item).level) << item;
+            EXPECT_EQ(expected[item].flags, items.At(item).flags) << item;
+            EXPECT_EQ(expected[item].back, its.there->Cells().looks.At({item, 0}).backColor) << item;
+        }
+    }
+}
+
 // The line is slower than any loop.
 TEST_F(PropertyNewsThreadTest, ALoopThatColorsATableLosesNoViewer) {
     constexpr uint32_t kColor = 0x6338011, kCount = 3000;
