@@ -476,9 +476,10 @@ void RemoveForProgram(FPClientConnection& connection, FPClientVIRec& record) {
 
 void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, bool isOfProgram) {
     const RemoteFPObserver* const own = FindRemoteFPObserver(*record.vi, connection);
-    // The user who operates the program expects it to close its panels, and needs no message. Nor does a host, whose
-    // programs on the target end when he sends new ones.
-    const bool isExpected = isOfProgram && own && own->HasControl();
+    // The user who operates the program expects it to close its panels, and needs no message, even when it closes one
+    // before the answer about control has come. Nor does a host, whose programs on the target end when he sends new
+    // ones.
+    const bool isExpected = isOfProgram && own && (own->HasControl() || record.isOfProgram);
     if (record.plugin) FPSetPluginError(*record.plugin, kErrConnectionClosed);
     if (!isExpected && !connection.showsOwnVIs && !connection.showsOnPages)
         FPPutUpClientAlert(connection, kPeerClosedPanel, NameForUsers(*record.vi));

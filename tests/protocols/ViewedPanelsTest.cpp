@@ -378,6 +378,41 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
+// It closes before the answer whether he may operate it.
+TEST_F(ViewedPanelsThreadTest, APanelThatShowsBrieflyLeavesNoMessage) {
+    const AppTexts texts;
+    ASSERT_NO_FATAL_FAILURE(Show());
+    ServePanelsOfPrograms();
+    SaveVI<WaitsForItsControl>(folder, "wait.vi", 1, nullptr, 0, true);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "wait.vi")), request));
+    VirtualInstrument& panel = *request.ref->VI();
+    panel.windowKind = 0xC;
+    const Held<FPServerConnection> server = AllFPServerConnections()[0];
+    int messages = 0;
+    Watch([&messages](WindHandle message) {
+        if (!message) return;
+        messages++;
+        WSendCloseBox(message);
+    });
+    for (const bool isRefused : {false, true}) {
+        EXPECT_TRUE(ShowDynamicPanelToViewer(panel, true, program));
+        if (isRefused) {
+            EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 2 && viewer->shown[1]->vi; }));
+            const uint32_t viKey = viewer->shown[1]->viKey;
+            EXPECT_EQ(0, server->PostMessage(kFPServerReplyControllerPriv, viKey, std::make_shared<FPPair>(0, 0)));
+        }
+        EXPECT_TRUE(ShowDynamicPanelToViewer(panel, false, nullptr));
+        EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 1; }));
+        EXPECT_TRUE(PumpFor([&, turns = 0]() mutable { return messages == isRefused || ++turns > 100; }));
+        EXPECT_EQ(isRefused, messages) << "but who only looks is told";
+    }
+    Watch(nullptr);
+    SetFrontPanelExec(nullptr);
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
 // Nobody waits for the answer any more.
 TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelOrItsLine) {
     const AppTexts texts;
