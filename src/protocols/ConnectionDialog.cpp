@@ -15,6 +15,7 @@
 namespace {
 
 enum Item : int32_t { kServer = 1, kPort, kVI, kTakesControl, kConnect, kClose, kStatus, kHelp, kProgress };
+constexpr int32_t kPanelTexts = 27002, kBeingOpened = 2, kCancelled = 21;
 
 // What the user entered last; the dialog shows it again.
 struct ConnectionRecord {
@@ -87,7 +88,6 @@ void Connect() {
     const MgErr err =
         FPOpenRemotePanel(gRecord.vi, gRecord.server, gRecord.Port(), takesControl, gRecord.pending.get());
     if (err != kErrInProgress) return HasEnded(err);
-    constexpr int32_t kPanelTexts = 27002, kBeingOpened = 2;
     ShowStatus(GetAppIndString(kPanelTexts, kBeingOpened));
     ShowProgress(1, reinterpret_cast<uint64_t>(gRecord.pending.get()), 0, 0);
 }
@@ -102,7 +102,13 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
     const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
     // Posted, since the text doesn't have the typed character yet.
     PostUserProcEvent(EnableConnecting, 0, 0, 0, 0, true);
-    if (item == kConnect) gRecord.pending ? (Cancel(), ShowWhetherItWaits(false)) : Connect();
+    if (item == kConnect && gRecord.pending) {
+        Cancel();
+        ShowStatus(GetAppIndString(kPanelTexts, kCancelled));
+        ShowWhetherItWaits(false);
+    } else if (item == kConnect) {
+        Connect();
+    }
     if (item == kClose || event->what == weDlgCancel) {
         Cancel();
         DlgQuit(dialog, 0);

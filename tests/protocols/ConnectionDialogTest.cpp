@@ -1,9 +1,15 @@
 // The dialog that asks for a panel of another machine.
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/OHExtension.h"
+#include "network/connect.h"
 #include "panel/VIWindows.h"
+#include "protocols/PanelService.h"
 #include "protocols/ViewedPanels.h"
 
 namespace {
@@ -28,6 +34,46 @@ TEST_F(ConnectionDialogThreadTest, ItSaysWhyAPanelCannotBeSeen) {
     });
     FPShowConnectionDialog();
     EXPECT_NE("", status);
+}
+
+TEST_F(ConnectionDialogThreadTest, ItSaysThatItsUserHasCancelled) {
+    constexpr int32_t kStatus = 7;
+    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+    ASSERT_EQ(0, GetFPProtocolService()->Acquire());
+    const int silent = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(silent, reinterpret_cast<const sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(silent, 1));
+    ASSERT_EQ(0, getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size));
+    const std::string port = std::to_string(ntohs(address.sin_port));
+    const AppTexts texts;
+    std::string status;
+    Answer([&](WindHandle window) {
+        ObjectHeap* const dialog = HeapFromWindow(window);
+        const auto pump = [](auto condition) {
+            for (const uint32_t start = MilliSecs(); !condition() && MilliSecs() - start < 10000;)
+                WindowsFixture::Pump();
+        };
+        const auto type = [&](const std::string& keys) {
+            for (const char key : keys) SendKey(window, key == '\t' ? XK_Tab : KeySym(key)), WindowsFixture::Pump();
+        };
+        pump([&] { return WIsVisible(window) && DlgGetKbdFocus(dialog) == 1; });
+        type("127.0.0.1\t" + port + "\tv");
+        for (const char* const text : {"opened", "cancelled"}) {
+            SendKey(window, XK_Return);
+            pump([&] { return (status = DlgGetCtrlValText(dialog, kStatus)).find(text) != status.npos; });
+            EXPECT_NE(status.npos, status.find(text)) << status;
+        }
+        SendKey(window, XK_Escape);
+        WindowsFixture::Pump();
+    });
+    FPShowConnectionDialog();
+    close(silent);
+    GetFPProtocolService()->Release();
+    GetConnectionManagerService()->Release();
 }
 
 }  // namespace
