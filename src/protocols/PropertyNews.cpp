@@ -33,6 +33,8 @@ bool CanBeTold(const PropEntry& entry) {
     return entry.data && entry.type && !entry.type.IsRefnum() && !(entry.flags & PropEntry::kRead);
 }
 
+constexpr uint32_t kReveal = 0x632A401;
+
 // The methods that viewers repeat: they change how the panel looks, and nothing else. All others stay with the program,
 // whatever the other machine asks: they may write files or the clipboard, or give answers that only the program wants.
 // New values are told by themselves.
@@ -40,6 +42,7 @@ bool IsForViewers(uint32_t method) {
     constexpr struct {
         uint32_t first, last;
     } kMethods[] = {
+        {kReveal, kReveal},        // an object flashes, and comes into view before
         {0x632D400, 0x632D400},    // a label goes to its place
         {0x6331C14, 0x6331C14},    // what is being typed is taken over
         {0x6337004, 0x6337007},    // symbols in lists
@@ -116,6 +119,8 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     for (const auto& one : ObserversOf(*ref.GetVI())) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
         auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
+        // Flashing takes a while. A loop that does it again and again must not keep him from seeing anything else.
+        if (method == kReveal && connection.CountMessages()) continue;
         // A loop that colors a table is faster than any line.
         gWaitingBytes < kMostWaiting ? connection.ExpectMessages(1) : connection.ExpectFewMessages();
         connection.PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey, call);

@@ -207,6 +207,28 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheItemsOfATree) {
     }
 }
 
+TEST_F(PropertyNewsThreadTest, ViewersSeeWhatAProgramPointsAt) {
+    constexpr uint32_t kReveal = 0x632A401;
+    const auto its = Add<TableControl>(kTableControlClass, MakeArrayTD(2, GetStringTDR()));
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    const auto reveal = [&] {
+        CalledMethod request(kReveal, {{}});
+        const Held<QXObjRef> ref = RefOf(its.here);
+        EXPECT_EQ(0, ref->owner->ObjDoMethod(*ref, request));
+    };
+    reveal();
+    const auto call = Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall);
+    EXPECT_EQ(its.here->uid, call.id[2]);
+    EXPECT_EQ(0, RunPropertyCall(*copy, call));
+    for (uint32_t i = 0; i < 30; i++)
+        EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerSetControlTime, 0, std::make_shared<FPNumber>(i)));
+    const uint32_t waiting = viewer.connection->CountMessages();
+    EXPECT_LT(0u, waiting);
+    reveal();
+    EXPECT_EQ(waiting, viewer.connection->CountMessages()) << "he would see nothing else";
+}
+
 // The line is slower than any loop.
 TEST_F(PropertyNewsThreadTest, ALoopThatColorsATableLosesNoViewer) {
     constexpr uint32_t kColor = 0x6338011, kCount = 3000;
