@@ -175,13 +175,11 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
     if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // the control shows text, and no instrument
     const HeldQuery query = Query();
     if (!query.context || query.tagClass.empty()) return kNothingAsked;
-    uint32_t mode = NameProvider::kIfChanged;
-    if (selLabFlags & kSearchesAgain)
-        mode = NameProvider::kSearchAgain;
-    else if (refreshFilter & kAttributesChanged)
-        mode = NameProvider::kAttributesAreNew;
-    else if (onlyWhenNeeded && FindTagNames(query))
-        return kNothingAsked;
+    const bool searchesAgain = selLabFlags & kSearchesAgain;
+    if (onlyWhenNeeded && !searchesAgain && FindTagNames(query)) return kNothingAsked;
+    const uint32_t mode = searchesAgain                        ? NameProvider::kSearchAgain
+                          : refreshFilter & kAttributesChanged ? NameProvider::kAttributesAreNew
+                                                               : NameProvider::kIfChanged;
     const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);
     if (!self) return reply;
@@ -304,13 +302,17 @@ std::vector<TextItem> StdTag::GetNameItems() {
     return {entries.begin(), entries.end()};
 }
 
-// Makes a name grey that is none of the known ones, unless others are allowed.
+// Asks for the names when nobody has yet, and makes one grey that is none of them, unless others are allowed.
 void StdTag::GreyUnknownName() {
     Label* const text = TextPart();
-    if (!text || selLabFlags & kAllowsOtherNames || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
+    if (!text || !tagType || (tagType == kTagVISA && !OwningRefnum())) return;
     const std::string shown(TextOf(text->GetText()));  // a copy: the providers may change the control's text
+    if (shown.empty() || selLabFlags & kAllowsOtherNames) {
+        if (!(objFlags & kObjIndicator)) RequestNames(true);  // now, since the user's first click needs them at once
+        return;
+    }
     const ObjWatcher self(this);
-    if (shown.empty() || IsKnownName(shown) || !self || text != TextPart() || ObjIsHidden(this, true)) return;
+    if (IsKnownName(shown) || !self || text != TextPart() || ObjIsHidden(this, true)) return;
     uint32_t color = 0, background = kNoColor;
     if (text->textRec) TGetFontAndColor(text->textRec, &color, &background);
     Rect inside = text->bounds;

@@ -319,7 +319,21 @@ TEST_F(IONameThreadTest, AnUnknownNameIsGreyAndStaysReadable) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+// A search takes its time, and the first click on the list needs the names at once.
+TEST_F(IONameThreadTest, APanelAsksForTheNamesWhenItOpens) {
+    EXPECT_EQ(1, provider.requests);
+    oUpdate(control, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, provider.requests);
+    PurgeTagRequests(*context);
+    control->SetIndicator(true);
+    oUpdate(control, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, provider.requests) << "nobody chooses there";
+}
+
 TEST_F(IONameThreadTest, ANameIsGreyUntilItsInstrumentIsFoundAndWhenItHasGone) {
+    PurgeTagRequests(*context);
     provider.isSearching = true;  // as on networks, where it takes seconds
     auto* const name = static_cast<LStrHandle*>(control->owner->DataPtr(control, 0));
     LStrFromPtr(name, 4, "dev2");
