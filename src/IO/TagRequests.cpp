@@ -11,6 +11,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "mgcore/Time.h"
+#include "windows/MainLoop.h"
 
 TagNames* LockedTagNames::Lock() {
     m_mutex.lock();
@@ -41,6 +43,7 @@ struct TagRequest {
     QxVariant* attributes = nullptr;  // a copy that belongs to the request
     uint64_t number;
     const std::shared_ptr<LockedTagNames> names = std::make_shared<LockedTagNames>();
+    uint32_t askedMs = 0;   // when somebody asked, as MilliSecs tells it
     bool isPosted = false;  // the request will ask again by itself;
     bool hasNames = false;  // the names of the last answer stay valid
     bool isAsking = false;
@@ -146,8 +149,19 @@ MgErr RequestTagNames(const NameQuery& query, uint32_t mode) {
         DbgMsg(kDWarnInternal) << "No IOName Provider Found";
         return NameProvider::kNoProvider;
     }
-    if (!request->isPosted) return Ask(request, mode);
+    if (!request->isPosted) {
+        request->askedMs = MilliSecs();
+        return Ask(request, mode);
+    }
     return request->hasNames ? kErrNone : MgErr{NameProvider::kNamesNotReady};
+}
+
+void WaitForTagNames(const NameQuery& query) {
+    constexpr uint32_t kMostMs = 20000;  // a library that hangs searches for ever
+    constexpr int32_t kTurnMs = 10;
+    const std::shared_ptr<TagRequest> request = Find(query);
+    while (request && request->isPosted && !request->isPurged && MilliSecs() - request->askedMs < kMostMs)
+        WorkWhileWaiting(kTurnMs);
 }
 
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query) {

@@ -31,6 +31,7 @@ private:
 
 // Asks for names. 0: use FindTagNames; 2: there are no names yet; 8: nobody knows such names.
 MgErr RequestTagNames(const NameQuery& query, uint32_t mode);
+void WaitForTagNames(const NameQuery& query);  // goes on with other work while somebody searches for them
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query);  // the last names; null when nobody has asked
 // Call it when the programs of the context have gone.
 void PurgeTagRequests(uint64_t context);

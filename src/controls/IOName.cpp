@@ -180,6 +180,7 @@ uint32_t StdTag::AllNamesProperty(bool searchesAgain, PropCall& call) {
 uint32_t StdTag::MenuProperty(bool values, PropCall& call) {
     const ObjWatcher self(this);
     if (call.IsRead()) RequestNames(false);  // providers of the names may run programs meanwhile
+    if (call.IsRead() && self) WaitForNames();
     if (!self) return 0;
     std::vector<std::string> texts;
     for (const NameEntry& entry : GetNameEntries()) {

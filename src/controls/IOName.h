@@ -29,6 +29,7 @@ public:
 
     // Asks the providers for the names to choose from: see IO/TagRequests.h.
     MgErr RequestNames(bool onlyWhenNeeded);
+    void WaitForNames();  // for programs; users see the names when they come
     bool IsKnownName(std::string_view text);
     void ForgetAnswers();  // asks about the same names once more
     struct NameEntry : TextItem {

@@ -188,6 +188,10 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
     return reply;
 }
 
+void StdTag::WaitForNames() {
+    WaitForTagNames(Query());
+}
+
 // Calls visit with each entry: its name, its command, its flags and its value.
 template <class Visit>
 static void ForEachName(const NameQuery& query, Visit visit) {

@@ -255,6 +255,13 @@ TEST_F(IONameThreadTest, ProgramsReadWhatItsMenuOffers) {
     EXPECT_EQ("False False NA NA ", ReadTexts(0x634641F));
 }
 
+TEST_F(IONameThreadTest, ProgramsGetTheNamesHoweverLongTheSearchTakes) {
+    PurgeTagRequests(*context);
+    provider.isSearching = true;
+    provider.onAsked = [this] { provider.onAsked = [this] { provider.isSearching = false; }; };
+    EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x634640D));
+}
+
 TEST_F(IONameThreadTest, ProgramsWriteTheName) {
     constexpr uint32_t kName = 0x634640E, kSignalName = 0x6346411;
     PropRequest name(GetStringTDR());
