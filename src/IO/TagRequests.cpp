@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "IO/Above.h"
+#include "IO/TagCompatibility.h"
 #include "IO/TagService.h"
+#include "IO/TagTransfer.h"
 #include "context/Above.h"
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
@@ -167,6 +169,13 @@ void WaitForTagNames(const NameQuery& query) {
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query) {
     const std::shared_ptr<TagRequest> request = Find(query);
     return request ? request->names : nullptr;
+}
+
+void RenewTagNames(const std::string& machine) {
+    const auto requests = Requests();  // a copy: controls that are drawn again may ask for other names
+    for (const auto& request : requests)
+        if (IsCompatibilityTagClass(request->tagClass) && RemoteTargetName(request->context) == machine)
+            Ask(request, NameProvider::kIfChanged);
 }
 
 void PurgeTagRequests(uint64_t context) {

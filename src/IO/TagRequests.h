@@ -33,6 +33,7 @@ private:
 MgErr RequestTagNames(const NameQuery& query, uint32_t mode);
 void WaitForTagNames(const NameQuery& query);  // goes on with other work while somebody searches for them
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query);  // the last names; null when nobody has asked
+void RenewTagNames(const std::string& machine);  // call it when a machine has told those of its instruments
 // Call it when the programs of the context have gone.
 void PurgeTagRequests(uint64_t context);
 void CloseTagRequests();

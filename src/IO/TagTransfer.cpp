@@ -16,6 +16,7 @@
 #include "context/QXTarget.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Time.h"
 
 std::string RemoteTargetName(uint64_t context) {
     const QXTarget* const target = FindTargetOf(context);
@@ -191,6 +192,7 @@ const uint8_t* StoreRemoteTagList(const uint8_t* bytes, const uint8_t* end, cons
     list->ForgetServed();
     list->ApplyFilter(true, filter);
     list->remoteState = TagList::kAnswered;
+    list->lastScan = MilliSecs();
     return in.At();
 }
 

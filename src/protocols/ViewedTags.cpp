@@ -1,5 +1,6 @@
 // Names of instruments on panels that run elsewhere: the other machine has the list.
 #include "IO/Above.h"
+#include "IO/TagRequests.h"
 #include "IO/TagTransfer.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ViewedEvents.h"
@@ -26,5 +27,7 @@ void TakeTagNames(const FPClientConnection& connection, const FPBytes& answer) {
     constexpr size_t kChanged = 4;  // a number in front of the list that tells whether the names have changed
     if (answer.size() < kChanged) return;
     const uint8_t* const bytes = answer.data();
-    StoreRemoteTagList(bytes + kChanged, bytes + answer.size(), connection.peerName, bytes[kChanged - 1]);
+    const bool haveChanged = bytes[kChanged - 1];
+    StoreRemoteTagList(bytes + kChanged, bytes + answer.size(), connection.peerName, haveChanged);
+    if (haveChanged) RenewTagNames(connection.peerName);
 }

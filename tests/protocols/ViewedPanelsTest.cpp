@@ -8,6 +8,9 @@
 #include <thread>
 
 #include "AppTexts.h"
+#include "IO/Instruments.h"
+#include "IO/TagList.h"
+#include "IO/TagRequests.h"
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/AppState.h"
@@ -54,6 +57,7 @@
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
 #include "server/MethodCalls.h"
+#include "tdcore/QxVariant.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -231,6 +235,24 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
+}
+
+TEST_F(ViewedPanelsThreadTest, InstrumentsOfThereAreKnownHereWithoutAClick) {
+    Show();
+    LoadTestLibrary("libvisa.so");
+    QxVariant attributes;
+    const uint32_t instruments = TagListEntry::kVisaResource;
+    EXPECT_EQ(0, attributes.SetAttribute("displayFilter", &instruments, GetUInt32TDR()));
+    const NameQuery query{viewer->GetAppContext(), "VISA", &attributes};
+    const auto hasNames = [&query] {
+        AutoLockedTagNames names(FindTagNames(query));
+        return !ListNames(*names.Access()).empty();
+    };
+    EXPECT_EQ(0, RequestTagNames(query, NameProvider::kIfChanged));
+    EXPECT_FALSE(hasNames()) << "the other machine is only being asked";
+    EXPECT_TRUE(PumpFor(hasNames));
+    CleanupTagSupport();
+    VisaMgrShutdown();
 }
 
 // Whose page belongs to another client of the display.
