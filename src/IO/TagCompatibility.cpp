@@ -33,7 +33,7 @@ static MgErr GetCurrentTagList(uint64_t context, const TagListFilter& filter, bo
     bool changed = isNew;
     if (target.empty() && isDue) {
         changed |= list->Rebuild(filter);
-        if (list->isSearching) return NameProvider::kNamesNotReady;
+        if (list->news) return NameProvider::kNamesNotReady;
         list->lastScan = MilliSecs();
         if (changed) list->ForgetServed();
     }

@@ -4,6 +4,7 @@
 // One mutex guards all lists; TagListLock takes it. That of refnums may be taken after it, never before.
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -52,6 +53,7 @@ struct TagListEntry {
     std::string origin{};  // the name by which an open session of a driver was opened
 };
 
+struct LibraryNews;
 struct TagListRules;
 class TagList {
 public:
@@ -81,7 +83,7 @@ public:
     uint32_t lastScan;                   // when the last search was made, as MilliSecs tells it
     uint32_t sessionsSeen = UINT32_MAX;  // the count of VOpenSesnsChanged at the last search
     uint32_t resourcesSeen = 0;          // the count of news in TagScans.cpp at the last search
-    bool isSearching = false;            // a thread is searching for clients that take the names later
+    std::shared_ptr<LibraryNews> news;   // of a search that goes on for clients that take the names later; else null
     enum RemoteState { kIdle, kAsked, kAnswered } remoteState = kIdle;
 
 private:

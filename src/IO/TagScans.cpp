@@ -62,15 +62,12 @@ static bool FindResources(ViSession session, int32_t selection, std::vector<std:
     return isWhole;
 }
 
-// Finished searches that nobody has taken; the second one is for drivers.
-static std::shared_ptr<LibraryNews> gAsked[2];
-
 // A search for instruments on the network takes seconds, and one that hangs may keep the library for ever: so another
 // thread asks the library. Null: the search goes on, and the client may take the names later.
 static std::shared_ptr<LibraryNews> AskLibrary(SessionKind kind, TagList& list, const TagListFilter& filter,
                                                bool searches) {
     constexpr int32_t kMostMs = 300, kPauseUs = 1000;
-    std::shared_ptr<LibraryNews>& its = gAsked[kind == kIVISessions];
+    std::shared_ptr<LibraryNews>& its = list.news;
     const auto isThere = [&its] { return __atomic_load_n(&its->isThere, __ATOMIC_ACQUIRE); };
     for (;;) {
         if (!its) {
@@ -91,8 +88,7 @@ static std::shared_ptr<LibraryNews> AskLibrary(SessionKind kind, TagList& list, 
             else
                 ask();
         }
-        list.isSearching = !isThere() && filter.takesLater;
-        if (list.isSearching) return nullptr;
+        if (!isThere() && filter.takesLater) return nullptr;
         while (!isThere()) usleep(kPauseUs);
         const std::shared_ptr<LibraryNews> news = std::exchange(its, nullptr);
         if (!searches || news->wasSearched) return news;
@@ -202,7 +198,6 @@ bool ScanOpenSessions(TagList& list, const TagListFilter& filter) {
 }
 
 void CloseTagScans() {
-    for (auto& one : gAsked) one = nullptr;
     IviIniClose();
     gIVIWasScanned = false;
 }
