@@ -222,6 +222,7 @@ bool TagList::Serve(const TagListFilter& wanted) {
 }
 bool TagList::RefreshForClient(const std::string& client, uint32_t id, const TagListFilter& wanted) {
     const bool changed = Rebuild(wanted);
+    if (news) return false;  // a search goes on, and the client gets its names later
     if (changed) {
         m_clients.clear();
         m_served.clear();

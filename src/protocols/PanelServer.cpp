@@ -5,6 +5,7 @@
 
 #include "IO/TagTransfer.h"
 #include "context/ExecBehaviors.h"
+#include "context/UserProcTimer.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
@@ -109,15 +110,32 @@ void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
     if (mayChoose) HandleRunTimeMenuSelection(&vi, owner, position, false);
 }
 
+void AnswerTagList(FPServerConnection& connection, const FPBytes& request);
+void AnswerTagListLater(FPServerConnection& connection, const FPBytes& request) {
+    constexpr uint32_t kPauseMs = 250;
+    struct Question {
+        const Held<FPServerConnection> connection;
+        const FPBytes request;
+    };
+    const auto answer = [](uint64_t question, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<Question> its(reinterpret_cast<Question*>(question));
+        if (its->connection->GetState() != Connection::kClosed) AnswerTagList(*its->connection, its->request);
+    };
+    auto question = std::make_unique<Question>(Question{Held(&connection), request});
+    if (!PostUserProcAfterDelay(kPauseMs, answer, reinterpret_cast<uint64_t>(question.get()))) (void)question.release();
+}
+
 // Answers a viewer that shows instrument names of this machine: whether the list has changed, and the names that match
-// the request's filter.
+// the request's filter. While they are searched for, the answer waits, and nobody else.
 void AnswerTagList(FPServerConnection& connection, const FPBytes& request) {
     TagListFilter filter;
     if (!ReadTagListFilter(request.data(), request.data() + request.size(), &filter)) return;
+    filter.takesLater = true;
     auto answer = std::make_shared<FPData>();
     bool changed = false;
     const TagListLock hold;
     const TagList* const list = TagListForClient(connection.peerName, connection.Cookie(), filter, &changed);
+    if (list && list->news) return AnswerTagListLater(connection, request);
     std::string bytes(4, '\0');
     bytes[3] = static_cast<char>(changed);
     bytes += WriteTagListFilter(filter);

@@ -1,6 +1,7 @@
 // Connections between panels and those who see them on other machines, from the first byte to the last.
 #include "protocols/PanelConnection.h"
 
+#include "IO/Instruments.h"
 #include "IO/TagTransfer.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelReports.h"
@@ -167,6 +168,33 @@ TEST_F(PanelConnectionThreadTest, NamesOfInstrumentsGoToEachViewer) {
         EXPECT_TRUE(ask(viewer)) << i;
         EXPECT_FALSE(ask(viewer)) << "he has them";
     }
+}
+
+TEST_F(PanelConnectionThreadTest, NobodyHereWaitsWhileAViewerGetsTheInstruments) {
+    LoadTestLibrary("libvisa.so");
+    auto* const searchHangs =
+        static_cast<bool*>(dlsym(dlopen("libvisa.so", RTLD_NOW | RTLD_NOLOAD), "visaSearchHangs"));
+    __atomic_store_n(searchHangs, true, __ATOMIC_RELAXED);
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    const std::string filter = WriteTagListFilter({kTagVISA});
+    auto data = std::make_shared<FPData>();
+    data->bytes.assign(filter.begin(), filter.end());
+    viewer.Send(kFPClientUpdateRemoteTagList, 0, data);
+    const auto isSearching = [] {
+        const TagListLock hold;
+        const TagList* const list = FindOrMakeTagList({kTagVISA}, "localhost", false);
+        return list && list->news;
+    };
+    EXPECT_TRUE(PumpUntil(isSearching));
+    __atomic_store_n(searchHangs, false, __ATOMIC_RELAXED);
+    const FPMsgInfo answer = viewer.ReadUntil(kFPServerUpdateRemoteTagListAck);
+    ASSERT_TRUE(answer.content);
+    const FPBytes& names = answer.As<FPData>().bytes;
+    EXPECT_NE(std::string::npos, std::string(names.begin(), names.end()).find("GPIB0::7::INSTR"));
+    CleanupTagSupport();
+    VisaMgrShutdown();
 }
 
 TEST_F(PanelConnectionThreadTest, AViewerThatReadsNothingCostsLittle) {
