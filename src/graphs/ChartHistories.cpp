@@ -14,6 +14,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
 #include "execsys/VIExecution.h"
+#include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotKinds.h"
 #include "heapobjs/FPDCO.h"
@@ -120,13 +121,18 @@ void SetUpRecordLocked(StripChartRec* record, const EntryType& type) {
     reinterpret_cast<int32_t*>(*added.buffer)[0] = kUsualCapacity;
 }
 
+void EmptyLocked(const StdGraph* chart, StripChartRec* record) {
+    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
+    ForgetChartPicture(chart);
+}
+
 // Moves the new entries from the program's ring to the panel's. False when there are none.
-bool TakeAdded(StripChartRec* record, const EntryType& type) {
+bool TakeAdded(const StdGraph* chart, StripChartRec* record, const EntryType& type) {
     if (!record->mutex) return false;
     const ThMutexScope hold(record->mutex);
     SetUpRecordLocked(record, type);
     ChartHistoryRing& added = record->added;
-    const int64_t size = EntrySize(*record, added, type);
+    const int64_t size = EntrySize(*record, added, type), before = record->shown.total;
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
     if (count < 1 || !size || !MakeShownRing(record, type)) return false;
     ChartHistoryRing& shown = record->shown;
@@ -148,6 +154,8 @@ bool TakeAdded(StripChartRec* record, const EntryType& type) {
     append(first, untilEnd);
     if (count > untilEnd) append(0, count - untilEnd);
     added.held = added.total = 0;
+    const bool isNewHistory = shown.total < before + lost + count;
+    if (isNewHistory) ForgetChartPicture(chart);
     return true;
 }
 
@@ -171,14 +179,14 @@ void EmptyChartHistory(const StdGraph* chart) {
     StripChartRec* const record = FindChartRecord(chart);
     if (!record || !record->mutex) return;
     const ThMutexScope hold(record->mutex);
-    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
+    EmptyLocked(chart, record);
 }
 
 MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     StripChartRec* const record = FindChartRecord(chart);
     if (!record || !out.data || !out.type.IsArray()) return kErrBadArg;
     const EntryType type = TypeOfEntries(chart);
-    TakeAdded(record, type);
+    TakeAdded(chart, record, type);
     const ChartHistoryRing& ring = record->shown;
     const int64_t size = EntrySize(*record, ring, type);
     const int32_t capacity = CapacityOf(ring), count = size ? std::clamp(ring.total, 0, capacity) : 0;
@@ -296,7 +304,7 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
         return err ? err : WriteChartHistory(chart, converted);
     }
     const ThMutexScope hold(record->mutex);
-    for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
+    EmptyLocked(chart, record);
     return values.data ? AppendLocked(chart, record, type, values) : MgErr{kErrNone};
 }
 MgErr CopyChartHistory(const StdGraph* from, const StdGraph* to) {
@@ -332,8 +340,7 @@ MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size) {
     ChartHistoryRing& added = record->added;
     if (uint32_t(record->elementSize) != type.element.DataSize()) return kErrBadArg;
     const auto present = [&] { return int64_t{record->shown.total} + added.total; };
-    if (present() + count > total)  // the chart has been cleared on the other machine
-        for (ChartHistoryRing* const ring : {&record->shown, &added}) ring->total = ring->held = ring->position = 0;
+    if (present() + count > total) EmptyLocked(chart, record);  // it has been cleared on the other machine
     if (count && length) {
         const auto* const first = static_cast<const uint8_t*>(ArrayElts(points.type, array));
         if (type.kind == kChartWaveform) {
@@ -392,7 +399,7 @@ ChartHistory::ChartHistory(const StdGraph* chart) {
     if (!record) return;
     const EntryType type = TypeOfEntries(chart);
     if (type.kind == kNotPlottable) return;
-    m_isNew = TakeAdded(record, type);
+    m_isNew = TakeAdded(chart, record, type);
     const ChartHistoryRing& ring = record->shown;
     m_stride = EntrySize(*record, ring, type);
     m_isTimed = IsWaveformKind(type.kind);

@@ -413,7 +413,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     return err ? uint32_t{kReplyFailed} : 0;
 }
 
-void ForgetChartPicture(StdGraph* chart) {
+void ForgetChartPicture(const StdGraph* chart) {
     if (chart->picture) chart->picture->isValid = false;
 }
 void DisposeChartPicture(StdGraph* chart) {

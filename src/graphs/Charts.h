@@ -16,7 +16,7 @@ struct ChartDrawing {
     bool mayFitScales;
 };
 uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // answers reply bits
-void ForgetChartPicture(StdGraph* chart);                      // the next drawing paints the whole chart
+void ForgetChartPicture(const StdGraph* chart);                // the next drawing paints the whole chart
 void DisposeChartPicture(StdGraph* chart);
 bool ScrollsThroughPixmap(const StdGraph* chart);
 // bounds: has the bounds of the plot areas at first. False when there is no room.

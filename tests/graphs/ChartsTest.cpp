@@ -215,6 +215,12 @@ TEST_F(ChartsThreadTest, PointsOfAProgramOnAnotherMachineShowHere) {
     EXPECT_EQ(0, send(250, std::vector<double>(100, 5)));  // others are lost
     EXPECT_EQ(100u, points().size());
     EXPECT_EQ(250, ChartHistory(graph).End());
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    for (const double level : {2, 8}) {  // cleared and written anew between two looks
+        EXPECT_EQ(0, send(3, {level, level, level}));
+        Display();
+        EXPECT_EQ(0u, PixelsOffWhole()) << level;
+    }
     DropChartRecord(graph);
     EXPECT_FALSE(record->shown.buffer || record->added.buffer || record->mutex);
     EXPECT_EQ(0, send(1, {9}));  // with a record that no program has set up
@@ -286,6 +292,55 @@ TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
     write(100);
     Display();
     EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
+}
+
+// As simulated signals do, which all begin at 0.
+TEST_F(ChartsThreadTest, AWaveformThatBeginsBeforeTheLastSampleReplacesWhatShows) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    y->map.maximum = 10;
+    OpenChart();
+    const auto write = [&](double level) {
+        QXLocalValue waveform(type);
+        const QXDataPtr fields = {MeasureElementTD(type), waveform.data};
+        const std::vector<double> samples(40, level);
+        fields.Element(1).SetDouble(1);
+        fields.Element(2).SetNumericArray(kTCFloat64, samples.data(), 40);
+        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
+    };
+    for (const double level : {2, 8, 5}) {
+        write(level);
+        if (level == 5) {  // a program reads it before it is drawn
+            PropRequest history(MakeArrayTD(1, type));
+            history.Read(graph, {0x6342808});
+            EXPECT_EQ(1, history.value.ArrayElementCount());
+        }
+        Display();
+        EXPECT_EQ(0u, PixelsOffWhole()) << level;
+    }
+}
+
+TEST_F(ChartsThreadTest, RowsOfAnotherLengthReplaceWhatShows) {
+    AddChart(kStripChart, MakeArrayTD(2, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    y->map.maximum = 10;
+    record->elementSize = 8;
+    record->dataOffset = 8;
+    element = GetFloat64TDR();
+    elements = 0;
+    graph->graphData->minPlots = 3;
+    OpenChart();
+    for (const int32_t plots : {3, 2, 3}) {
+        QXLocalValue block(ObjGetTDR(graph));
+        ASSERT_EQ(0, block.SetArraySize2D(40, plots));
+        std::fill_n(static_cast<double*>(block.ArrayElementPtr().data), 40 * plots, plots * 2);
+        SpectroInput input;
+        input.array = block.GetHandle();
+        EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
+        Display();
+        EXPECT_EQ(0u, PixelsOffWhole()) << plots;
+    }
 }
 
 TEST_F(ChartsThreadTest, WaveformsNameTheirPlots) {
