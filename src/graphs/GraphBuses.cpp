@@ -292,6 +292,7 @@ void OpenUnlistedBuses(StdGraph* graph) {
     FindPlotAttrEntry(graph, kYScalePart, scales - 1, &last);
     if (graph->objFlags & kGraphShowsBuses || (last && last->flags & ScaleAttrEntry::kLinesApart)) return;
     if (Tree* const tree = TreeLegendOf(graph, 0)) tree->SetAllOpen(true);
+    UpdateLegendScrollBars(graph);
 }
 void UseBusList(StdGraph* graph, bool uses) {
     graph->objFlags = uses ? graph->objFlags | kGraphShowsBuses : graph->objFlags & ~uint32_t{kGraphShowsBuses};
@@ -302,6 +303,7 @@ void UseBusList(StdGraph* graph, bool uses) {
     ScalesFitAgain(graph);
 }
 void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
+    FitLegendTrees(graph, false);
     const ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, FindYScaleEntry(graph, plotArea));
     if (!entry || entry->scaleFlavor != ScaleAttrEntry::kDigital || !GraphListsBuses(graph)) return;
     Scale* const y = FindScale(graph, kYScalePart, entry->partOrder);
@@ -310,7 +312,6 @@ void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     y->map.minimum += more;
     y->map.maximum += more;
     CalcScaleMarkers(y, kNewIncrement);
-    FitLegendTrees(graph, false);
     FitScaleToPlotNames(y);
     AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
 }

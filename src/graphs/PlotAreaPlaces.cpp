@@ -88,6 +88,13 @@ void MoveLegendEdge(StdGraph* graph, int32_t by) {
     SettlePlotAreas(graph);
 }
 
+void UpdateLegendScrollBars(StdGraph* graph) {
+    for (int32_t i = 0; Tree* const tree = TreeLegendOf(graph, i); i++) {
+        if (!tree->GetGrid() || !FindPart(tree, kVerticalBarPart)) continue;
+        tree->ScrollBackToRows();
+        tree->ShowScrollBar(true, tree->Items().RowCount() > tree->CountWholeInView(true));
+    }
+}
 void LayoutMixedSignalLegend(StdGraph* graph) {
     constexpr int32_t kInset = 10, kAbove = 8, kBeside = 4;
     Part *const legend = FindPart(graph, kLegendAreaPart), *const frame = FindPart(graph, kLegendFramePart);
@@ -109,6 +116,7 @@ void LayoutMixedSignalLegend(StdGraph* graph) {
     if (bar)
         Resize(bar, {int16_t(r.bottom - kBeside - barHeight), int16_t(r.left + kBeside), int16_t(r.bottom - kBeside),
                      int16_t(r.right - kBeside)});
+    UpdateLegendScrollBars(graph);
 }
 
 void FitLegendTrees(StdGraph* graph, bool widen) {
@@ -133,6 +141,7 @@ void FitLegendTrees(StdGraph* graph, bool widen) {
     if (widen && legend && widest + kMargin >= RectWidth(&legend->bounds))
         MoveLegendEdge(graph, widest + kMargin + 1 - RectWidth(&legend->bounds));
     if (bar) oUpdate(bar, 0);
+    UpdateLegendScrollBars(graph);
 }
 uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
     if (graph->graphType != kMixedSignalGraph) {

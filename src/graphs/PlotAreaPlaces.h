@@ -16,6 +16,7 @@ void SettlePlotAreas(StdGraph* graph);
 bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // the rectangle for the plot areas of a mixed-signal graph
 void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
 void LayoutMixedSignalLegend(StdGraph* graph);
+void UpdateLegendScrollBars(StdGraph* graph);  // each tree shows its upright one when it has more rows than room
 void FitLegendTrees(StdGraph* graph, bool widen);
 uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show);
 // Moves the edge between the trees and the plot areas, or the lower edge of a plot area.
