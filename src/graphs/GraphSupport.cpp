@@ -27,20 +27,6 @@
 
 constexpr int32_t kMargin = 4;  // between scales and the frame
 
-// Moves the left edges of the plot areas, with the scales at their left.
-static void NarrowPlotAreas(StdGraph* graph, int32_t by) {
-    const int32_t left = FindPart(graph, kContentPart)->bounds.left;
-    graph->ForEachPart([&](BasicObject* object) {
-        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
-        if (part && part->partID == kYScalePart && part->bounds.left < left) part->OffsetBy({0, int16_t(by)});
-        if (!part || part->partID != kContentPart) return;
-        Rect narrower = part->bounds;
-        narrower.left = int16_t(narrower.left + by);
-        part->Size(&narrower, 0);
-    });
-    SettlePlotAreas(graph);
-}
-
 // The scales further out than a vertical one, at the same side of its plot area.
 struct ScalesBeyond {
     std::vector<Scale*> scales;
@@ -100,7 +86,7 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
     oUpdate(graph, 0);
     for (Scale* const other : beyond.scales) other->OffsetBy({0, int16_t(beyond.by)});
     if (missing) {
-        NarrowPlotAreas(graph, missing);
+        MovePlotAreasLeftEdge(graph, missing);
         if (!scale.IsHorizontal()) graph->roomForTexts += missing;
         room.left = 0;
     }
@@ -149,7 +135,7 @@ static void TakeRoomBack(StdGraph* graph, const Scale* scale) {
             by = std::min(by, other->bounds.left - kMargin);
     });
     if (by <= 0) return;
-    NarrowPlotAreas(graph, -by);
+    MovePlotAreasLeftEdge(graph, -by);
     graph->roomForTexts -= by;
 }
 

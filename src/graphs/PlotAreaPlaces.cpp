@@ -42,6 +42,29 @@ void SettlePlotAreas(StdGraph* graph) {
     graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 0);
 }
+void MovePlotAreasLeftEdge(StdGraph* graph, int32_t by) {
+    const Part* const first = FindPart(graph, kContentPart);
+    const int32_t left = first ? first->bounds.left : 0;
+    ForEachPartWithId(graph, {kContentPart, kYScalePart}, [&](Part* part) {
+        Rect r = part->bounds;
+        if (part->partID == kYScalePart) {
+            if (r.left < left) part->OffsetBy({0, int16_t(by)});
+            return;
+        }
+        r.left = PinnedAdd16(r.left, by);
+        Resize(part, r);
+    });
+    SettlePlotAreas(graph);
+}
+// The viewport of a mixed-signal graph begins with its plot areas.
+static void MoveViewportLeftEdge(StdGraph* graph, int32_t by) {
+    if (Part* const viewport = FindPart(graph, kViewportPart)) {
+        Rect r = viewport->bounds;
+        r.left = PinnedAdd16(r.left, by);
+        Resize(viewport, r);
+    }
+    MovePlotAreasLeftEdge(graph, by);
+}
 
 void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight) {
     if (newHeight == oldHeight || GetPlotAreaBounds(graph) < 1) return;
@@ -79,13 +102,7 @@ void MoveLegendEdge(StdGraph* graph, int32_t by) {
         r.right = PinnedAdd16(r.right, by);
         Resize(part, r);
     }
-    ForEachPartWithId(graph, {kViewportPart, kContentPart}, [&](Part* part) {
-        Rect place = part->bounds;
-        place.left = PinnedAdd16(place.left, by);
-        Resize(part, place);
-    });
-    ForEachPartWithId(graph, {kYScalePart}, [&](Part* part) { part->OffsetBy({0, int16_t(by)}); });
-    SettlePlotAreas(graph);
+    MoveViewportLeftEdge(graph, by);
 }
 
 void UpdateLegendScrollBars(StdGraph* graph) {
@@ -148,14 +165,11 @@ uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
         DbgMsg(kDWarnInternal) << "Should only be calling this on a Mixed-Signal Graph";
         return 0;
     }
-    const Part* const legend = FindPart(graph, kLegendAreaPart);
-    Part* const viewport = FindPart(graph, kViewportPart);
+    const Part *const legend = FindPart(graph, kLegendAreaPart), *const viewport = FindPart(graph, kViewportPart);
+    bool isNew = false;
     for (const int32_t part : {kLegendAreaPart, kTreeLegendPart, kLegendHorizontalBarPart})
-        ShowHidePart(graph, part, show);
-    if (!legend || !viewport) return 0;
-    Rect r = viewport->bounds;
-    r.left = show ? int16_t(legend->bounds.right + 1) : legend->bounds.left;
-    Resize(viewport, r);
-    SettlePlotAreas(graph);
+        isNew |= ShowHidePart(graph, part, show) != 0;
+    if (!isNew || !legend || !viewport) return 0;
+    MoveViewportLeftEdge(graph, (show ? legend->bounds.right + 1 : legend->bounds.left) - viewport->bounds.left);
     return kReplyResized;
 }

@@ -17,6 +17,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
+#include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
@@ -96,6 +97,30 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_EQ(std::ceil(y->map.LowerEnd()), y->map.start) << "names show from there on";
     const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
     EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
+}
+
+TEST_F(TreeLegendThreadTest, ItScrollsWhenItsRowsDoNotFit) {
+    AddDigitalGraph(1);
+    const Rect place = {10, 0, 80, 100};
+    AddTableParts(tree, place, false);
+    Part* const bar = FindPart(tree, kVerticalBarPart);
+    bar->objFlags |= kObjHidden;
+    SetWaveforms(5);
+    Display();
+    EXPECT_FALSE(bar->IsHidden());
+    tree->indexPosRow = 9;
+    SetWaveforms(1);
+    Display();
+    EXPECT_TRUE(bar->IsHidden());
+    EXPECT_EQ(0, tree->indexPosRow);
+    SetWaveforms(2);
+    Display();
+    for (const bool isOpen : {false, true}) {
+        Operate([&] {
+            for (const int32_t bus : {0, 3}) tree->SetOpen(bus, isOpen);
+        });
+        EXPECT_EQ(!isOpen, bar->IsHidden()) << "the rows of closed buses need no room";
+    }
 }
 
 TEST_F(TreeLegendThreadTest, BusesAreDrawnWithThePlainLegendToo) {
@@ -317,6 +342,32 @@ TEST_F(TreeLegendThreadTest, TheEdgeOfATreeBesideDigitalPlotsFollowsTheMouse) {
     EXPECT_EQ(80, legend->bounds.right);
     EXPECT_EQ(150, area->bounds.left);
     EXPECT_EQ(scale + 20, y->bounds.left);
+}
+
+TEST_F(TreeLegendThreadTest, PlotAreasTakeTheRoomOfAHiddenLegend) {
+    constexpr uint32_t kLegendShows = 0x393E8C00;
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    const Part* const viewport = AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 90, 150, 262});
+    AddPart<Cosmetic>(graph, kCosmeticClass, kLegendAreaPart, {4, 10, 150, 89});
+    const Part* const areas[] = {FindPart(graph, kContentPart), FindPart(graph, kContentPart, 1)};
+    for (const Part* const area : areas) const_cast<Part*>(area)->bounds.left += 100;
+    for (int32_t i = 0; i < 2; i++) FindScale(graph, kYScalePart, i)->OffsetBy({0, 100});
+    PlaceGraphScales(graph);
+    Show();
+    const int32_t scale = y->bounds.left;
+    PropRequest shows(GetBooleanTDR());
+    for (const bool isShown : {true, false, false, true}) {
+        *static_cast<uint8_t*>(shows.value.data) = isShown;
+        shows.Write(graph, {kLegendShows});
+        const int32_t by = isShown ? 0 : -80;
+        EXPECT_EQ(90 + by, viewport->bounds.left);
+        for (const Part* const area : areas) {
+            EXPECT_EQ(150 + by, area->bounds.left);
+            EXPECT_EQ(250, area->bounds.right);
+        }
+        EXPECT_EQ(scale + by, y->bounds.left);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << isShown;
+    }
 }
 
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
