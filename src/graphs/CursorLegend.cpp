@@ -18,6 +18,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DisplayText.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
@@ -293,16 +294,29 @@ void Rename(StdGraph* graph, int32_t index, const std::string& name) {
 
 }  // namespace
 
-// True for names and values, except for those in the plot's row of a snapping cursor.
-static bool MayEditCell(const StdGraph* graph, Point where) {
-    Tree* const legend = LegendOf(graph);
-    CellIndex at;
+// The item under a point; -1: there is none.
+static int32_t ItemUnder(const Tree& legend, Point where, CellIndex* cell, CellZone* zone) {
+    Grid* const grid = legend.GetGrid();
+    if (!grid || !grid->CellAt(where, cell, zone)) return -1;
+    *cell = legend.FromGrid(*cell);
+    const int32_t item = legend.Items().ItemInRow(cell->row);
+    return legend.Items().Has(item) ? item : -1;
+}
+// The cursor whose symbol lies under a point; -1: there is none.
+static int32_t CursorOfSymbol(const Tree& legend, Point where) {
+    CellIndex cell;
     CellZone zone;
-    if (!legend || !legend->GetGrid() || !legend->GetGrid()->CellAt(where, &at, &zone)) return false;
-    const CellIndex cell = legend->FromGrid(at);
-    const int32_t item = legend->Items().ItemInRow(cell.row);
-    if (!legend->Items().Has(item)) return false;
-    const std::string& tag = legend->Items().At(item).tag;
+    const int32_t item = ItemUnder(legend, where, &cell, &zone);
+    if (item < 0 || !(zone == kOnSymbol || (zone == kOnExpander && !legend.Items().HasChildren(item)))) return -1;
+    return NumberIn(legend.Items().At(item).tag, "CURSOR_");
+}
+// True for names and values, except for those in the plot's row of a snapping cursor.
+static bool MayEditCell(const StdGraph* graph, const Tree& legend, Point where) {
+    CellIndex cell;
+    CellZone zone;
+    const int32_t item = ItemUnder(legend, where, &cell, &zone);
+    if (item < 0) return false;
+    const std::string& tag = legend.Items().At(item).tag;
     const bool isPlace = cell.col == kXColumn || cell.col == kYColumn;
     const CursorData* const cursor = ItemAt(MarksOf(graph, kCursorMarks), NumberIn(tag, "CURSOR_"));
     if (!cursor) return tag.ends_with("_VAL") && isPlace;
@@ -358,16 +372,23 @@ uint32_t OperateCursorLegend(StdGraph* graph, const ActionRecord& record, const 
     legend->treeFlags |= Tree::kParentsSelectable;  // so that rows with plots below them can be selected, too
     const EditedCell cell = FindEditedCell(*legend);
     const bool isRefused = record.event.what == weMouseDown && legend->listboxFlags & BaseListbox::kEditsItems &&
-                           !MayEditCell(graph, record.where);
+                           !MayEditCell(graph, *legend, record.where);
     if (isRefused) legend->listboxFlags &= ~uint32_t{BaseListbox::kEditsItems};
+    // A press on a cursor's symbol selects or releases that cursor, and leaves the others alone.
+    const bool isPressed = record.event.what == weMouseDown && PartIsOperable(legend);
+    const int32_t toggled = isPressed ? CursorOfSymbol(*legend, record.where) : -1;
 
-    const uint32_t reply = operate();
+    const uint32_t reply = toggled < 0 ? operate() : legend->EndCellEdit();
     legend = lives ? LegendOf(graph) : nullptr;
     if (!legend) return reply;
     if (isRefused) legend->listboxFlags |= BaseListbox::kEditsItems;
     if (reply & kReplyFailed || !graph->graphData) return reply;
     TakeTypedText(graph, legend, cell);
     if (!lives) return reply;
+    if (CursorData* const cursor = ItemAt(MarksOf(graph, kCursorMarks), toggled)) {
+        cursor->active = !cursor->active;
+        ShowSelectedCursors(graph);
+    }
     TakeSelection(graph, *legend);
     if (!legend->IsCellEdited()) RebuildCursorLegend(graph);
     return reply;

@@ -672,6 +672,35 @@ TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
     EXPECT_EQ(0, graph->EndLoadData(load));
     EXPECT_EQ(3, legend->Items().Count());
 }
+TEST_F(CursorsThreadTest, AClickOnASymbolLeavesTheOthersSelected) {
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {10, 60, 100, 240});
+    ObjListBringToFront(graph->partsList, legend);
+    legend->typeDesc = AddTypeToVI(legend->heap, GetEltTDR(LazyInitTDRTableEntry(452), 10));
+    AddTableParts(legend, legend->bounds, false);
+    Show();
+    for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot, NewCursor::Free})
+        ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
+    WindowsFixture::Pump();
+    constexpr struct {
+        int32_t cursor;
+        const char* selected;
+        int32_t active;
+    } kClicks[] = {{1, "110", 1}, {2, "111", 2}, {1, "101", 2}, {2, "100", 0}, {0, "000", 0}};
+    for (const auto& click : kClicks) {
+        const int32_t item = legend->Items().Find("CURSOR_" + std::to_string(click.cursor));
+        const int32_t row = legend->Items().RowOf(item);
+        Rect place;
+        ASSERT_TRUE(legend->GetGrid()->PlaceOf(legend->ToGrid({row, 0}), &place));
+        auto* const cell = static_cast<ListboxCell*>(legend->GetCellInfo(row, 0));
+        cell->bounds = place;
+        const Rect symbol = cell->SymbolRect();
+        ClickAt((symbol.left + symbol.right) / 2, (symbol.top + symbol.bottom) / 2);
+        std::string selected;
+        for (int32_t i = 0; i < 3; i++) selected += Cursor(i).active ? "1" : "0";
+        EXPECT_EQ(click.selected, selected);
+        EXPECT_EQ(click.active, graph->graphData->activeCursor);
+    }
+}
 // The column behind the values shows how each cursor is drawn.
 TEST_F(CursorsThreadTest, ASampleKeepsToItsCell) {
     constexpr int16_t kWidth = 30;
