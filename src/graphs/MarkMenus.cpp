@@ -340,7 +340,7 @@ void AddNewCursorItems(ChoiceMenu& menu, StdGraph* graph) {
     };
     add(kFreeItem, NewCursor::Free);
     add(kOnPlotItem, NewCursor::OnPlot);
-    if (graph->graphType == kMixedSignalGraph) add(kSeveralPlotsItem, NewCursor::OfSeveralPlots);
+    if (!IsIntensityType(graph->graphType)) add(kSeveralPlotsItem, NewCursor::OfSeveralPlots);
 }
 
 }  // namespace

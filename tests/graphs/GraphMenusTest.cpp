@@ -188,6 +188,24 @@ TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {
     EXPECT_EQ(98.5, x->map.minimum);
 }
 
+TEST_F(GraphMenusThreadTest, ANewCursorMayReadSeveralPlots) {
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    KeysInMenu({XK_End, XK_Right, XK_End, XK_Return});
+    ShowCursorMenu(graph, -1, {});
+    ASSERT_EQ(1, ItemCount(MarksOf(graph, kCursorMarks)));
+    CursorData& cursor = *ItemAt(MarksOf(graph, kCursorMarks), 0);
+    EXPECT_TRUE(cursor.flags & CursorData::kOfSeveralPlots);
+    cursor.flags |= CursorData::kWatchesAll;
+    cursor.x = 3;
+    UpdateCursorLegend(graph, 0);
+    ASSERT_EQ(2, legend->Items().Count());
+    const auto texts = [legend](int32_t row) {
+        return legend->Data().texts.At(row, 1) + "," + legend->Data().texts.At(row, 2);
+    };
+    EXPECT_EQ(",", texts(0));
+    EXPECT_EQ("3,10", texts(1));
+}
+
 TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
     constexpr int32_t kYRow = 1;
     graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
