@@ -90,6 +90,10 @@ const StdGraph* AsChart(const DDO* control) {
     return graph && graph->IsChart() ? graph : nullptr;
 }
 
+uint32_t ShowValue(DDO* control, const void* data, const PropCall& call) {
+    if (call.useUpdate) oUpdate(control, 1);
+    return call.useUpdate || call.suppressDraw ? 0 : oDisplayVal(control, nullptr, data, 0);
+}
 uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
     const ObjWatcher lives(control);
     void* const data = DataOf(control, 0);
@@ -97,7 +101,10 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
     const StdGraph* const chart = AsChart(control);
     const bool isRepeated = !CompareDataTDR(value.type, value.data, data, 0, 0);
-    if (!raisesEvent && !chart && isRepeated) return 0;
+    if (!raisesEvent && !chart && isRepeated) {
+        constexpr int32_t kSceneGraphClass = 305;  // the scene may have changed behind the same reference
+        return ObjClassId(control) == kSceneGraphClass ? ShowValue(control, data, call) : 0;
+    }
     if (BasicObject* const cluster = FindOwningRadioCluster(control))
         return WriteRadioButton(control, static_cast<RadioCluster*>(cluster), *static_cast<const uint8_t*>(value.data),
                                 raisesEvent, call);
@@ -108,11 +115,7 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (const MgErr err = value.type.CopyDataConvert(value.type, value.data, data)) return call.Fail(err);
     if (chart)
         if (const MgErr err = AddToChartHistory(chart, data)) return call.Fail(err);
-    uint32_t reply = kReplyValueChanged;
-    if (call.useUpdate)
-        oUpdate(control, 1);
-    else if (!call.suppressDraw)
-        reply |= oDisplayVal(control, nullptr, data, 0);
+    const uint32_t reply = kReplyValueChanged | ShowValue(control, data, call);
     if (!lives) return 0;
     call.partID = control->partID;
     call.partOrder = control->partOrder;

@@ -62,6 +62,15 @@ TEST_F(SceneGraphTest, ShowsTheSceneOfItsValueAndLetsTheMouseTurnIt) {
     ASSERT_EQ(0, NewSceneNodeRefnum(*application, ScnCreateNode(SceneNode::kObject), &refnum));
     Show(control, refnum);
     EXPECT_EQ(kGreen, At(50, 30));
+    // A program may have changed the scene, and writes the same reference once more.
+    PropRequest value(GetUInt32TDR());
+    value.value.SetInt32(int32_t(refnum));
+    XFillRectangle(gDisplay, WGetXWindow(window), DefaultGC(gDisplay, DefaultScreen(gDisplay)), 0, 0, 100, 60);
+    EXPECT_NE(kGreen, At(50, 30));
+    value.Write(control, {0x6332012});
+    EXPECT_EQ(0, value.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kGreen, At(50, 30));
     Show(control, refnum + 1000);
     EXPECT_EQ(kGreen, At(50, 30)) << "a stale reference changes nothing";
     Show(control, 0);
