@@ -312,7 +312,7 @@ bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
 uint32_t PlotsFollow(StdGraph* chart, const ChartHistory& history) {
     const int32_t kept = std::max(PlotLegendRowCount(chart), GetPlotAreaBounds(chart));
     if (SetNumPlots(chart, history.PlotCount(), kept)) return kReplyFailed;
-    HideDisplaysWithoutPlot(chart);
+    DisplaysFollowPlots(chart);
     if (!ApplyWaveformAttributes(chart, history) || !DDrawsPixels()) return 0;
     ForgetChartPicture(chart);
     InvalObj(chart->heap, &chart->bounds);

@@ -1,6 +1,7 @@
 #include "graphs/DigitalDisplays.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
@@ -30,11 +31,15 @@ static MgErr AddDisplay(StdGraph* chart, Part* before) {
     return err;
 }
 
-void HideDisplaysWithoutPlot(StdGraph* chart) {
-    bool isHidden = false;
-    for (int32_t i = PlotsOfChart(chart); FindPart(chart, kValueDisplayPart, i); i++)
-        isHidden |= ShowHidePart(chart, kValueDisplayPart, false, i);
-    if (!isHidden) return;
+void DisplaysFollowPlots(StdGraph* chart) {
+    const Part* const first = FindPart(chart, kValueDisplayPart, 0);
+    const int32_t plots = PlotsOfChart(chart), before = std::exchange(chart->drawnPlots, plots);
+    const bool show = first && !first->IsHidden();
+    bool isNew = false;
+    // Displays of plots that have stayed are as the program has set them.
+    for (int32_t i = before ? std::min(before, plots) : plots; FindPart(chart, kValueDisplayPart, i); i++)
+        isNew |= ShowHidePart(chart, kValueDisplayPart, show && i < plots, i);
+    if (!isNew) return;
     GraphBoundsFromParts(chart);
     oUpdate(chart, 0);
 }

@@ -8,4 +8,5 @@ int32_t PlotsOfChart(StdGraph* chart);  // the number that its type and its hist
 // Shows or hides the displays. Missing ones are made as copies of the first. A display without a plot stays hidden.
 // Answers reply bits.
 uint32_t ShowChartDisplays(StdGraph* chart, bool show);
-void HideDisplaysWithoutPlot(StdGraph* chart);  // call it after the number of plots has shrunk
+// Call it when the number of plots may have changed: displays go and come back with them.
+void DisplaysFollowPlots(StdGraph* chart);

@@ -26,6 +26,7 @@ public:
     int32_t colorTDO;
     struct ChartPicture* picture;      // owned; a chart's, once it has been drawn. See graphs/Charts.h
     struct StripChartRec* ownHistory;  // owned; the history of a chart whose program has none
+    int32_t drawnPlots;                // of a chart: how many plots it had when it was drawn last
     int32_t roomForTexts;  // what plot areas have given to longer texts at their left, until these have a new format
 
     const HeapObjSaveTable& SaveTable() const override;

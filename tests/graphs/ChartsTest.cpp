@@ -888,17 +888,37 @@ TEST_F(ChartsThreadTest, DisplaysGoWithTheirPlots) {
     elements = 0;
     AddPart<Cosmetic>(graph, kCosmeticClass, kValueDisplayPart, {10, 255, 20, 270});
     OpenChart();
-    for (const int32_t plots : {3, 1}) {
+    const auto write = [&](int32_t plots) {
         QXLocalValue block(ObjGetTDR(graph));
         ASSERT_EQ(0, block.SetArraySize2D(2, plots));
         SpectroInput input;
         input.array = block.GetHandle();
         EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
         Display();
-        EXPECT_EQ(plots == 3, ShowChartDisplays(graph, true) != 0) << "that of a plot that has gone is hidden already";
-        for (int32_t i = 0; i < 3; i++)
-            EXPECT_EQ(i >= plots, FindPart(graph, kValueDisplayPart, i)->IsHidden()) << plots << " " << i;
-    }
+    };
+    const auto shown = [&] {
+        std::string all;
+        for (int32_t i = 0; const Part* const display = FindPart(graph, kValueDisplayPart, i); i++)
+            all += display->IsHidden() ? "0" : "1";
+        return all;
+    };
+    write(3);
+    EXPECT_EQ("1", shown());
+    EXPECT_NE(0u, ShowChartDisplays(graph, true));
+    EXPECT_EQ("111", shown());
+    write(1);
+    EXPECT_EQ("100", shown());
+    EXPECT_EQ(0u, ShowChartDisplays(graph, true)) << "the others have no plot";
+    ClearChart(graph);
+    write(3);
+    EXPECT_EQ("111", shown());
+    ShowHidePart(graph, kValueDisplayPart, false, 1);  // by a program
+    write(3);
+    EXPECT_EQ("101", shown());
+    ShowChartDisplays(graph, false);
+    write(1);
+    write(3);
+    EXPECT_EQ("000", shown());
 }
 
 }  // namespace
