@@ -112,21 +112,26 @@ uint32_t ShowPaneScrollbar(Pane* pane, bool vertical, bool show) {
 
 uint32_t SetPaneScrollbarMode(Pane* pane, PaneScrollbarMode mode, bool vertical) {
     const BarFlags flags = FlagsOf(vertical);
-    if (mode != GetPaneScrollbarMode(pane, vertical)) SetHeapDocMod(pane->heap, kPartRestyled);
+    const PaneScrollbarMode before = GetPaneScrollbarMode(pane, vertical);
+    if (mode != before) SetHeapDocMod(pane->heap, kPartRestyled);
     pane->paneFlags &= ~(flags.has | flags.whileEdited);
     if (mode == kBarAlways) pane->paneFlags |= flags.has;
     if (mode == kBarWhileEdited) pane->paneFlags |= flags.has | flags.whileEdited;
+    // A bar that only shows while the panel is edited takes its room along when it goes, and brings it back.
     const bool runs = !HeapTakesAllInput(pane->heap);
-    const uint32_t reply = mode == kBarWhileEdited && runs ? UpdatePaneScrollbars(pane, true)
-                                                           : ShowPaneScrollbar(pane, vertical, mode != kBarNever);
+    const bool sizesPanel = runs && (mode == kBarWhileEdited || (mode == kBarAlways && before == kBarWhileEdited));
+    const uint32_t reply =
+        sizesPanel ? UpdatePaneScrollbars(pane, true) : ShowPaneScrollbar(pane, vertical, mode != kBarNever);
     UpdatePanelWindowLimits(pane->heap);
     return reply;
 }
 
-// Makes the panel and its window larger by the bar's thickness.
+// Makes the panel and its window larger by the bar's thickness. A window that keeps its size leaves it to the content.
 static uint32_t MakeRoomForBar(Pane* pane, bool vertical, bool show) {
     const Part* const bar = pane->Bar(vertical);
     if (!bar || bar->IsHidden() != show || GetHeapRootPane(pane->heap) != pane || HeapGetHost(pane->heap)) return 0;
+    const WindHandle window = HeapGetWindow(pane->heap);
+    if (window && (WIsMaximized(window) || WIsMinimized(window))) return 0;
     const int32_t thickness = vertical ? RectWidth(&bar->bounds) : RectHeight(&bar->bounds);
     Rect r = pane->bounds;
     int16_t& edge = vertical ? r.right : r.bottom;

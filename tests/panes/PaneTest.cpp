@@ -84,6 +84,9 @@ TEST(PaneTest, SharesItsRoomWithTheBars) {
     EXPECT_TRUE(pane->Bar(false)->IsHidden());
     EXPECT_RECT((Rect{0, 0, 134, 300}), pane->ContentRect());
     EXPECT_RECT((Rect{0, 0, 134, 300}), HeapExtension(pane->heap)->pBounds);
+    EXPECT_EQ(0u, SetPaneScrollbarMode(pane, kBarAlways, false));
+    EXPECT_RECT((Rect{0, 0, 134, 300}), pane->ContentRect());
+    EXPECT_RECT((Rect{0, 0, 150, 300}), HeapExtension(pane->heap)->pBounds) << "and as large as before with it";
 }
 
 TEST(PaneTest, ObjectsKeepTheirDistanceFromTheEdgesThatItNames) {
