@@ -117,6 +117,14 @@ static uint32_t UseItems(StdRing* ring, const TextList& texts, UHandle values, P
     if (MgErr err = ring->SetRingItems(list.Get(), values)) return call.Fail(err);
     return ItemsHaveChanged(ring, call);
 }
+// Leaves an empty item, which can be chosen even if the first one was disabled.
+static uint32_t ResetRingItems(StdRing* ring, PropCall& call) {
+    TextList texts{1};
+    texts.Append("");
+    const uint32_t reply = UseItems(ring, texts, nullptr, call);
+    if (!call.error) ring->DisableItem(0, false);
+    return reply;
+}
 
 static MgErr SetNewItems(StdRing* ring, CPStrHandle names, UHandle values, uint32_t options) {
     const TDImpPtr type = SingleNumberType(ring);
@@ -281,11 +289,8 @@ uint32_t StdRing::ValuesProperty(PropCall& call) {
         return 0;
     }
     if (!text || !text->TextCount()) return 0;
+    if (!value.ArrayElementCount()) return ResetRingItems(this, call);
     TextList texts{size_t(text->TextCount())};
-    if (!value.ArrayElementCount()) {
-        texts.Append("");
-        return UseItems(this, texts, nullptr, call);
-    }
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, -1, &values)) return call.Fail(err);
     if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
@@ -323,11 +328,8 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
         return err ? call.Fail(err) : 0;
     }
     if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
+    if (!value.ArrayElementCount()) return ResetRingItems(this, call);
     TextList texts{size_t(value.ArrayElementCount())};
-    if (!value.ArrayElementCount()) {
-        texts.Append("");
-        return UseItems(this, texts, nullptr, call);
-    }
     const QXDataPtr first = *value.Begin();
     if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     AutoDSHandle<> values;

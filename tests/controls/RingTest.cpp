@@ -406,6 +406,25 @@ TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
     EXPECT_EQ(kErrReadOnly, count.error);
 }
 
+TEST_F(RingThreadTest, WithoutItsItemsItHasAnEmptyOne) {
+    const TDImpPtr number = GetFloat64TDR(), text = GetStringTDR();
+    const TDImpPtr both = (MakeClusterTD() << text << number).Canonical();
+    const struct {
+        uint32_t property;
+        TDImpPtr element;
+        bool isDisabled;
+    } kCases[] = {{0x633E001, number, false}, {0x633E004, both, false}, {0x633C807, text, true}};
+    for (const auto& one : kCases) {
+        StdRing* const ring = Add(number, {10, 10, 30, 110}, {"choose...", "a"});
+        ring->DisableItem(0, true);
+        PropRequest nothing(MakeArrayTD(1, one.element));
+        nothing.Write(ring, {one.property});
+        EXPECT_EQ(0, nothing.error);
+        EXPECT_EQ(1, ring->RingItemCount());
+        EXPECT_EQ(one.isDisabled, ring->RingItemDisabled(0)) << std::hex << one.property;
+    }
+}
+
 TEST_F(RingThreadTest, NewItemsHaveEachValueOnce) {
     StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"old"});
     AutoDSHandle<CPStrHandle> names;
