@@ -223,7 +223,7 @@ uint32_t LabelOfPaneProperty(Part* owner, PropCall& call) {
 static constexpr PropRow kRows[] = {
     {0x7A90C800, By<IsVertical>, kPropBool, kPropLookFlags | kPropReadOnlyFlag},
     {0x7A90C801, By<Position>, kPropI16},
-    {0x7A90C802, By<PartColorsProperty, kSplitterBarPart, 0, kWholePair>, kPropU32},
+    {0x7A90C802, By<PartColorsProperty, kSplitterBarPart, 0, kWholePair>},
     {0x7A90C803, By<PartColorsProperty, kSplitterBarPart, 0, kFirstOfPair>, kPropU32},
     {0x7A90C804, By<PartColorsProperty, kSplitterBarPart, 0, kSecondOfPair>, kPropU32},
     {0x7A90C805, By<IsLocked>, kPropBool},

@@ -459,7 +459,9 @@ static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag;
 static constexpr PropRow kRows[] = {
     {0x72584000, By<No>, kPropBool},
     {0x72584002, By<&StdSubPanel::FlagProperty, StdSubPanel::kTransparent>, kPropBool},
-    {0x72584003, 0x72584005, By<PartColorsProperty, kContentPart, 0>, kPropU32},
+    {0x72584003, By<PartColorsProperty, kContentPart, 0, kWholePair>},
+    {0x72584004, By<PartColorsProperty, kContentPart, 0, kFirstOfPair>, kPropU32},
+    {0x72584005, By<PartColorsProperty, kContentPart, 0, kSecondOfPair>, kPropU32},
     {0x72584006, By<BarShows, kHorizontalBarPart>, kPropBool},
     {0x72584007, By<BarShows, kVerticalBarPart>, kPropBool},
     {0x72584008, By<&StdSubPanel::FlagProperty, StdSubPanel::kHasOwnMenu>, kPropBool},

@@ -9,6 +9,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -93,6 +94,26 @@ TEST(TSPacketTest, TypesAloneMakeNoLargeValues) {
             TCPPacketInflateHelper body(sent.data() + 16, sent.size() - 16, kTSOwnVersion, 0);
             ParamVector read(false);
             EXPECT_EQ(count == 1 ? 0 : 2, read.Inflate(body, kTSVIAttrVectorSend, {})) << type.TypeCode();
+        }
+    }
+}
+
+TEST(TSPacketTest, TwoColorsComeAsACluster) {
+    const StartTypes types;
+    const DebugCapture messages;
+    uint32_t colors[] = {1, 2};
+    PropEntry entry;
+    entry.type = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
+    entry.data = colors;
+    for (const auto& [classId, pair] : {std::pair(kSplitterRefClass, 0x7A90C802u), {kSubPanelRefClass, 0x72584003}}) {
+        for (uint32_t i = 0; i < 3; i++) {
+            entry.id = pair + i;
+            TCPServerPacket packet(kTSObjAttrVectorSend, 0, kTSOwnVersion);
+            PutParamVector(packet, false, &entry, 1);
+            const std::vector<uint8_t> sent = Bytes(packet);
+            TCPPacketInflateHelper body(sent.data() + 16, sent.size() - 16, kTSOwnVersion, 0);
+            EXPECT_EQ(i ? kErrGeneric : kErrNone, ParamVector(false).Inflate(body, kTSObjAttrVectorSend, {classId}))
+                << entry.id;
         }
     }
 }
