@@ -40,9 +40,9 @@ enum MenuNumber : int32_t { kMappingMenu = 104, kScaleMenu = 115, kPrecisionMenu
 struct FormatItem {
     int32_t item, code;
 };
-constexpr FormatItem kFormats[] = {{1089, kFixedFormat},        {1090, kExponentFormat},    {1091, kEngineeringFormat},
-                                   {1092, kBinaryFormat},       {1093, kOctalFormat},       {1094, kHexFormat},
-                                   {1096, kRelativeTimeFormat}, {1095, kAbsoluteTimeFormat}};
+constexpr FormatItem kFormats[] = {{1089, kFixedFormat},        {1090, kExponentFormat},     {1091, kEngineeringFormat},
+                                   {1092, kBinaryFormat},       {1093, kOctalFormat},        {1094, kHexFormat},
+                                   {1096, kRelativeTimeFormat}, {1095, kAbsoluteTimeFormat}, {1097, kPrefixFormat}};
 
 std::vector<int32_t> RowsOf(const StdGraph* graph, int32_t which) {
     const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;

@@ -228,6 +228,13 @@ TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
     EXPECT_EQ("%.3g", y->Format());
     EXPECT_TRUE(Labels(y).starts_with("100.000 1.000 ")) << Labels(y);
 
+    std::vector<KeySym> prefixes = {XK_Down, XK_Right, XK_End};
+    prefixes.insert(prefixes.end(), 16, XK_Up);
+    prefixes.push_back(XK_Return);
+    KeysInMenu(prefixes);
+    ShowScaleFormatMenu(graph, kYRow, {});
+    EXPECT_EQ("%.0p", y->Format());
+
     SetScaleFormatString(y, "%^<%H:%M:%S>T");
     KeysInMenu(threeDigits);
     ShowScaleFormatMenu(graph, kYRow, {});
