@@ -262,7 +262,8 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
     }
     TDImpPtr plotted = ObjGetTDR(graph);
     const int32_t kind = ClassifyPlotData(type, &plotted);
-    const bool hasRows = kind == kValueRows || kind == kSteppedRows,
+    const bool isWaveformGraph = type == kWaveformGraph || type == kTransposedWaveformGraph,
+               hasRows = isWaveformGraph && (kind == kValueRows || kind == kSteppedRows),
                value = hasRows && type == kTransposedWaveformGraph;
     if (call.IsRead()) return call.Give(value);
     if (!hasRows || call.TakeBool() == value) return 0;

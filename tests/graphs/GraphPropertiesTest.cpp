@@ -140,6 +140,12 @@ TEST_F(GraphPropertiesThreadTest, GraphsHaveToolsScalesAndPlotAreas) {
     // Programs may ask for what the class has, and write it while they run.
     for (const uint32_t id : {0x6341C0Fu, 0x6343404u, 0x6332000u})
         EXPECT_TRUE(QXObjClassPropertyInfo(graph->RefClass(), id)) << id;
+
+    graph->graphType = kMixedSignalGraph;  // which has no other kind
+    transposed.Write(graph, {0x6341C04});
+    EXPECT_EQ(kMixedSignalGraph, graph->graphType);
+    transposed.Read(graph, {0x6341C04});
+    EXPECT_FALSE(*static_cast<uint8_t*>(transposed.value.data));
 }
 
 TEST_F(GraphPropertiesThreadTest, XYGraphsHaveSpecialGrids) {
