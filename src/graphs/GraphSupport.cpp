@@ -86,7 +86,7 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
     oUpdate(graph, 0);
     for (Scale* const other : beyond.scales) other->OffsetBy({0, int16_t(beyond.by)});
     if (missing) {
-        MovePlotAreasLeftEdge(graph, missing);
+        MovePlotAreasSide(graph, false, missing);
         if (!scale.IsHorizontal()) graph->roomForTexts += missing;
         room.left = 0;
     }
@@ -135,7 +135,7 @@ static void TakeRoomBack(StdGraph* graph, const Scale* scale) {
             by = std::min(by, other->bounds.left - kMargin);
     });
     if (by <= 0) return;
-    MovePlotAreasLeftEdge(graph, -by);
+    MovePlotAreasSide(graph, false, -by);
     graph->roomForTexts -= by;
 }
 

@@ -106,8 +106,6 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
             case kFramePart:
             case kViewportPart:
                 return grow(wider, higher);
-            case kContentPart:
-                return grow(wider, 0);
             case kHorizontalBarPart:
                 part->OffsetBy({int16_t(higher), 0});
                 return grow(wider, 0);
@@ -124,7 +122,7 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
                 return;
         }
     });
-    SettlePlotAreas(graph);
+    MovePlotAreasSide(graph, true, wider);
     GraphBoundsFromParts(graph);
     oUpdate(graph, 0);
 }
@@ -199,14 +197,7 @@ uint32_t ShowViewportBar(StdGraph* graph, int32_t id, bool show) {
     // Shows or hides the corner between the two scroll bars.
     if (FindPart(graph, kInnerFramePart)) ShowHidePart(graph, kInnerFramePart, hasBoth);
     if (id == kLegendVerticalBarPart) {
-        const int32_t by = RectWidth(&bar->bounds) * (show ? -1 : 1);
-        ForEachScrolled(graph, [&](Part* part) {
-            if (part->partID != kContentPart) return;
-            Rect r = part->bounds;
-            r.right = int16_t(std::max(r.right + by, r.left + 1));
-            part->Size(&r, 0);
-        });
-        SettlePlotAreas(graph);
+        MovePlotAreasSide(graph, true, RectWidth(&bar->bounds) * (show ? -1 : 1));
     } else if (id == kHorizontalBarPart) {
         ScrollViewport(graph, StateOfViewport(graph).value);  // plot areas that were scrolled beyond the end come back
     }

@@ -42,16 +42,18 @@ void SettlePlotAreas(StdGraph* graph) {
     graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 0);
 }
-void MovePlotAreasLeftEdge(StdGraph* graph, int32_t by) {
+void MovePlotAreasSide(StdGraph* graph, bool isRight, int32_t by) {
     const Part* const first = FindPart(graph, kContentPart);
-    const int32_t left = first ? first->bounds.left : 0;
+    const Rect plots = first ? first->bounds : Rect{};
     ForEachPartWithId(graph, {kContentPart, kYScalePart}, [&](Part* part) {
         Rect r = part->bounds;
         if (part->partID == kYScalePart) {
-            if (r.left < left) part->OffsetBy({0, int16_t(by)});
+            const bool isBeside = isRight ? r.left >= plots.right : r.left < plots.left;
+            if (isBeside) part->OffsetBy({0, int16_t(by)});
             return;
         }
-        r.left = PinnedAdd16(r.left, by);
+        int16_t& edge = isRight ? r.right : r.left;
+        edge = PinnedAdd16(edge, by);
         Resize(part, r);
     });
     SettlePlotAreas(graph);
@@ -63,7 +65,7 @@ static void MoveViewportLeftEdge(StdGraph* graph, int32_t by) {
         r.left = PinnedAdd16(r.left, by);
         Resize(viewport, r);
     }
-    MovePlotAreasLeftEdge(graph, by);
+    MovePlotAreasSide(graph, false, by);
 }
 
 void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight) {

@@ -13,7 +13,8 @@ class StdGraph;
 
 // Call it when plot areas have moved: scales and legends follow.
 void SettlePlotAreas(StdGraph* graph);
-void MovePlotAreasLeftEdge(StdGraph* graph, int32_t by);     // with the scales at their left
+// Moves the left or the right edge of all plot areas, and the scales at that side.
+void MovePlotAreasSide(StdGraph* graph, bool isRight, int32_t by);
 bool PlotAreaContainerRect(const StdGraph* graph, Rect* r);  // the rectangle for the plot areas of a mixed-signal graph
 void ResizeGraphParts(StdGraph* graph, int32_t newHeight, int32_t oldHeight);
 void LayoutMixedSignalLegend(StdGraph* graph);

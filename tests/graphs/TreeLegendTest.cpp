@@ -8,6 +8,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphSplitBar.h"
 #include "graphs/GraphViewport.h"
+#include "graphs/PlotAreaPlaces.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/PlotLegend.h"
 #include "heapobjs/CoordSystems.h"
@@ -368,6 +369,30 @@ TEST_F(TreeLegendThreadTest, PlotAreasTakeTheRoomOfAHiddenLegend) {
         EXPECT_EQ(scale + by, y->bounds.left);
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << isShown;
     }
+}
+
+TEST_F(TreeLegendThreadTest, YScalesStayBesideThePlots) {
+    constexpr uint32_t kWidth = 0x6341C01;
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 150, 262});
+    AddPart<Cosmetic>(graph, kCosmeticClass, kLegendAreaPart, {4, 0, 150, 39});
+    Scale* const atRight = FindScale(graph, kYScalePart, 1);
+    atRight->OffsetBy({0, int16_t(251 - atRight->bounds.left)});
+    Show();
+    const auto gaps = [&] {
+        const Rect& plots = FindPart(graph, kContentPart)->bounds;
+        return std::pair(plots.left - y->bounds.left, atRight->bounds.left - plots.right);
+    };
+    SettlePlotAreas(graph);
+    const std::pair<int, int> before = gaps();
+    PropRequest width(GetUInt32TDR());
+    for (const int32_t pixels : {260, 120}) {
+        width.value.SetInt32(pixels);
+        width.Write(graph, {kWidth});
+        EXPECT_EQ(before, gaps()) << pixels;
+    }
+    MoveLegendEdge(graph, 20);  // by the user
+    EXPECT_EQ(before, gaps());
 }
 
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
