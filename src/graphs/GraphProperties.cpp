@@ -309,6 +309,11 @@ uint32_t ScaleLegendShows(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(graph, kScaleLegendPart));
     return ShowGraphLegendPart(graph, kScaleLegendItem, call.TakeBool());
 }
+uint32_t ScrollBarShows(StdGraph* graph, PropCall& call) {
+    if (call.IsRead() || graph->graphType != kMixedSignalGraph)
+        return PartShowsProperty(graph, kHorizontalBarPart, call);
+    return ShowViewportBar(graph, kHorizontalBarPart, call.TakeBool());
+}
 uint32_t PlotKind(StdGraph* graph, PropCall& call) {
     return call.Give(PlotKindOf(graph));
 }
@@ -338,7 +343,7 @@ constexpr PropRow kRows[] = {
     {0x6341C10, By<ActiveScale, kXScalePart>, kPropI32, kPropStateFlags},
     {0x6341C11, By<ActiveScale, kYScalePart>, kPropI32, kPropStateFlags},
     {0x6341C12, By<ScaleLegendShows>, kPropBool, kPropStateFlags},
-    {0x6341C14, By<PartShowsProperty, kHorizontalBarPart>, kPropBool, kPropStateFlags},
+    {0x6341C14, By<ScrollBarShows>, kPropBool, kPropStateFlags},
     {0x6341C15, By<PlotKind>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
     {0x6341C16, By<PlotAreaPlaceProperty, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x6341C17, By<PlotAreaPlaceProperty, kFirstOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},

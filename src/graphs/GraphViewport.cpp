@@ -28,6 +28,12 @@ void ForEachScrolled(const StdGraph* graph, const Function& function) {
         if (id == kContentPart || id == kYScalePart || id == kPlotSplitBarPart || id == kTreeLegendPart) function(part);
     });
 }
+void Grow(Part* part, int32_t wider, int32_t higher) {
+    Rect r = part->bounds;
+    r.right = PinnedAdd16(r.right, wider);
+    r.bottom = PinnedAdd16(r.bottom, higher);
+    part->Size(&r, 0);
+}
 Tree* FirstTree(const StdGraph* graph) {
     Part* const part = FindPart(graph, kTreeLegendPart);
     return ObjIsKindOf(part, kTreeClass) ? static_cast<Tree*>(part) : nullptr;
@@ -96,22 +102,16 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
     graph->ForEachPart([&](BasicObject* object) {
         if (!object->IsKindOf(kPartClass)) return;
         auto* const part = static_cast<Part*>(object);
-        const auto grow = [&](int32_t byWidth, int32_t byHeight) {
-            Rect r = part->bounds;
-            r.right = PinnedAdd16(r.right, byWidth);
-            r.bottom = PinnedAdd16(r.bottom, byHeight);
-            part->Size(&r, 0);
-        };
         switch (part->partID) {
             case kFramePart:
             case kViewportPart:
-                return grow(wider, higher);
+                return Grow(part, wider, higher);
             case kHorizontalBarPart:
                 part->OffsetBy({int16_t(higher), 0});
-                return grow(wider, 0);
+                return Grow(part, wider, 0);
             case kLegendVerticalBarPart:
                 part->OffsetBy({0, int16_t(wider)});
-                return grow(0, higher);
+                return Grow(part, 0, higher);
             case kInnerFramePart:
                 part->OffsetBy({int16_t(higher), int16_t(wider)});
                 return;
@@ -187,18 +187,21 @@ uint32_t TrackViewportBar(StdGraph* graph, int32_t id, const ActionRecord& recor
     return kReplyTrackOn;
 }
 
-// Shows or hides a scroll bar of the viewport. The plot areas make room for it, or take its room back.
+// Shows or hides a scroll bar of the viewport. The plot areas and the other bar make or take the room.
 uint32_t ShowViewportBar(StdGraph* graph, int32_t id, bool show) {
     const Part* const bar = FindPart(graph, id);
     if (!bar || !ShowHidePart(graph, id, show)) return 0;
-    const Part *const vertical = FindPart(graph, kLegendVerticalBarPart), *const across =
-                                                                              FindPart(graph, kHorizontalBarPart);
+    Part *const vertical = FindPart(graph, kLegendVerticalBarPart), *const across = FindPart(graph, kHorizontalBarPart);
     const bool hasBoth = vertical && across && !vertical->IsHidden() && !across->IsHidden();
     // Shows or hides the corner between the two scroll bars.
     if (FindPart(graph, kInnerFramePart)) ShowHidePart(graph, kInnerFramePart, hasBoth);
+    const int32_t sign = show ? -1 : 1;
     if (id == kLegendVerticalBarPart) {
-        MovePlotAreasSide(graph, true, RectWidth(&bar->bounds) * (show ? -1 : 1));
+        const int32_t by = sign * RectWidth(&bar->bounds);
+        if (across) Grow(across, by, 0);
+        MovePlotAreasSide(graph, true, by);
     } else if (id == kHorizontalBarPart) {
+        if (vertical) Grow(vertical, 0, sign * RectHeight(&bar->bounds));
         ScrollViewport(graph, StateOfViewport(graph).value);  // plot areas that were scrolled beyond the end come back
     }
     oUpdate(graph, 0);

@@ -1,5 +1,6 @@
 #include "graphs/TreeLegend.h"
 
+#include <array>
 #include <cmath>
 
 #include "graphs/CursorLegend.h"
@@ -393,6 +394,36 @@ TEST_F(TreeLegendThreadTest, YScalesStayBesideThePlots) {
     }
     MoveLegendEdge(graph, 20);  // by the user
     EXPECT_EQ(before, gaps());
+}
+
+TEST_F(TreeLegendThreadTest, AScrollBarTakesTheRoomOfTheOther) {
+    constexpr uint32_t kLevelBarShows = 0x6341C14;
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 150, 262});
+    const Part* const upright = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendVerticalBarPart, {4, 250, 138, 262});
+    const Part* const level = AddPart<Cosmetic>(graph, kCosmeticClass, kHorizontalBarPart, {138, 40, 150, 250});
+    const Part* const corner = AddPart<Cosmetic>(graph, kCosmeticClass, kInnerFramePart, {138, 250, 150, 262});
+    const Part* const legendBar = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendHorizontalBarPart, {138, 0, 150, 30});
+    Show();
+    const auto places = [&] {  // where both bars and the plots end
+        return std::array<int, 4>{upright->bounds.bottom, level->bounds.right,
+                                  FindPart(graph, kContentPart)->bounds.right, !corner->IsHidden()};
+    };
+    PropRequest shows(GetBooleanTDR());
+    const auto showLevelBar = [&](bool show) {
+        *static_cast<uint8_t*>(shows.value.data) = show;
+        shows.Write(graph, {kLevelBarShows});
+        return places();
+    };
+    using Places = std::array<int, 4>;
+    EXPECT_EQ((Places{150, 250, 250, 0}), showLevelBar(false));
+    EXPECT_EQ((Places{150, 250, 250, 0}), showLevelBar(false));
+    EXPECT_EQ((Places{138, 250, 250, 1}), showLevelBar(true));
+    ShowViewportBar(graph, kLegendVerticalBarPart, false);
+    EXPECT_EQ((Places{138, 262, 262, 0}), places());
+    ShowViewportBar(graph, kLegendVerticalBarPart, true);
+    ShowViewportBar(graph, kLegendHorizontalBarPart, legendBar->IsHidden());
+    EXPECT_EQ((Places{138, 250, 250, 1}), places()) << "that of the legend is none of them";
 }
 
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
