@@ -20,7 +20,8 @@ ColorPair Pair(uint32_t fore, uint32_t back) {
 }
 void DrawText(const Rect& r, uint32_t flags, ConstPStr text, int32_t font, uint32_t color) {
     const ColorPair mono = Pair(gMenuManager.textColor, kNoColor);
-    DDrawTextInRect(&r, flags | kCenterVertically, text + 1, text[0], font, Pair(color, kNoColor), mono);
+    DDrawTextInRectEmbossed(&r, flags | kCenterVertically, text + 1, text[0], font, kLight, Pair(color, kNoColor), mono,
+                            color == kGray);
 }
 void Line(int32_t left, int32_t top, int32_t right, int32_t bottom, uint32_t color) {
     DSelectNormPen(color, 0);

@@ -212,6 +212,26 @@ TEST_F(MenuTrackingTest, AnOpenMenuShowsWhatHappensToItsItems) {
     EXPECT_EQ("5:2", Choice(menu));
 }
 
+TEST_F(MenuTrackingTest, NamesOfDisabledItemsLookEngraved) {
+    BaseMenu* const menu = List(5, "MMM,MMM");
+    MenuDisableItem(menu, 2);
+    const auto hasLightEdge = [menu](int32_t item) {
+        Rect r = {};
+        menu->GetItemRect(item, &r);
+        const uint32_t ground = PixelAt(menu->window, r.left + 2, r.top + 2);
+        for (int x = r.left + 2; x < r.right - 2; x++)
+            for (int y = r.top + 2; y < r.bottom - 2; y++)
+                if (PixelAt(menu->window, x, y) > ground) return true;
+        return false;
+    };
+    Do([&] {
+        EXPECT_FALSE(hasLightEdge(1));
+        EXPECT_TRUE(hasLightEdge(2));
+        Key(XK_Escape);
+    });
+    EXPECT_EQ("none", Choice(menu));
+}
+
 TEST_F(MenuTrackingTest, MenusCloseWithTheirPanelAndWhenSomebodyClosesTheirWindow) {
     BaseMenu *const menu = List(5, "A,More,C"), *const sub = List(6, "x,y");
     MenuSetItemSubMenu(menu, 2, sub);
