@@ -10,6 +10,7 @@
 #include "objmgr/Sessions.h"
 #include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/DSTM.h"
@@ -21,6 +22,7 @@
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Search.h"
 #include "variable/dynamic/VBXEngine.h"
+#include "variable/dynamic/WrittenValues.h"
 
 namespace zd::variable::dynamic {
 
@@ -39,10 +41,13 @@ void FailAccess(const IObject& object, Status* status, uint32_t line) {
     Fail(status, CodeFor(object, kErrVariableAccess, kErrStreamAccess), line);
 }
 
-// The type that the node moves at a time; null when it should move several values but has no array. made: room for a
-// type that isn't the program's own.
+// The type that the node moves at a time, for views that of the whole value; null when it should move several values
+// but has no array. made: room for a type that isn't the program's own.
 const TDImpPtr& TypeOfNode(const NodeAccess& node, TDImpPtr* made) {
-    const TDImpPtr& type = TypeAt(node.dataSpace, node.type);
+    const TDImpPtr& own = TypeAt(node.dataSpace, node.type);
+    const bool isView = own.IsSubArrayOrSubString();
+    if (isView) *made = NonSubTD(own);
+    const TDImpPtr& type = isView ? *made : own;
     if (!node.movesMany) return type;
     if (!type.IsArrayBase()) return *made = nullptr;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
@@ -223,10 +228,12 @@ MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, con
         OpenWait toWaitFor;
         const NodeAccess node = {mustBeOpen != 0, kWrite, false, dataSpace, type, anyType != 0};
         if (PrepareNodeAccess(object, node, &toWaitFor, status)) return Tell(toWaitFor, wait, second);
-        if (form == kWriteNow) return object.Write(value, status);
-        if (form == kWriteA || form == kWriteB) return object.WriteScanned(form == kWriteB, value, status);
-        DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicWriteCallback: " << form;
-        Fail(status, kErrGeneric, __LINE__);
+        WriteWhole(TypeAt(dataSpace, type), value, status, [&](const void* whole) {
+            if (form == kWriteNow) return object.Write(whole, status);
+            if (form == kWriteA || form == kWriteB) return object.WriteScanned(form == kWriteB, whole, status);
+            DbgMsg(kDWarn) << "Invalid resID for SharedVariableDynamicWriteCallback: " << form;
+            Fail(status, kErrGeneric, __LINE__);
+        });
     });
 }
 

@@ -7,6 +7,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdutils/Above.h"
@@ -97,7 +98,7 @@ TDImpPtr GetNodeDataType(const DSTM* types, const TDImpPtr& refnum, int32_t inde
                     : types   ? types->Get(static_cast<uint32_t>(index)).type
                               : nullptr;
     while (type.IsAlignmentMarker()) type = TDImpPtr(GetEltTDRFromContainer(type));
-    return type;
+    return NonSubTD(type);
 }
 
 void CompareVariableUserData(bool isStream, const QxVariant* a, const QxVariant* b, uint32_t* result) {

@@ -43,7 +43,7 @@ bool IsDataExchangeRefnumType(const TDImpPtr& refnum);  // true for refnums of n
 bool IsRefnumTypeOfClass(const TDImpPtr& refnum, const char* className, bool exact);
 
 // The type of a node's value: the one at the index or, for an index below 0, that of the refnum's variable. Types that
-// only align others are skipped.
+// only align others are skipped, and views have the type of the whole value.
 TDImpPtr GetNodeDataType(const DSTM* types, const TDImpPtr& refnum, int32_t index);
 
 // Whether a refnum with configuration a can stand where b is expected. *result stays unchanged when they don't differ.

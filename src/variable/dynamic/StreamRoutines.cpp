@@ -15,6 +15,7 @@
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Streams.h"
 #include "variable/dynamic/URLAliases.h"
+#include "variable/dynamic/WrittenValues.h"
 
 namespace zd::variable::dynamic {
 
@@ -91,8 +92,10 @@ MgErr SharedVariableDynamicWriteElements(uint32_t mustBeOpen, const uint32_t* re
                                          uint8_t* mustWait, uint32_t* wait, uint32_t* failed, uint32_t* result) {
     if (result) *result = 0;
     const Transfer transfer = {mustBeOpen != 0, anyType != 0, false, kWrite, dataSpace, type, timedOut, mustWait};
-    return Move_(*refnum, transfer, failed,
-                 [&](NetworkStream& stream, Status* status) { stream.WriteElement(value, timedOut, wait, status); });
+    return Move_(*refnum, transfer, failed, [&](NetworkStream& stream, Status* status) {
+        WriteWhole(TypeAt(dataSpace->typeMap, type), value, status,
+                   [&](const void* whole) { stream.WriteElement(whole, timedOut, wait, status); });
+    });
 }
 
 MgErr NetworkStreamReadMany(uint32_t mustBeOpen, const int32_t* count, const uint32_t* refnum, DSHeader* dataSpace,
@@ -113,7 +116,9 @@ MgErr NetworkStreamWriteMany(uint32_t mustBeOpen, const uint32_t* refnum, DSHead
                              uint32_t* failed) {
     const Transfer transfer = {mustBeOpen != 0, anyType != 0, true, kWrite, dataSpace, type, timedOut, mustWait};
     return Move_(*refnum, transfer, failed, [&](NetworkStream& stream, Status* status) {
-        stream.WriteMany(static_cast<const UHandle*>(value), timedOut, wait, status);
+        WriteWhole(TypeAt(dataSpace->typeMap, type), value, status, [&](const void* whole) {
+            stream.WriteMany(static_cast<const UHandle*>(whole), timedOut, wait, status);
+        });
     });
 }
 

@@ -14,6 +14,7 @@
 #include "mgcore/ThThread.h"
 #include "objmgr/SessionKinds.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/Slices.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/Values.h"
 #include "tdutils/TDHeapCheck.h"
@@ -53,6 +54,7 @@ protected:
         EXPECT_EQ(0, GetVariableService()->Acquire());
         uint32_t index;
         EXPECT_EQ(0, m_map.AddTD(GetStringTDR(), 0, &index));
+        EXPECT_EQ(0, m_map.AddTD(GetSliceTDR(GetStringTDR()), 0, &m_view));
         m_program = std::make_unique<uint8_t[]>(sizeof(DSHeader) + 64);
         void* place = m_program.get();
         size_t room = sizeof(DSHeader) + 64;
@@ -92,10 +94,22 @@ protected:
         return SharedVariableDynamicWriteCallback(0, 23782, &refnum, m_header, 0, 0, written.Var(), nullptr, nullptr,
                                                   &failed, nullptr);
     }
+    // As compiled code hands over a part of a text.
+    MgErr WritePart(uint32_t refnum, const std::string& text, int32_t from, int32_t count) {
+        const LongText whole(text);
+        SliceRec part;
+        MakeSliceFromHandle(GetStringTDR(), &part, reinterpret_cast<UHandle>(whole.Get()));
+        part.data += from;
+        part.dims[0].size = count;
+        uint32_t failed = 0;
+        return SharedVariableDynamicWriteCallback(0, 23782, &refnum, m_header, m_view, 0, &part, nullptr, nullptr,
+                                                  &failed, nullptr);
+    }
 
     StartTypes m_types;
     StartWaveforms m_waveforms;
     DSTM m_map;
+    uint32_t m_view = 0;
     std::unique_ptr<uint8_t[]> m_program;
     DSHeader* m_header;
     std::string m_leaf;
@@ -136,6 +150,8 @@ TEST_F(DynamicVariablesThreadTest, AProgramReadsAndWritesTheFilesOfAFolder) {
     EXPECT_EQ("(4)", Read(log));
     EXPECT_EQ(0, Write(log, "f"));
     EXPECT_EQ("f", Read(log));
+    EXPECT_EQ(0, WritePart(log, "a warm day", 2, 4));
+    EXPECT_EQ("warm", Read(log));
     fs::resize_file(root / "log.txt", 1);
     EXPECT_EQ("(4)", Read(log));
 
@@ -292,7 +308,17 @@ TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
     EXPECT_EQ(0, write());
     EXPECT_EQ("hot", Read(writer));
 
-    for (const uint32_t refnum : {plant, temperature, writer, reader, both})
+    // The first write may be that of a part.
+    uint32_t third = 0;
+    ASSERT_EQ(0, Open(root + "/Temp", "Variable", &third));
+    EXPECT_EQ(0, WritePart(third, "a cold day", 2, 4));
+    EXPECT_EQ(0, SharedVariableDynamicOpenForNode(third, m_header, static_cast<int32_t>(m_view), 0, kWrite, &failed));
+    EXPECT_EQ(0, WritePart(third, "a cold day", 2, 4));
+    Read(third);  // which begins to widen the access
+    EXPECT_EQ(0, SharedVariableDynamicOpenForNode(third, m_header, 0, 0, kRead, &failed));
+    EXPECT_EQ("cold", Read(third));
+
+    for (const uint32_t refnum : {plant, temperature, writer, reader, both, third})
         EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(refnum));
     EXPECT_EQ(0u, tagger.counts().connections);
     uint32_t none = 0;

@@ -9,6 +9,7 @@
 #include "qxrt/DynamicVariables.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/Values.h"
@@ -251,6 +252,22 @@ TEST_F(NetworkStreamThreadTest, AReaderGetsWholeWhatAWriterSends) {
     EXPECT_EQ(1, readable);
     EXPECT_EQ(-314352, Write(reader, &out));
 
+    // A part of an array, as compiled code hands it over. It begins behind the first element.
+    uint32_t view = 0;
+    ASSERT_EQ(0, m_map.AddTD(GetSliceTDR(MakeArrayTD(1, m_element)), 0, &view));
+    SliceRec part;
+    MakeSliceFromHandle(MakeArrayTD(1, m_element), &part, array);
+    part.data += part.dims[0].stride;
+    part.dims[0].size = 1;
+    EXPECT_EQ(
+        0, NetworkStreamWriteMany(0, &writer, m_header, view, 0, &part, &m_timedOut, &m_mustWait, &m_wait, &m_failed));
+    EXPECT_EQ(0, Read(reader, &in));
+    EXPECT_EQ(4, in.number);
+    EXPECT_EQ(0, Read(reader, &in));
+    EXPECT_EQ(3, in.number);
+    EXPECT_EQ("first", StrOf(in.text));
+    EXPECT_EQ(0, Write(writer, &out));
+
     // The reader learns that the writer has ended, once it has read everything, however often that was opened.
     constexpr uint32_t kOpen = 23779;
     constexpr uint8_t kOnlyWrites[] = {2, 1};
@@ -259,7 +276,7 @@ TEST_F(NetworkStreamThreadTest, AReaderGetsWholeWhatAWriterSends) {
         0, SharedVariableDynamicOpen(kOpen, &writer, m_header, 0, 0, kOnlyWrites, 0, &occurrence, &timeoutMs, &failed));
     EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(writer));
     EXPECT_EQ(0, Read(reader, &in));
-    EXPECT_EQ(4, in.number);
+    EXPECT_EQ(out.number, in.number);
     EXPECT_EQ(-314340, Read(reader, &in));
     EXPECT_EQ(1u, m_failed);
     EXPECT_TRUE(!in.text || !(*in.text)->cnt);
