@@ -37,11 +37,20 @@ struct Mode {
     Mode Inside() const { return {even, element, lossless, false}; }
 };
 
+// What the counting run finds out for the writing run, in order.
+struct Counted {
+    struct Image {
+        AutoDSPtr<> bytes;
+        uint32_t size;
+    };
+    std::vector<bool> sent;  // whether each attribute of wrapped variants is written
+    std::vector<Image> images;
+};
+
 // Writes to memory, or only counts. The caller runs it twice, so that the memory is large enough.
 class FlexWriter {
 public:
-    // sent: which attributes are written. The counting run fills it in, and the writing run follows it.
-    FlexWriter(uint8_t* out, int64_t start, std::vector<bool>* sent) : m_out(out), m_size(start), m_sent(*sent) {}
+    FlexWriter(uint8_t* out, int64_t start, Counted* counted) : m_out(out), m_size(start), m_counted(*counted) {}
     int64_t Size() const { return m_size; }
 
     // False for values without a flex form.
@@ -105,8 +114,8 @@ private:
 
     uint8_t* const m_out;
     int64_t m_size;
-    std::vector<bool>& m_sent;  // one entry for each attribute of wrapped variants, in order
-    size_t m_next = 0;
+    Counted& m_counted;
+    size_t m_nextSent = 0, m_nextImage = 0;
     bool m_withoutImages = false;  // set within attributes of wrapped variants
     bool m_hasNoForm = false;      // the last value failed since it has no flex form
 };
@@ -177,6 +186,7 @@ bool FlexWriter::Attributes(const QxVariant& variant, int depth, bool isWrapped)
     const bool withoutImages = m_withoutImages;
     m_withoutImages = isWrapped = isWrapped || withoutImages;
     const QxVariant::Attributes& all = variant.GetAttributes();
+    std::vector<bool>& sent = m_counted.sent;
     for (auto entry = all.rbegin(); entry != all.rend(); ++entry) {
         if (!isWrapped) {
             if (!Attribute(entry->first, entry->second, depth)) return false;
@@ -184,18 +194,18 @@ bool FlexWriter::Attributes(const QxVariant& variant, int depth, bool isWrapped)
         }
         if (entry->first == kMeasureMarkerName) continue;  // the type contains this one
         if (m_out) {
-            if (m_next >= m_sent.size()) return false;
-            if (m_sent[m_next++] && !Attribute(entry->first, entry->second, depth)) return false;
+            if (m_nextSent >= sent.size()) return false;
+            if (sent[m_nextSent++] && !Attribute(entry->first, entry->second, depth)) return false;
             continue;
         }
         const int64_t size = m_size;
-        const size_t index = m_sent.size();
-        m_sent.push_back(true);
+        const size_t index = sent.size();
+        sent.push_back(true);
         if (Attribute(entry->first, entry->second, depth)) continue;
         if (!std::exchange(m_hasNoForm, false)) return false;
         m_size = size;
-        m_sent.resize(index + 1);
-        m_sent[index] = false;
+        sent.resize(index + 1);
+        sent[index] = false;
     }
     m_withoutImages = withoutImages;
     return true;
@@ -316,16 +326,22 @@ void FlexWriter::PathData(Path path) {
     PadToEven();
 }
 
-// The library is asked twice for each image: for its size while counting, and then for the same bytes.
+// The library keeps the bytes that it was asked the size of until they are fetched. The counting run fetches them: the
+// writing run may never come.
 bool FlexWriter::Image(const TDImpPtr& type, const void* data) {
-    uint32_t size = 0;
     if (m_withoutImages) return HasNoForm();
     if (!gImageFlattener || !type.IsSame(gImageFlattener->GetVisionImageType())) return false;
-    uint8_t* const bytes = m_out ? m_out + m_size + sizeof size : nullptr;
-    if (gImageFlattener->FlattenVisionImage(data, bytes, &size) || size > INT32_MAX) return false;
-    Put(static_cast<int32_t>(size));
-    m_size += size;
-    PadToEven();
+    std::vector<Counted::Image>& images = m_counted.images;
+    if (!m_out) {
+        uint32_t size = 0;
+        if (gImageFlattener->FlattenVisionImage(data, nullptr, &size) || size > INT32_MAX) return false;
+        AutoDSPtr<> bytes(DSNewPtr(std::max(size, 1u)));
+        if (!bytes || gImageFlattener->FlattenVisionImage(data, bytes.Get(), &size)) return false;
+        images.push_back({std::move(bytes), size});
+    }
+    if (m_nextImage >= images.size()) return false;
+    const Counted::Image& image = images[m_nextImage++];
+    Text(image.bytes.Get(), static_cast<int32_t>(image.size));
     return true;
 }
 
@@ -430,15 +446,15 @@ MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data,
         return (!withType || writer.Type(type, data, mode, 0, -1)) && (!withData || writer.Data(type, data, mode, 0));
     };
     constexpr int64_t kHeader = 4;
-    std::vector<bool> sent;
-    FlexWriter counter(nullptr, kHeader, &sent);
+    Counted counted;
+    FlexWriter counter(nullptr, kHeader, &counted);
     if (!write(counter) || counter.Size() >= INT32_MAX) return kErrGeneric;
     const auto size = static_cast<int32_t>((counter.Size() + 1) & ~int64_t{1});
     if (const MgErr err = HResultToMgErr(blob->SetLength(size, true))) return err;
     auto* out = reinterpret_cast<uint8_t*>(blob->GetWritableData());
     if (!out) return kErrGeneric;
     out[size - 1] = 0;
-    FlexWriter writer(out, kHeader, &sent);
+    FlexWriter writer(out, kHeader, &counted);
     if (!write(writer)) return kErrGeneric;
     std::memcpy(out, &size, sizeof size);
     return kErrNone;

@@ -269,6 +269,12 @@ TEST_F(FlexDataTest, ImagesAreAskedForTheirSizeAndTheirBytes) {
     EXPECT_NE(std::string::npos, Flat(GetVariantTDR(), &variant).find("cat"));
     EXPECT_EQ(0, flattener.sized);
     QxVariantDestroy(variant);
+
+    // The library keeps nothing when another part of the value can't be sent.
+    Value pair((MakeClusterTD() << flattener.GetVisionImageType() << MakeSetTD(GetInt32TDR())).Canonical());
+    CZDLBlob blob;
+    EXPECT_EQ(42, FlattenToVIFlexData(&blob, pair.Type(), pair.Data(), false, true, false));
+    EXPECT_EQ(0, flattener.sized);
 }
 
 TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
