@@ -196,7 +196,9 @@ size_t ReadComplex(std::string_view text, char decimalPoint, long double out[2],
         *complete = true;
         return afterFirst;
     }
-    if (!NumberLength(rest, decimalPoint)) return text.size() - rest.size();
+    const size_t plus = rest.starts_with("+-");  // C programs write "1+-2i"
+    if (!NumberLength(rest.substr(plus), decimalPoint)) return text.size() - rest.size();
+    rest.remove_prefix(plus);
     const long double second = ReadRealWithPrefix(&rest, decimalPoint, kPrefix);
     if (polar) {
         out[0] = first * std::cos(second);

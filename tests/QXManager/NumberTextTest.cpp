@@ -56,7 +56,9 @@ TEST(NumberText, ReadsComplexNumbers) {
                   {"1 + 2i", true, 1, 2},   {"1-2i", true, 1, -2},
                   {"2 ARG 0", true, 2, 0},  {"1k + 1m i", true, 1000, 0.001},
                   {"1+2", false, NAN, 2},   {"2k+3mi", true, 2000, 0.003},
-                  {"-5ki", true, 0, -5000}, {"1e-3-infi", true, 0.001, -INFINITY}};
+                  {"-5ki", true, 0, -5000}, {"1e-3-infi", true, 0.001, -INFINITY},
+                  {"1+-2i", true, 1, -2},   {"1.00 +-2.00 i", true, 1, -2},
+                  {"1+-i", false, NAN, 0}};
     for (const auto& test : kCases) {
         double value[2] = {};
         EXPECT_EQ(test.good, TextToNum(test.text, kNumComplexDouble, value, -6, '.')) << test.text;
