@@ -142,7 +142,7 @@ double RoomForDefault(const TDImpPtr& type) {
     } else if (HasBoundedSize(type) && type.IsArrayBase()) {
         double elements = RoomForDefault(GetEltTDRFromContainer(type));
         for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims())
-            elements *= TDArrayBaseImp::Limit(code);
+            elements *= code == TDArrayBaseImp::kVariable ? 0 : TDArrayBaseImp::Limit(code);
         room += elements;
     } else if (HasBoundedSize(type)) {
         room += static_cast<const TDStringBaseImp&>(*type).LengthLimit();

@@ -283,6 +283,13 @@ TEST(TDArrayTest, RoomForBoundsIsNotThereForAnyCount) {
     Value value(type);
     EXPECT_EQ(kErrBadFlattened, Load(type, "\0\0\0\x10"s + std::string(64, '\0'), value.Data()));
     EXPECT_EQ(nullptr, value.As<UHandle>());
+
+    // With a variable dimension there is none.
+    const TDImpPtr rows = ArrayOf((MakeClusterTD() << ArrayOf(GetInt16TDR(), {Fixed(2), -1})).Canonical(), {-1});
+    Value read(rows);
+    const std::string saved = "\0\0\0\1\0\0\0\2\0\0\0\1\0\3\0\4"s;
+    EXPECT_EQ(0, Load(rows, saved, read.Data()));
+    EXPECT_EQ(saved, Saved(rows, read.Data()));
 }
 
 TEST(TDDataTypeTest, SizesArraysByTheirElement) {
