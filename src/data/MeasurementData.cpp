@@ -114,8 +114,10 @@ public:
     MgErr CopyConvert(const IMDTBase& sourceClass, const void* source, void* destination, uint32_t flags) override {
         if (!source || !destination) return kErrBadArg;
         const bool fromWaveform = sourceClass.GetFlavor() == kMDTDigitalWaveform,
+                   fromTable = sourceClass.GetFlavor() == kMDTDigitalTable,
                    toWaveform = GetFlavor() == kMDTDigitalWaveform;
-        if (fromWaveform == toWaveform) return MDTBuiltIn::CopyConvert(sourceClass, source, destination, flags);
+        if (toWaveform ? !fromTable : !fromWaveform)
+            return MDTBuiltIn::CopyConvert(sourceClass, source, destination, flags);
         const TDImpPtr& table = MeasureElementTDOfTable();
         if (fromWaveform) source = static_cast<const uint8_t*>(source) + sourceClass.GetClusterTDR().EltOffset(2);
         if (toWaveform) destination = static_cast<uint8_t*>(destination) + GetClusterTDR().EltOffset(2);

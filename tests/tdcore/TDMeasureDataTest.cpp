@@ -229,4 +229,20 @@ TEST_F(TDMeasureDataTest, TypesCompareByWhatConverts) {
             << c.to.TypeCode() << " " << c.from.TypeCode() << " " << c.options;
 }
 
+// Data that were saved before a field got another type.
+TEST_F(TDMeasureDataTest, OnlyDigitalDataConvertToDigitalData) {
+    Value samples(MakeFloat64WaveformTD()), old(MakeOldFloat64WaveformTD()), time(GetTimestampTDR()),
+        table(MakeDigitalTableTD()), digital(MakeDigitalWaveformTD());
+    SetSamples(samples, {1, 2, 3});
+    ASSERT_EQ(0, samples.Type().CopyDataConvert(old.Type(), samples.Data(), old.Data()));
+    for (Value* const from : {&samples, &old, &time, &table, &digital}) {
+        for (Value* const to : {&table, &digital}) {
+            Value converted(to->Type());
+            EXPECT_EQ(from != &table && from != &digital,
+                      from->Type().CopyDataConvert(to->Type(), from->Data(), converted.Data()) != 0)
+                << MeasureDataKind(from->Type()) << " " << MeasureDataKind(to->Type());
+        }
+    }
+}
+
 }  // namespace
