@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "events/ProgramEvents.h"
+#include "execsupp/RefObjList.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
@@ -87,14 +88,22 @@ std::string StringOf(const LStrHandle* text) {
     return std::string(TextOf(*text));
 }
 
-// The value of the refnum for which programs have registered.
-uint64_t RefOf(uint64_t session, const LStrHandle* className) {
-    uint32_t serial;
-    RefObject* const object = FindRefObjBySession(session, false, false, true, *className, &serial);
-    uint64_t ref = 0;
-    const RefObjHold hold(object);
-    if (hold) SetRefObjValue(&ref, object);
-    return ref;
+// The session's refnums for which programs have registered: several names may lead to one session.
+std::vector<EventKind> RegisteredKinds(EventKind kind, uint64_t session, const LStrHandle* className) {
+    std::vector<EventKind> kinds;
+    const RefObjList* const list = GetRefObjList(kRefObjUserDefined, *className, false);
+    if (!list) return kinds;
+    {
+        const ThReadScope hold(list->mutex);
+        for (int32_t i = 0; list->objects && i < (*list->objects)->cnt; i++) {
+            const auto* const object = static_cast<const RefObject*>((*list->objects)->obj[i]);
+            if (RefObjFindSession(AsUserDefinedRefObject(object), session) < 0) continue;
+            SetRefObjValue(&kind.ref, object);
+            kinds.push_back(kind);
+        }
+    }
+    std::erase_if(kinds, [](const EventKind& one) { return !IsEventRegistered(one); });
+    return kinds;
 }
 
 }  // namespace
@@ -109,15 +118,17 @@ MgErr OMEventFired2(uint64_t session, uint16_t kind, const LStrHandle* className
         if (!known) return kErrGeneric;
         const TDRCluster library(static_cast<const OMRCGenEvent&>(*known).DataType());
         if (!library) return kErrNoMemory;
-        const EventKind eventKind{kind, event | kOfLibrary, 0, RefOf(session, className)};
-        if (!eventKind.ref || !IsEventRegistered(eventKind)) return kErrBadArg;
+        const std::vector<EventKind> kinds = RegisteredKinds({kind, event | kOfLibrary, 0, 0}, session, className);
+        if (kinds.empty()) return kErrBadArg;
         if (!data && library->NumElts() > kStandardFields) return kErrBadArg;
         const TDImpPtr type = ConvertedType(library);
         if (!type) return kErrNoMemory;
-        const auto posted = std::make_shared<SessionEvent>(type);
-        if (posted->CopyFrom(library, data)) return kErrNoMemory;
-        posted->SetHeader(eventKind);
-        OccurEvent(posted);
+        for (const EventKind& eventKind : kinds) {
+            const auto posted = std::make_shared<SessionEvent>(type);
+            if (posted->CopyFrom(library, data)) return kErrNoMemory;
+            posted->SetHeader(eventKind);
+            OccurEvent(posted);
+        }
         return kErrNone;
     });
 }

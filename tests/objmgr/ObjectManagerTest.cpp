@@ -159,6 +159,9 @@ TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
     const TDImpPtr type = Type("Cam");
     RefObject* refnum = Named("front", type);
     ASSERT_EQ(0, Open(type, &refnum));
+    RefObject* other = nullptr;  // another name of the same session, for which nobody registers
+    ASSERT_EQ(0, GMRegisterSesnTDR(LongText("back").Var(), SessionOf(refnum), nullptr, &other, type,
+                                   static_cast<uint32_t>(kSesnCleanupNever)));
     uint32_t queue;
     ASSERT_EQ(0, AllocEventQueue(0, &queue));
     const EventRegistration registration[] = {{queue, {21, 0x40000007, 0, reinterpret_cast<uint64_t>(refnum)}, true}};
