@@ -87,9 +87,9 @@ MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayInd
     if (__builtin_mul_overflow(room, each, &bytes) || bytes > SIZE_MAX / 4) return kErrNoMemory;
     bytes += header;
 
-    // New elements other than zeros are first made behind the old ones, where a failure does no harm, and then moved to
-    // their places.
-    const bool zeros = !element.ShapeCode() || (!NeedsInflateForArrayElts(element) && !keepsRoom);
+    // New elements are zeros, also instances of classes: compiled code stores over them. Others are first made behind
+    // the old ones, where a failure does no harm, and then moved to their places.
+    const bool zeros = !element.ShapeCode() || (!HoldsBoundedSizes(element) && !keepsRoom);
     const AutoDSPtr<> defaults(zeros || !added ? nullptr : DSNewPtr(added * each));
     if (!zeros && added && !defaults) return kErrNoMemory;
     const size_t oldBytes = *array ? static_cast<size_t>(DSGetHandleSize(*array)) : 0;

@@ -9,6 +9,7 @@
 #include "mgcore/ExtendHandle.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
+#include "tdcore/Above.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataManager.h"
@@ -124,17 +125,30 @@ MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t
     return kErrNone;
 }
 
-// As ResizeLike, but new instances of classes stay null: compiled code stores into them without releasing a default
-// value.
+// Compiled code stores over new elements without releasing them. An instance of a class would count as used for ever:
+// it stays null.
+bool HasZerosForCode(const TDImpPtr& element) {
+    return element.ShapeCode() && HoldsClassInstances(element) && !HoldsBoundedSizes(element);
+}
+// Adds elements that consist of zeros.
+MgErr AddZeros(const TDImpPtr& element, int32_t nDims, UHandle* array, size_t before, size_t count, bool keep) {
+    const size_t each = element.DataSize();
+    return ResizeArrayElts(GetUInt8TDR(), element.AlignOffset(4 * nDims), array, before * each, count * each, keep);
+}
+
+// As ResizeLike, for compiled code.
 MgErr ResizeForCode(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t** like) {
-    if (!element.IsUDClassInst() || !array || nDims < 1) return ResizeLike(element, nDims, array, like);
-    const auto countOf = [&](const int32_t* sizes) {
-        size_t count;
-        CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count);
-        return count;
+    const int32_t* const sizes = like ? *like : nullptr;
+    const auto count = [&](const int32_t* of, size_t* elements) {
+        return CountArrayElts(nDims, of, element.AlignOffset(4 * nDims), element.DataSize(), elements);
     };
-    const bool grows = countOf(like ? *like : nullptr) > countOf(*array ? ArraySizes(*array) : nullptr);
-    return ResizeLike(grows ? GetUInt64TDR() : element, nDims, array, like);
+    size_t before, after;
+    if (!element || !array || nDims < 1 || count(*array ? ArraySizes(*array) : nullptr, &before) ||
+        count(sizes, &after) || after <= before || !HasZerosForCode(element))
+        return ResizeLike(element, nDims, array, like);
+    if (const MgErr err = AddZeros(element, nDims, array, before, after, false)) return err;
+    StoreSizes(nDims, *array, sizes);
+    return kErrNone;
 }
 
 }  // namespace
@@ -348,7 +362,11 @@ MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* a
     const bool keep = AnySize(nDims, sizes);
     size_t count;
     if (const MgErr err = CountArrayElts(nDims, sizes, header, each, &count)) return err;
-    if (element.ShapeCode()) {
+    if (!fill && HasZerosForCode(element)) {
+        if (*array)  // releases its elements
+            if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, 0, keep)) return err;
+        if (const MgErr err = AddZeros(element, nDims, array, 0, count, keep)) return err;
+    } else if (element.ShapeCode()) {
         if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, static_cast<int64_t>(count), keep)) return err;
     } else if (!keep) {
         return *array ? DisposeArray(array) : MgErr{kErrNone};

@@ -150,14 +150,14 @@ double RoomForDefault(const TDImpPtr& type) {
     return room;
 }
 
+bool HoldsBoundedSizes(const TDImpPtr& type) {
+    if (HasBoundedSize(type)) return true;
+    const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
+    return (type.IsCluster() || type.IsRepeatedBlock()) && type.Traverse(inner, [](const TDImpPtr&) { return true; });
+}
+
 bool NeedsInflateForArrayElts(const TDImpPtr& element) {
-    if (!element.ShapeCode()) return false;  // the default value consists of zeros
-    if (HasBoundedSize(element)) return true;  // the value has a block from the start
-    if (element.IsCluster() || element.IsRepeatedBlock()) {
-        const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
-        if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
-    }
-    return HoldsClassInstances(element);
+    return element.ShapeCode() && (HoldsBoundedSizes(element) || HoldsClassInstances(element));
 }
 
 MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {

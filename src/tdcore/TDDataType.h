@@ -16,6 +16,8 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array);
 // comparison finds equal may differ in this, as refnums do.
 bool HasSameLayout(const TDImpPtr& a, const TDImpPtr& b);
 bool HasBoundedSize(const TDImpPtr& type);  // whether it fixes or limits the length of its strings or arrays
+// The same for clusters: their new values have blocks from the start.
+bool HoldsBoundedSizes(const TDImpPtr& type);
 double RoomForDefault(
     const TDImpPtr& type);  // the size of a default value, with the reserve of bounded strings and arrays
 // The reserve alone.

@@ -1,5 +1,6 @@
 #include "UDClass/UDClassInst.h"
 
+#include <functional>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -15,6 +16,7 @@
 #include "UDClass/SavedHistory.h"
 #include "UDClass/UDClassInterface.h"
 #include "actions/PanelClick.h"
+#include "data/ArrayRoutines.h"
 #include "data/DataManager.h"
 #include "data/StartWaveforms.h"
 #include "data/XMLDataReader.h"
@@ -230,6 +232,42 @@ TEST_F(UDClassInstTest, SetsOfValuesAreSaved) {
     }
     ASSERT_EQ(0, Load(values.Type(), Saved(values.Type(), values.Data()), read.Data()));
     EXPECT_EQ(3u, read.As<GSet*>()->Size());
+}
+
+// It stores over them without releasing a value: the class would stay in use.
+TEST_F(UDClassInstTest, NewElementsForCodeHoldNoInstances) {
+    MadeClass a("A.qxclass", {});
+    const TDImpPtr& type = a->InstanceTD();
+    for (const TDImpPtr& element : {type, (MakeClusterTD() << GetStringTDR() << type).Canonical()}) {
+        DSTM types;
+        uint32_t item, arrayItem;
+        ASSERT_EQ(0, types.AddTD(element, 0, &item));
+        ASSERT_EQ(0, types.AddTD(MakeArrayTD(1, element), 0, &arrayItem));
+        const int32_t each = static_cast<int32_t>(element.DataSize()), before = a->CountInsts();
+        int32_t three = 3, five = 5, *like = &three;
+        const auto fill = [&](UHandle* array) {
+            return MakeDefaultElts(element, **array + 8, static_cast<size_t>(*reinterpret_cast<int32_t*>(**array)), 0);
+        };
+        const std::function<MgErr(UHandle*)> makers[] = {
+            [&](UHandle* array) { return ArrayResizeDSTM(&types, item, 1, array, &like); },
+            [&](UHandle* array) { return VectorResizeRT(&types, item, array, &like); },
+            [&](UHandle* array) { return InitArray(&types, item, nullptr, array, -1, &three); },
+            [&](UHandle* array) {
+                return InsertDefDataIntoArray(array, &types, int32_t(arrayItem), 1, each, 8, 0, 0, 3);
+            }};
+        for (const auto& make : makers) {
+            Value array(MakeArrayTD(1, element));
+            auto* const handle = static_cast<UHandle*>(array.Data());
+            ASSERT_EQ(0, make(handle));
+            EXPECT_EQ(3, *reinterpret_cast<int32_t*>(**handle));
+            EXPECT_EQ(std::string(size_t(3 * each), '\0'), std::string(**handle + 8, **handle + 8 + 3 * each));
+            EXPECT_EQ(before, a->CountInsts()) << &make - makers;
+            ASSERT_EQ(0, fill(handle));
+            EXPECT_EQ(before + 3, a->CountInsts());
+            EXPECT_EQ(0, InitArray(&types, item, nullptr, handle, -1, &five)) << "which releases the old ones";
+            EXPECT_EQ(before, a->CountInsts());
+        }
+    }
 }
 
 TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
