@@ -6,6 +6,7 @@
 #include "data/XMLDataWriter.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
+#include "objmgr/Sessions.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TDContainer.h"
@@ -101,6 +102,7 @@ MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* da
         const MgErr err = CopyText(*text, &value);
         return err ? err : FlattenToLStrHandle(text, type, value.Var(), form, dropped);
     }
+    const OneSaving saving;
     const size_t size = SizeOf(type, data, form);
     if (size > INT32_MAX) return kErrTextTooLong;
     if (const MgErr err = DSSetHandleSizeOrNewHandle(Untyped(text), kCountSize + size)) return err;
@@ -115,6 +117,7 @@ MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* da
 }
 
 UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form) {
+    const OneSaving saving;
     const size_t size = SizeOf(type, data, form);
     UHandle result = handle;
     if (DSSetHSzOrNewHClr(&result, size)) return nullptr;

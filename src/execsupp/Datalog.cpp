@@ -19,6 +19,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
+#include "objmgr/Sessions.h"
 #include "qxrt/Errors.h"
 #include "saveload/SaveVersions.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -93,6 +94,7 @@ private:
 // Writes a single record, or those of an array, in their saved form.
 MgErr WriteElements(File file, DatalogType* log, const TDImpPtr& type, const uint8_t* first, uint32_t count) {
     const FlatForm form;
+    const OneSaving saving;
     const bool oneSize = SavedElementSize(type, form) != 0;
     const size_t step = type.DataSize();
     std::vector<uint32_t> sizes;

@@ -12,6 +12,7 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "objmgr/Sessions.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataManager.h"
@@ -119,6 +120,7 @@ void WriteNumber(Writer& out, const void* data, size_t size, size_t width, const
 }
 
 MgErr WriteFlattened(Writer& out, const TDImpPtr& type, const void* data, bool sizes, const FlatForm& form) {
+    const OneSaving saving;
     const size_t size = GetQXDataManager()->GetFlatDataSize(type, data, form.version);
     WriteBuffer buffer;
     uint8_t* const bytes = buffer.Reserve(size);

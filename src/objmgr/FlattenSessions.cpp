@@ -67,6 +67,15 @@ MgErr FlattenNow(const OMRCGenTypeProps& props, uint64_t session, const void* va
     return kErrNone;
 }
 
+// What the thread has got from libraries for the value that it saves, by the refnum and the address of its value.
+thread_local int32_t gSavings;
+thread_local std::map<std::pair<const RefObject*, const void*>, FlatSession> gSaved;
+const FlatSession* FindSaved(const RefObject* refnum, const void* value) {
+    if (!gSavings) return nullptr;
+    const auto found = gSaved.find({refnum, value});
+    return found == gSaved.end() ? nullptr : &found->second;
+}
+
 std::string BytesOf(UHandle data) {
     return LStrHandleToStdString(reinterpret_cast<LStrHandle>(data));
 }
@@ -80,6 +89,10 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
     RefObject* const refnum = RefObjOfValue(value);
     const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
     *nameSize = 0;
+    if (const FlatSession* const saved = FindSaved(refnum, value)) {
+        if (saved->name) *nameSize = sizeof(int32_t) + saved->name->size();
+        return saved->data;
+    }
     uint64_t session = 0;
     bool isOpen = false;
     std::string kept;
@@ -114,11 +127,15 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
     }
     if (!saves) return kept;
     const std::string bytes = LStrHandleToStdString(flat.data.Get());
-    if (!remember) return bytes;
+    if (!remember && !gSavings) return bytes;
     FlatSession known{bytes, {}};
-    if (flat.name) {
+    if (remember && flat.name) {  // otherwise the refnum's own name has been written, or counted
         known.name = LStrHandleToStdString(flat.name.Get());
         *nameSize = sizeof(int32_t) + known.name->size();
+    }
+    if (gSavings) {
+        gSaved[{refnum, value}] = std::move(known);
+        return bytes;
     }
     const RefObjHold hold(refnum);
     UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
@@ -141,6 +158,13 @@ SesnKindInfo KindOf(const TDImpPtr& type, const void* value) {
 
 }  // namespace
 
+OneSaving::OneSaving() {
+    gSavings++;
+}
+OneSaving::~OneSaving() {
+    if (!--gSavings) gSaved.clear();
+}
+
 int32_t GMFlatRefnumData(const TDImpPtr& type, const void* value, QXDataWriter& writer, bool write, size_t nameSize) {
     const SesnKindInfo info = KindOf(type, value);
     const std::string library = info.LibraryPath(), &classInfo = info.procs[kProcClassInfo];
@@ -160,7 +184,9 @@ int32_t GMFlatRefnumData(const TDImpPtr& type, const void* value, QXDataWriter& 
 bool GMWriteFlatName(const void* value, QXDataWriter& writer) {
     RefObject* const refnum = RefObjOfValue(value);
     std::optional<std::string> name;
-    {
+    if (const FlatSession* const saved = FindSaved(refnum, value)) {
+        name = saved->name;
+    } else {
         const RefObjHold hold(refnum);
         UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
         if (!object) return false;

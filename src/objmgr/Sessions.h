@@ -13,6 +13,16 @@ MgErr StartSessionKinds();
 RefObject* RefObjOfValue(const void* value);
 void SetRefObjValue(void* value, const RefObject* object);  // null: stores "no refnum"
 
+// Stands around the saving of a value that is measured before it is written. Parts of it may be measured several times,
+// and what libraries save of their sessions changes: within it each refnum's library is asked once.
+class OneSaving {
+public:
+    OneSaving();
+    ~OneSaving();
+    OneSaving(const OneSaving&) = delete;
+    OneSaving& operator=(const OneSaving&) = delete;
+};
+
 struct GMSesnInfo {  // compiled code reads it
     const char* className;
     int32_t index, lastIndex, isProxied;

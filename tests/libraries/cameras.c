@@ -82,6 +82,19 @@ EXPORT int32_t CamFlatten3(uint64_t session, Text* data, uint32_t flags, void* c
     *name = gCamNewText("the name that the library gives");
     return 0;
 }
+/* A live picture, which grows each time. */
+EXPORT int32_t CamFlattenLive(uint64_t session, Text* data, uint32_t flags, void* context, int64_t key, Text* name) {
+    static int count;
+    char text[24] = "0000000000000000000000";
+    (void)session;
+    (void)flags;
+    (void)context;
+    (void)key;
+    text[++count % 20] = 0;
+    *data = gCamNewText(text);
+    *name = gCamNewText("live");
+    return 0;
+}
 EXPORT int32_t CamUnflatten(uint64_t* session, Text* data) {
     char text[24] = "";
     const int32_t length = (**data)->count;

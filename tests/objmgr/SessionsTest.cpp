@@ -5,6 +5,7 @@
 
 #include "Cameras.h"
 #include "DebugCapture.h"
+#include "data/DataManager.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
@@ -285,6 +286,23 @@ TEST_F(SessionsTest, OneSessionIsSavedInSeveralPlaces) {
     EXPECT_EQ(size, saved.size());
     EXPECT_EQ(saved.substr(0, size / 2), saved.substr(size / 2));
     EXPECT_NE(std::string::npos, saved.find("the name that the library gives"));
+
+    // What is saved of a live picture changes each time, but a value is saved as it was at one time.
+    info.procs[kProcFlatten3] = "CamFlattenLive";
+    info.procs[kProcUnflatten] = "CamUnflatten";
+    const TDOMIdImpPtr live = MakeSesnKindId(kRefnumUserDefinedTagFlatten, "Live", "Cam");
+    EXPECT_EQ(0, GMDefineKindClass(live, info));
+    const TDImpPtr picture = MakeCanonicalRefnumTD(live);
+    refnum = Named("live", picture);
+    EXPECT_EQ(0, Open(picture, &refnum));
+    Value value((MakeClusterTD() << GetVariantTDR() << picture).Canonical()), read(value.Type());
+    ASSERT_EQ(0, QxVariantSetContents(static_cast<QxVariant**>(value.Data()), &refnum, &picture));
+    std::memcpy(static_cast<uint8_t*>(value.Data()) + sizeof refnum, &refnum, sizeof refnum);
+    for (int i = 0; i < 25; i++) {
+        AutoDSHandle<LStrHandle> text;
+        EXPECT_EQ(0, FlattenToLStrHandle(text.Var(), value.Type(), value.Data()));
+        EXPECT_EQ(0, Load(value.Type(), StrOf(text.Get()), read.Data()));
+    }
     UnloadExternalLib(library);
 }
 
