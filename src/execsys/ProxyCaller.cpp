@@ -54,8 +54,8 @@ int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) {
     return NormalVIRunProc(proxy, element);
 }
 
-// The terminal in whose memory a callee leaves a terminal's value: what it passes through it mostly leaves in that of the
-// input. A damaged pane may name one that doesn't exist.
+// The terminal in whose memory a callee leaves a terminal's value: what it passes through it mostly leaves in that of
+// the input. A damaged pane may name one that doesn't exist.
 uint32_t PlaceOfValue(const TDImpPtr& pane, uint32_t terminal) {
     for (uint32_t steps = 0; steps < pane.NumElts() && FunctionEltHas(pane, terminal, kPtabInPlace); steps++)
         terminal = FunctionEltInPlaceIndex(pane, terminal);

@@ -175,8 +175,7 @@ int64_t Barks(DSHeader* program, QE*, int64_t) {
 // Each method has its own memory for its results: one of them uses that of an input.
 TEST_F(ClassProgramsThreadTest, CallsFromOutsideReachTheMethodOfTheValue) {
     MadeClass animal("Animal.qxclass", {});
-    const std::vector<Terminal> terminals{
-        {animal->InstanceTD(), false}, {GetInt32TDR(), true}, {GetInt32TDR(), false}};
+    const std::vector<Terminal> terminals{{animal->InstanceTD(), false}, {GetInt32TDR(), true}, {GetInt32TDR(), false}};
     LoadedVI growl(Answers<1>, terminals, {}, {}, "Speak.vi"), bark(Barks, terminals, {}, {}, "Speak.vi");
     MarkTerminals(bark, {0, kPtabOutput | kPtabInPlace | 2, 0});
     growl.vi.Settings().interfaceType = DynamicPane();

@@ -545,31 +545,39 @@ TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
 TEST_F(VIRunsThreadTest, CallersFindResultsThatLieInTheMemoryOfInputs) {
     constexpr uint32_t kInPlaceOf = kPtabOutput | kPtabInPlace, kNobody = 31;
     const TDImpPtr number = GetInt32TDR();
-    LoadedVI twice(
-        [](DSHeader* program, QE*, int64_t) -> int64_t {
-            Param<int32_t>(program, 0) *= 2;
-            Param<int32_t>(program, 3) = 7;
-            Param<int32_t>(program, 4)++;
-            return kEndOfDiagram;
-        },
-        {{number, false}, {number, true}, {number, true}, {number, true}, {number, false}, {GetStringTDR(), true}});
-    MarkTerminals(twice, {0, kInPlaceOf | 2, kInPlaceOf | 0, kInPlaceOf | kNobody, kPtabOverwritten, kInPlaceOf | 0});
-    twice.Init();
-    MgErr err = -1;
-    const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &twice.vi);
-    ASSERT_EQ(0, err);
-    const auto value = [&](int32_t terminal) -> int32_t& { return *static_cast<int32_t*>(proxy->Value(terminal)); };
-    for (const uint32_t unwired : {0u, 4u}) *static_cast<int32_t*>(CalleesValue(twice.Get(), unwired)) = 5;
-    for (const bool isGiven : {true, false, false}) {
-        proxy->SetGiven(0, isGiven);
-        value(0) = 21;
-        value(1) = value(2) = 99;  // some callers fill outputs, too
-        EXPECT_EQ(0, proxy->Call());
-        EXPECT_EQ(isGiven ? 42 : 10, value(1));
-        EXPECT_EQ(isGiven ? 42 : 10, value(2));
-        EXPECT_EQ(7, value(3)) << "its partner doesn't exist";
-        EXPECT_FALSE(*static_cast<LStrHandle*>(proxy->Value(5))) << "a number is no text";
-        for (const uint32_t unwired : {0u, 4u}) EXPECT_EQ(5, *static_cast<int32_t*>(CalleesValue(twice.Get(), unwired)));
+    for (const VIFlags flags : {VIFlags{}, viCallsRunInClones}) {
+        LoadedVI twice(
+            [](DSHeader* program, QE*, int64_t) -> int64_t {
+                Param<int32_t>(program, 0) *= 2;
+                Param<int32_t>(program, 3) = 7;
+                Param<int32_t>(program, 4)++;
+                return kEndOfDiagram;
+            },
+            {{number, false}, {number, true}, {number, true}, {number, true}, {number, false}, {GetStringTDR(), true}},
+            {}, flags);
+        MarkTerminals(twice,
+                      {0, kInPlaceOf | 2, kInPlaceOf | 0, kInPlaceOf | kNobody, kPtabOverwritten, kInPlaceOf | 0});
+        twice.Init();
+        MgErr err = -1;
+        const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &twice.vi);
+        ASSERT_EQ(0, err);
+        const auto value = [&](int32_t i) -> int32_t& { return *static_cast<int32_t*>(proxy->Value(i)); };
+        const auto usual = [&](uint32_t i) -> int32_t& {
+            return *static_cast<int32_t*>(CalleesValue(proxy->Callee(), i));
+        };
+        usual(0) = usual(4) = 5;
+        for (const bool isGiven : {true, false, false}) {
+            proxy->SetGiven(0, isGiven);
+            value(0) = 21;
+            value(1) = value(2) = 99;  // some callers fill outputs, too
+            EXPECT_EQ(0, proxy->Call());
+            EXPECT_EQ(isGiven ? 42 : 10, value(1));
+            EXPECT_EQ(isGiven ? 42 : 10, value(2));
+            EXPECT_EQ(7, value(3)) << "its partner doesn't exist";
+            EXPECT_FALSE(*static_cast<LStrHandle*>(proxy->Value(5))) << "a number is no text";
+            EXPECT_EQ(5, usual(0));
+            EXPECT_EQ(5, usual(4));
+        }
     }
 }
 
