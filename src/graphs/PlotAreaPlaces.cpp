@@ -168,9 +168,8 @@ uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
         return 0;
     }
     const Part *const legend = FindPart(graph, kLegendAreaPart), *const viewport = FindPart(graph, kViewportPart);
-    bool isNew = false;
-    for (const int32_t part : {kLegendAreaPart, kTreeLegendPart, kLegendHorizontalBarPart})
-        isNew |= ShowHidePart(graph, part, show) != 0;
+    const bool isNew = ShowHidePart(graph, kLegendAreaPart, show);
+    for (const int32_t part : {kTreeLegendPart, kLegendHorizontalBarPart}) ShowHidePart(graph, part, show);
     if (!isNew || !legend || !viewport) return 0;
     MoveViewportLeftEdge(graph, (show ? legend->bounds.right + 1 : legend->bounds.left) - viewport->bounds.left);
     return kReplyResized;
