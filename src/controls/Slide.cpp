@@ -688,6 +688,10 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     if (action == kTrackAction && !isForItself && IsHeldPart(record.partID)) {
         const uint32_t moved = TrackThumb(record);
+        // It looks pressed from the press to the release.
+        const bool isHeldAlready = record.event.what == weMouseMove || record.event.what == weMouseIdle;
+        Part* const held = lives && !isHeldAlready ? FindPart(this, record.partID, record.partOrder) : nullptr;
+        if (held) oUpdate(held, 0);
         if (lives && objFlags & kShowsTip) ShowValueTip(record);
         return reply | moved;
     }

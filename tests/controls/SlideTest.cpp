@@ -55,6 +55,36 @@ protected:
         knob->outerR = 30;
         return knob;
     }
+    // In place of its plain one.
+    static MultiCosmetic* AddThumbWithFaces(StdSlide* slide, int16_t order) {
+        if (!order) ObjListRemove(slide->partsList, Thumb(slide));
+        auto* const thumb = AddPart<MultiCosmetic>(slide, kMultiCosmeticClass, kThumbPart, {0, 50, 10, 70});
+        thumb->partOrder = order;
+        for (int face = 0; face < 3; face++) {
+            EXPECT_EQ(0, thumb->InsertPicture(face));
+            thumb->entries[face].image = GetPanelImage(kBarGlyph);
+        }
+        ObjListBringToFront(slide->partsList, thumb);
+        return thumb;
+    }
+    // The face that shows while the mouse holds the thumb without moving it.
+    int FaceWhileHeld(const MultiCosmetic* thumb) const {
+        struct Hold {
+            WindHandle window;
+            const MultiCosmetic* thumb;
+            int face;
+        } hold = {window, thumb, -1};
+        const UserProc letGo = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+            auto* const its = reinterpret_cast<Hold*>(test);
+            its->face = its->thumb->index;
+            SendButton(its->window, ButtonRelease, 60, Middle(its->thumb));
+        };
+        EXPECT_EQ(0, PostUserProcAfterDelay(100, letGo, reinterpret_cast<uint64_t>(&hold)));
+        SendButton(window, ButtonPress, 60, Middle(thumb));
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return hold.face >= 0; }));
+        WindowsFixture::Pump();
+        return hold.face;
+    }
     static double ValueOf(StdSlide* slide) {
         return QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.GetDouble();
     }
@@ -366,6 +396,15 @@ TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
     EXPECT_NEAR(40, low - high, 1);
     hold(weMouseUp, 30);
     EXPECT_EQ(nullptr, WTipStripWindow());
+}
+
+TEST_F(SlideThreadTest, AThumbLooksPressedWhileItIsHeld) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    const MultiCosmetic* const thumb = AddThumbWithFaces(slide, 0);
+    Open();
+    EXPECT_EQ(0, thumb->index);
+    EXPECT_EQ(2, FaceWhileHeld(thumb));
+    EXPECT_EQ(0, thumb->index);
 }
 
 TEST_F(SlideThreadTest, AHeldThumbKeepsTheValueOfItsUser) {
