@@ -549,11 +549,15 @@ static struct {
     std::optional<double> value;
 } gHeld;
 
+void StdSlide::ActivateThumb(int32_t thumb) {
+    const int32_t before = std::exchange(activeThumb, std::clamp(thumb, 0, ThumbCount() - 1));
+    if (before != activeThumb) oUpdate(this, 0);
+}
+
 uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     const int32_t event = record.event.what;
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
-    if (event == weMouseDown && record.partID == kThumbPart)
-        activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
+    if (event == weMouseDown && record.partID == kThumbPart) ActivateThumb(record.partOrder);
     void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data) return 0;
     const Point pointer = record.event.input.globalWhere;
@@ -628,8 +632,7 @@ uint32_t StdSlide::KeepOnScale(uint32_t reply) {
 
 // The keys go to the thumb's digital display. When that is hidden, the slide keeps them, and steps this thumb.
 uint32_t StdSlide::GiveKeysToThumb(int32_t thumb, ActionRecord& record) {
-    const int32_t before = std::exchange(activeThumb, std::clamp(thumb, 0, ThumbCount() - 1));
-    if (before != activeThumb) oUpdate(this, 0);
+    ActivateThumb(thumb);
     Part* const display = FindPart(this, kValueDisplayPart, activeThumb);
     if (!display || display->IsHidden()) return TakeFocusFromInside(this, kReplyTrackOn);
     const uint32_t reply = OfferKeyFocus(display, record);
@@ -714,10 +717,10 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         record.step.mode = kSlideStep;
         return reply | StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
     }
-    // The display has changed the slide's value already.
-    if (record.partID == kValueDisplayPart && reply & kReplyValueChanged) {
-        activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
-        return reply | ShowNewNumber(this);
+    const bool hasChanged = reply & kReplyValueChanged;
+    if (record.partID == kValueDisplayPart && (hasChanged || record.event.what == weMouseDown)) {
+        ActivateThumb(record.partOrder);
+        return hasChanged ? reply | ShowNewNumber(this) : reply;  // the display has changed the slide's value already
     }
     if (record.partID == kScalePart && reply & kReplyNewRange) MoveThumbs(ShownNumber(this), true);
     return reply;

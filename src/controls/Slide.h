@@ -64,6 +64,7 @@ private:
     bool ColorEnds(bool draw);
     double MostAtEnd(double end, int32_t thumb, const void* data) const;
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
+    void ActivateThumb(int32_t thumb);
     uint32_t TrackThumb(ActionRecord& record);
     uint32_t PutThumb(double wanted);
     uint32_t TakeLabel(Point where);

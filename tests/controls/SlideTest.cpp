@@ -67,6 +67,14 @@ protected:
         ObjListBringToFront(slide->partsList, thumb);
         return thumb;
     }
+    static StdNumeric* AddDisplay(StdSlide* slide, int16_t order) {  // beside the slide
+        const Rect place = {int16_t(10 + 20 * order), 90, int16_t(26 + 20 * order), 150};
+        auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, place);
+        display->partOrder = order;
+        display->typeDesc = slide->typeDesc;
+        AddText(display, kNumberTextPart, place);
+        return display;
+    }
     // The face that shows while the mouse holds the thumb without moving it.
     int FaceWhileHeld(const MultiCosmetic* thumb) const {
         struct Hold {
@@ -172,6 +180,28 @@ TEST_F(SlideThreadTest, SeveralThumbs) {
     EXPECT_EQ(kErrBadValue, number.error);
 }
 
+TEST_F(SlideThreadTest, APressOnAThumbOrItsNumberMakesItTheActiveOne) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    slide->bounds.right = 150;
+    const MultiCosmetic* thumbs[2];
+    for (int16_t i = 0; i < 2; i++) {
+        thumbs[i] = AddThumbWithFaces(slide, i);
+        AddDisplay(slide, i);
+        QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.Element(i).SetDouble(2 + 5 * i);
+    }
+    Open();
+    const auto faces = [&] {
+        WindowsFixture::Pump();
+        return std::pair<int, int>(thumbs[0]->index, thumbs[1]->index);
+    };
+    EXPECT_EQ(std::pair(0, 1), faces());
+    EXPECT_EQ(2, FaceWhileHeld(thumbs[1]));
+    EXPECT_EQ(std::pair(1, 0), faces());
+    ClickAt(120, 18);
+    EXPECT_EQ(0, slide->activeThumb);
+    EXPECT_EQ(std::pair(0, 1), faces());
+}
+
 TEST_F(SlideThreadTest, ItsEndButtonsStepTheActiveThumb) {
     StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
     AddPart<Cosmetic>(slide, kCosmeticClass, kSlideIncrementPart, {92, 50, 100, 70});
@@ -203,15 +233,7 @@ TEST_F(SlideThreadTest, ItsDisplayStepsByItsIncrement) {
 
 TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
-    BasicObject* displays[2];
-    for (int16_t i = 0; i < 2; i++) {
-        const Rect place = {int16_t(110 + 20 * i), 0, int16_t(126 + 20 * i), 60};
-        auto* const display = AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, place);
-        display->partOrder = i;
-        display->typeDesc = slide->typeDesc;
-        AddText(display, kNumberTextPart, place);
-        displays[i] = display;
-    }
+    const BasicObject* const displays[] = {AddDisplay(slide, 0), AddDisplay(slide, 1)};
     Part* const second = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, 50, 10, 70});
     second->partOrder = 1;
     Open();
