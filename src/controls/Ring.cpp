@@ -472,8 +472,8 @@ uint32_t StdRing::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
     const NumericLabel* const number = NumberTextOf(this);
     const uint32_t reply = StdNumeric::Doit(at, action, record);
+    if (lives && isKey) HideAfterEdit(this);  // also after Escape, which answers that the edit has failed
     if (!lives || reply & kReplyFailed) return reply;
-    if (isKey) HideAfterEdit(this);
     const bool hasFocus = isForItself && HeapExtension(heap) && HeapExtension(heap)->keyFocus == this;
     if (!opens || !hasFocus || !PartIsOperable(this) || (number && LabelIsEdited(number))) return reply;
     return reply | OpenMenu(kRingTextPart);

@@ -357,6 +357,12 @@ TEST_F(RingThreadTest, AnotherValueIsTyped) {
     EXPECT_EQ("<7.00>", Shown(ring));
     EXPECT_TRUE(NumberTextOf(ring)->IsHidden());
 
+    ChooseLast(50, 20);
+    EXPECT_FALSE(NumberTextOf(ring)->IsHidden());
+    Key(XK_Escape);
+    EXPECT_TRUE(NumberTextOf(ring)->IsHidden());
+    EXPECT_EQ(7, Value(ring));
+
     for (const auto& [typed, value] : {std::pair{"8", 7}, {"1", 1}, {"2", 1}}) {
         ring->objFlags |= StdRing::kTakesOtherValues;
         ChooseLast(50, 20);
