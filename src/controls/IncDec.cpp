@@ -322,6 +322,12 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const TDI
     return true;
 }
 
+// Whether a step is smaller than the control's increment: the value would be rounded back. The time zone never steps.
+static bool IsFiner(const TDImpPtr& type, const void* step, const void* increment) {
+    if (!type.IsTimestamp()) return !(NumberAt(type, step) >= NumberAt(type, increment));
+    const ATime128 by = Load<ATime128>(step);
+    return Fixed128Compare(by, {}) > 0 && Fixed128Compare(by, Load<ATime128>(increment)) < 0;
+}
 // Takes the increment from the field with the caret. False: there is no field.
 static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
     const NumericLabel* const text = NumberTextOf(control);
@@ -340,11 +346,9 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     } else if (!DigitStep(*field, type, stepType, control, step, step.end - field->start, found)) {
         return false;
     }
-    const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest && !type.IsTimestamp();
-    if (!hasGrid || NumberAt(stepType, found) >= NumberAt(stepType, step.increment))
-        std::memcpy(step.working, found, sizeof found);
-    else
-        std::memcpy(step.working, step.increment, sizeof found);
+    const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest;
+    std::memcpy(step.working, hasGrid && IsFiner(stepType, found, step.increment) ? step.increment : found,
+                sizeof found);
     return true;
 }
 

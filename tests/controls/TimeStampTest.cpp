@@ -93,6 +93,27 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     EXPECT_EQ("2021-02-28 12:00:00", Shown());
 }
 
+TEST_F(TimeStampThreadTest, ATimeThatIsRoundedStepsByItsIncrementAtLeast) {
+    stamp->dsw = kStepsToNearest;
+    stamp->absTime_min = {0, 0};
+    stamp->absTime_inc = 900;
+    Set(2021, 1, 15, 12);
+    ClickAt(20, 20);
+    const struct {
+        int32_t caret;
+        KeySym key;
+        const char* shown;
+    } cases[] = {{15, XK_Up, "2021-01-15 12:15:00"},
+                 {18, XK_Up, "2021-01-15 12:30:00"},
+                 {15, XK_Down, "2021-01-15 12:15:00"},
+                 {12, XK_Up, "2021-01-15 13:15:00"}};
+    for (const auto& c : cases) {
+        TSetSelection(text->textRec, c.caret, c.caret);
+        Key(c.key);
+        EXPECT_EQ(c.shown, Shown());
+    }
+}
+
 TEST_F(TimeStampThreadTest, ADoubleClickSelectsTheFieldUnderIt) {
     Set(2021, 1, 15, 12);
     Point32 before;
