@@ -305,6 +305,7 @@ uint32_t StdPixMap::Paint(const ActionRecord& record) {
             PlotRectangle(image, gPainting.start, at, color, m_toolPart == kRectangleToolPart ? nullptr : &bgColor);
             break;
         case kFillToolPart:
+            if (event != weMouseDown) return kReplyTrackOn;
             Fill(image, at, color);
             break;
         default:

@@ -224,6 +224,11 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     press({10, 10}, kMenuModifier);  // inside, where it is white
     EXPECT_EQ(0xFFFFFFu, pixmap->fgColor);
     EXPECT_EQ(0x80, (*value)[8 + 4]);
+
+    pixmap->fgColor = 0;
+    ClickAt(75, 17);
+    Drag(window, {10, 58}, {10, 62});  // onto the frame
+    EXPECT_EQ(0xFF, (*value)[8 + 4]) << "what was pressed is filled";
 }
 
 TEST_F(ColorControlsThreadTest, PaintingKeepsAnImageOfAnotherShape) {
