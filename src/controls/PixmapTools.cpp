@@ -83,6 +83,7 @@ Rect Between(Point a, Point b) {  // includes both pixels
 std::string BytesOf(const WEvent& event) {
     const uint32_t character = event.input.character;
     if (IsReturnKey(event)) return "\n";
+    if (event.input.modifiers & kMenuModifier) return {};  // a shortcut
     switch (event.input.virtualKey) {
         case vkAscii:
             return character >= ' ' && character < 0x7F ? std::string(1, char(character)) : std::string();

@@ -349,6 +349,9 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
         press(vkDelete);
         for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
     }
+    letter.input.modifiers = kMenuModifier;
+    HandlePanelKey(letter, pixmap->heap);
+    for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << "a shortcut writes no letter: " << i;
     const auto firstInk = [&] {
         for (int32_t i = 0; i < 32; i++)
             if (row(i)) return i;
