@@ -310,7 +310,11 @@ uint32_t StdPixMap::PasteImage() {
 uint32_t StdPixMap::BeginText(const ActionRecord& record) {
     Part* const area = FindPart(this, kContentPart);
     if (!area || record.event.what != weMouseDown) return 0;
-    const Point at = PixelAt(*area, record.where);
+    const int32_t font = textRec ? TGetFont(textRec) : gStandardFonts.application;
+    int16_t ascent = 0;
+    TGetFontMetrics(font, &ascent, nullptr, nullptr);
+    Point at = PixelAt(*area, record.where);
+    at.v = int16_t(at.v - ascent - TFontMarks(font));  // the letters stand on the pressed row
     gFloating = {heap, uid, {}, {}, {}, {}, at, at, false, {}, true};
     ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.under);
     const ObjWatcher self(this);

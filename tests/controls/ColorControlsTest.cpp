@@ -328,9 +328,9 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     DisposeClipboardVI();
 
     ClickAt(75, 29);
-    ClickAt(2, 2);
+    ClickAt(2, 31);
     const auto caretAt = [&](int x) {
-        for (int y = 2; y < 12; y++)
+        for (int y = 2; y < 32; y++)
             if (At(x, y) != 0xFFFFFF) return true;
         return false;
     };
@@ -359,6 +359,8 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     };
     Key(XK_H);
     const int32_t first = firstInk();
+    EXPECT_NE(0, row(14)) << "it stands on the pressed row";
+    for (int32_t i = 16; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
     press(vkDelete);
     Key(XK_Return);
     Key(XK_H);
