@@ -15,8 +15,9 @@
 QX_EXPORT void ControlHelpWindow(const Point* position, const uint8_t* show);
 QX_EXPORT void GetHelpWindowStatus(Point* position, uint8_t* isShown);
 
-/* Opens a document: command 0 at its beginning, 1 at a topic. A relative path starts from the folder of base; a null
- * path is the engine's own help, if that is installed. 1 for another command, 53 for a file that isn't help. */
+/* Opens a document at a topic; without one at its beginning. The commands 0, 1 and 2 do the same. A relative path
+ * starts from the folder of base; a null path is the engine's own help, if that is installed. 1 for another command, 53
+ * for a file that isn't help. */
 QX_EXPORT MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base);
 
 QX_EXPORT int32_t GetRsrcIDFromName(void); /* always 0: nothing here has such names */

@@ -236,14 +236,14 @@ int32_t GetRsrcIDFromName() {
 }
 
 MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base) {
-    enum Command : int32_t { kOpen = 0, kOpenTopic = 1, kOpenOther = 2 };
+    constexpr int32_t kCommands = 3;  // all of them open the document at its topic
     constexpr size_t kLongestTopic = 255;
-    if (command < kOpen || command > kOpenOther) return kErrBadArg;
+    if (command < 0 || command >= kCommands) return kErrBadArg;
     return CallOnUIThread([&]() -> MgErr {
         return TryMgErr([&]() -> MgErr {
             constexpr int32_t kUsualDocument = 1;
             PathRef document = path ? PathRef(path) : GetHelpPath(kUsualDocument);
-            std::string place = topic && command == kOpenTopic ? LStrHandleToStdString(*topic) : "";
+            std::string place = topic ? LStrHandleToStdString(*topic) : "";
             place.resize(std::min(place.size(), kLongestTopic));
             FindHelpDocument(&document, &place, base ? PathRef(base) : PathRef());
             return HelpOpenDocument(document, place);

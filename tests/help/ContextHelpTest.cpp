@@ -213,8 +213,10 @@ TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
     LStrHandle topic = nullptr;
     ASSERT_EQ(0, LStrFromPtr(&topic, 6, "topics"));
     const AutoDSHandle<LStrHandle> owned(topic);
-    EXPECT_EQ(0, ControlOnlineHelp(&relative, &topic, 1, &notes));
-    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html#topics\">"));
+    for (const int32_t command : {0, 1, 2}) {
+        EXPECT_EQ(0, ControlOnlineHelp(&relative, &topic, command, &notes));
+        EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html#topics\">")) << command;
+    }
     EndProgram();
 }
 
