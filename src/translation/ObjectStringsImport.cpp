@@ -412,11 +412,13 @@ public:
         const FontChange change = ReadFont(run);
         TDisposeFont(std::exchange(m_font, change.AppliedTo(m_font)));
         TSetRangeFont(text, m_font, start, end, kChangeAll, false);
-        if (change.hasColor) TSetRangeColor(text, &change.color, start, end);
+        if (change.hasColor) m_color = change.color;
+        if (m_color) TSetRangeColor(text, &*m_color, start, end);
     }
 
 private:
     int32_t m_font;
+    std::optional<uint32_t> m_color;  // without one the text keeps its own
 };
 
 void Import::Text(const StringsElement& element, Label* label) {

@@ -211,6 +211,21 @@ TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     }
     EXPECT_FALSE(import()) << "nothing is new";
 }
+TEST_F(PanelStringsThreadTest, WordsKeepTheColorOfThoseBeforeThem) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    Label* const caption = AddText(control, kCaptionPart, {0, 10, 10, 90});
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                             " name=\"\"><PARTS><PART ID=" + std::to_string(kCaptionPart) +
+                             "><LABEL><STEXT><FONT color=FF>Halt, <FONT color=FF0000>jetzt<FONT style='B'>!</STEXT>"
+                             "</LABEL></PART></PARTS></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    std::vector<uint32_t> colors;
+    for (int32_t i = 0; i < TGetRunCount(caption->textRec); i++) {
+        int32_t font, start, end;
+        TGetRun(caption->textRec, i, &font, &colors.emplace_back(), &start, &end);
+    }
+    EXPECT_EQ((std::vector<uint32_t>{0x0000FF, 0xFF0000, 0xFF0000}), colors);
+}
 TEST_F(PanelStringsThreadTest, UndoTakesBackWhatObjectsSay) {
     auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
     Label* const caption = AddText(listbox, kCaptionPart, {0, 10, 10, 90});
