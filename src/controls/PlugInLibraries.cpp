@@ -21,7 +21,7 @@ namespace {
 
 struct LoadedLibrary : PlugInLibrary {
     ExtLib_t* library;
-    MgErr result;  // what the library's first function has answered
+    MgErr result;  // kErrExternalException: its first function has thrown, and isn't called again
 };
 std::list<LoadedLibrary>& gLibraries = *new std::list<LoadedLibrary>;  // panels may go after static objects
 
@@ -105,6 +105,9 @@ MgErr LoadPlugInLibrary(const PathRef& description, uint64_t context, const Plug
             return err;
         FirstCall call = {reinterpret_cast<decltype(FirstCall::function)>(function), says.number, {}};
         loaded.result = CallGuarded(CallFirst, &call);
+        // A library that refuses, as a licence or a device is missing, is asked again. It stays loaded, since it may
+        // have started threads.
+        if (loaded.result && loaded.result != kErrExternalException) return loaded.result;
         loaded.name = name;
         loaded.file = says.library;
         loaded.function = says.function;

@@ -139,6 +139,7 @@ TEST_F(PlugInDDOThreadTest, ADialInAClusterHasAValueOfItsOwn) {
 TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {
     Compile(folder, "PlugInControls/libbad.so",
             "extern \"C\" int Refuse() { return 77; } extern \"C\" int Throw() { throw 1; } "
+            "extern \"C\" int RefuseOnce() { static int calls; return calls++ ? 0 : 77; } "
             "extern \"C\" int Crash() { return *(volatile int*)8; } extern \"C\" int Abort() { __builtin_trap(); }");
     const std::string begin = "PlugInControl\n1\nlibbad.so\n", end = "\nx.ctl\n";
     const struct {
@@ -167,6 +168,9 @@ TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {
     }
     for (const char* name : {"Missing", "", "..", "../PlugInControls/Refuse"})
         EXPECT_EQ(nullptr, Load(name)->callbacks) << name;
+    Describe("Once", begin + "RefuseOnce" + end);
+    EXPECT_EQ(nullptr, Load("Once")->callbacks);
+    EXPECT_NE(nullptr, Load("Once")->callbacks) << "it has got what it lacked";
     Load("Crash");
     Open();
     EXPECT_EQ(0u, At(50, 50));
