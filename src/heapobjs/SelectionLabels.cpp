@@ -9,10 +9,12 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/TrackedObject.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/Strings.h"
 #include "windows/EventQueue.h"
@@ -219,8 +221,18 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         const Part* const frame = owner == label ? label : FindPart(owner, kMainPart);
         const Rect place = frame ? frame->bounds : label->bounds;
         MenuSetMinWidth(menu, RectWidth(&place));
+        const bool showsPress = owner != label && !(label->objFlags & kNoTextEdit);
+        const KeptObject arrow(showsPress ? FindPart(owner, kDropDownPart) : nullptr);
+        const auto showArrow = [&arrow](bool isPressed) {
+            BasicObject* const its = arrow.Get();
+            if (!its) return;
+            LookTracked(isPressed ? its : nullptr);
+            oUpdate(its, 0);
+        };
+        showArrow(true);
         const ObjCoordSystemScope port(label);
         MenuPopUpInRect(menu, &place, &menuID, &chosen, kMenuBelow, current + 1, true);
+        showArrow(false);
     }
     const bool isText = chosen > 0 && !items[size_t(chosen) - 1].command;
     const bool isTyped = !isText && !menu->KeepsEditing();

@@ -11,6 +11,8 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
@@ -359,6 +361,28 @@ TEST_F(ComboBoxThreadTest, TheListLeavesTheTextInSight) {
         Point below = {25, 10};
         WLocalToGlobal(window, &below);
         EXPECT_NEAR(below.v, list.top, 3) << before;
+    }
+}
+
+TEST_F(ComboBoxThreadTest, ItsArrowLooksPressedWhileTheListIsOpen) {
+    ASSERT_TRUE(ObjListRemove(combo->partsList, FindPart(combo, kDropDownPart)));
+    auto* const arrow = AddPart<MultiCosmetic>(combo, kMultiCosmeticClass, kDropDownPart, {5, 112, 25, 128});
+    for (int face = 0; face < 2; face++) {
+        ASSERT_EQ(0, arrow->InsertPicture(face));
+        arrow->entries[face].image = GetPanelImage(346);
+    }
+    oUpdate(combo, 0);
+    for (const bool types : {true, false}) {
+        if (!types) text->objFlags |= kNoTextEdit;
+        int face = -1;
+        const std::function<void()> look = [&] {
+            WUpdate(window);
+            face = arrow->index;
+        };
+        WhileMenuIsOpen(look);
+        ChooseLast(120, 15);
+        EXPECT_EQ(types, face);
+        EXPECT_EQ(0, arrow->index);
     }
 }
 
