@@ -7,15 +7,16 @@
 #include "QXManager/TextRecord.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "controls/Array.h"
+#include "controls/IOName.h"
 #include "controls/NumberEditing.h"
 #include "controls/ObjectImages.h"
+#include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
 #include "controls/TypeDef.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Cluster.h"
-#include "heapobjs/DisplayText.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
@@ -61,20 +62,24 @@ bool ReadCells(std::string_view text, QXLocalValue* value) {
     return true;
 }
 
+// The box into which the user types the value; null for none. The refnum of an instrument has its name there.
+StdString* TextBoxIn(DDO* control) {
+    const bool isRefnum = ObjIsKindOf(control, kRefNumClass);
+    DDO* const box = isRefnum ? static_cast<StdRefNum*>(control)->NamePart() : control;
+    return ObjIsKindOf(box, kStringClass) ? static_cast<StdString*>(box) : nullptr;
+}
 bool TakesText(DDO* control) {
     const TDImpPtr type = ObjGetTDR(control);
-    if (ObjIsKindOf(control, kStringClass)) return type.IsString();
+    if (TextBoxIn(control)) return type.IsString() || type.IsTag() || type.IsTagRefnum();
     if (ObjIsKindOf(control, kTableControlClass)) return IsArrayOfTexts(type, 2);
     return ObjIsKindOf(control, kNumericClass) && NumberTextOf(control) && type.IsNumeric();
 }
-// Reads the text as a value of the control. False: it is none.
+// Reads the text as a value of a table or a number. False: it is none.
 bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
-    if (text.empty() || !TakesText(control)) return false;
-    if (ObjIsKindOf(control, kStringClass)) return !value->SetString(text);
     if (ObjIsKindOf(control, kTableControlClass)) return ReadCells(NativeLineEnds(text), value);
     const std::string_view format = NumberFormatOf(NumberTextOf(control));
     return (value->type.HasUnits() || NumberTakesText(format, value->type, text)) &&
-           !ScanDataFromDisplay(format, text, value->type, ShownNumber(control), value->data, control);
+           ReadNumberText(control, text, value->data);
 }
 
 }  // namespace
@@ -158,14 +163,17 @@ bool CanPasteDataInto(DDO* control) {
     const std::string text = TextOnClipboard();
     if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
         return control->IsTypeCompatible(copied.type);
+    if (text.empty() || !TakesText(control)) return false;
     QXLocalValue value(ObjGetTDR(control));
-    return ReadText(text, control, &value);
+    return TextBoxIn(control) || ReadText(text, control, &value);
 }
 uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
     const std::string text = TextOnClipboard();
     if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
         return control->IsTypeCompatible(copied.type) ? PasteOverSelected(control, copied) : 0;
+    if (text.empty() || !TakesText(control)) return 0;
+    if (StdString* const box = TextBoxIn(control)) return box->PasteText(text);
     QXLocalValue value(ObjGetTDR(control));
     return ReadText(text, control, &value) ? PasteOverSelected(control, value) : 0;
 }

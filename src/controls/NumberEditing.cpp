@@ -82,6 +82,11 @@ uint32_t ShowEnteredNumber(DDO* control) {
     return ShowNewNumber(control);
 }
 
+bool ReadNumberText(const DDO* control, std::string_view text, void* value) {
+    const std::string_view format = NumberFormatOf(NumberTextOf(control));
+    return !ScanDataFromDisplay(format, text, SingleNumberType(control), ShownNumber(control), value, control) &&
+           (!control->IsKindOf(kRingClass) || static_cast<const StdRing*>(control)->MayBeTyped(value));
+}
 uint32_t CommitNumberText(DDO* control) {
     NumericLabel* const text = NumberTextOf(control);
     const TDImpPtr type = SingleNumberType(control);
@@ -89,8 +94,7 @@ uint32_t CommitNumberText(DDO* control) {
     if (!text || !type || !shown) return kReplyFailed;
     alignas(16) uint8_t typed[32] = {};
     if (type.DataSize() > sizeof typed) return kReplyFailed;
-    if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, shown, typed, control) ||
-        (control->IsKindOf(kRingClass) && !static_cast<const StdRing*>(control)->MayBeTyped(typed))) {
+    if (!ReadNumberText(control, TextOf(text->GetText()), typed)) {
         return control->owner->DataPtr(control, kDataIfThere) ? ShowNewNumber(control) & ~uint32_t{kReplyValueChanged}
                                                               : DisplayObjNow(control, nullptr, shown, 0);
     }

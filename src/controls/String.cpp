@@ -149,6 +149,11 @@ uint32_t StdString::CommitStringText(uint32_t reply) {
     reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
     return (reply & ~uint32_t{kReplyTextEdited}) | kReplyValueChanged;
 }
+uint32_t StdString::PasteText(std::string_view text) {
+    Label* const label = TextPart();
+    const uint32_t reply = label ? DDOCheckReply(this, kTextPart, PasteOverText(label, text)) : uint32_t{kReplyFailed};
+    return reply & kReplyFailed ? reply : CommitStringText(reply);
+}
 
 // Looks.
 

@@ -31,6 +31,7 @@ public:
 
     // Takes over the text as the user has left it.
     uint32_t CommitStringText(uint32_t reply);
+    uint32_t PasteText(std::string_view text);  // over the old one, as if the user had typed it
 
     // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t DisplayProperty(PropCall& call);

@@ -199,9 +199,10 @@ namespace {
 
 class ClipboardText {  // a text record for reading and writing the clipboard
 public:
-    ClipboardText() {
+    explicit ClipboardText(std::string_view text = {}) {
         constexpr Rect kAnyPlace = {16, 16, 32, 32};
-        m_text = TNew(&kAnyPlace, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        m_text = TNew(&kAnyPlace, kWrapWords, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()),
+                      gStandardFonts.application, 0, 0xFFFFFF);
     }
     ~ClipboardText() {
         if (m_text) TDispose(m_text);
@@ -471,6 +472,19 @@ bool EditWholeText(Label* label) {
 
 // The clipboard.
 
+uint32_t PasteOverText(Label* label, std::string_view text) {
+    const ClipboardText pasted(text);
+    if (!label->textRec || !pasted.Get()) return kReplyFailed;
+    TSetSelection(label->textRec, 0, INT_MAX);
+    ActionRecord key;
+    key.heap = label->heap;
+    key.event.what = weKey;
+    key.event.input.virtualKey = vkPaste;
+    key.text.record = pasted.Get();
+    const uint32_t reply = LabelTextDoit(label, key, 0);
+    key.event.input.virtualKey = vkFinish;
+    return LabelTextDoit(label, key, reply);
+}
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record) {
     const int32_t command = record.popUp.itemID;
     if (command < kCutCommand || command > kPasteCommand) return 0;

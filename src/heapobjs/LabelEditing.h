@@ -48,6 +48,8 @@ uint32_t InterpretLabel(Label* label, const LStr& text);
 void SelectTextRange(Label* label, int32_t start, int32_t end);  // gives it the focus, and scrolls to the selection
 bool EditWholeText(Label* label);  // for labels without a control; whether the label is edited now
 
+// Puts a text in place of the label's, as by pasting it over all of that, and Enter. The reply has kReplyTextEdited.
+uint32_t PasteOverText(Label* label, std::string_view text);
 // Cuts, copies or pastes in the text with the focus: kCutCommand and so on.
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
 // Removes the line end that spreadsheets copy with a number, and the tab of tables.

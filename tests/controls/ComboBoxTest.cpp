@@ -6,6 +6,7 @@
 
 #include "AppTexts.h"
 #include "actions/DragMouse.h"
+#include "controls/DataClipboard.h"
 #include "controls/Ring.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
@@ -23,6 +24,7 @@
 #include "tdcore/TDContainer.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -154,6 +156,19 @@ TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
         Key(XK_KP_Enter);
         EXPECT_EQ(c.value, TextIn(combo));
         EXPECT_EQ(c.value, StrOf(text->GetText()));
+    }
+}
+
+TEST_F(ComboBoxThreadTest, OnlyItemsArePastedOverItsValue) {
+    for (const uint32_t flags : {0u, uint32_t{kNoTextEdit}}) {
+        text->objFlags |= flags;
+        for (const auto& [copied, value] : {std::pair{"green\n", "green"}, {"black", "green"}, {"red", "red"}}) {
+            CopyTextToClipboard(copied);
+            EXPECT_TRUE(CanPasteDataInto(combo));
+            PasteDataInto(combo);
+            EXPECT_EQ(value, TextIn(combo));
+            EXPECT_EQ(value, StrOf(text->GetText()));
+        }
     }
 }
 

@@ -10,6 +10,7 @@
 #include "controls/ObjectImages.h"
 #include "controls/String.h"
 #include "heapobjs/Cluster.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/PathTexts.h"
 #include "panel/Above.h"
 #include "panel/ObjectClipboard.h"
@@ -131,6 +132,26 @@ TEST_F(DataClipboardThreadTest, MenusDoNotWaitForTheTextOfOtherPrograms) {
     }
     EXPECT_EQ("TARGETS", asked);
     XCloseDisplay(other);
+}
+
+TEST_F(DataClipboardThreadTest, TextsOfOtherProgramsArePastedAsTheyAreTyped) {
+    StdString* const box = AddString(10);
+    Open();
+    const struct {
+        StringDisplay display;
+        const char *copied, *value;
+    } cases[] = {{StringDisplay::kNormal, "a\\tb", "a\\tb"},
+                 {StringDisplay::kCodes, "a\\tb", "a\tb"},
+                 {StringDisplay::kHex, "41 42", "AB"},
+                 {StringDisplay::kPassword, "41 42", "41 42"}};
+    for (const auto& c : cases) {
+        box->SetStringDisplayStyle(c.display);
+        CopyTextToClipboard(c.copied);
+        EXPECT_TRUE(CanPasteDataInto(box));
+        EXPECT_TRUE(PasteDataInto(box) & kReplyValueChanged);
+        EXPECT_EQ(c.value, TextIn(box));
+    }
+    EXPECT_EQ(nullptr, HeapExtension(panel->heap)->keyFocus);
 }
 
 // An image, for example, or the value of a control in another process.

@@ -3,6 +3,7 @@
 #include "controls/Boolean.h"
 #include "controls/ClassObject.h"
 #include "controls/CtlRefs.h"
+#include "controls/DataClipboard.h"
 #include "controls/IOName.h"
 #include "controls/MeasureData.h"
 #include "controls/Numeric.h"
@@ -34,6 +35,7 @@
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 #include "windows/Input.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -105,6 +107,11 @@ TEST_F(RefnumThreadTest, ANameOfAnInstrumentIsTyped) {
     Key(XK_KP_Enter);
     EXPECT_EQ("dev1", TextIn(name));
 
+    CopyTextToClipboard("dev2");  // as another program does
+    EXPECT_TRUE(CanPasteDataInto(name));
+    PasteDataInto(name);
+    EXPECT_EQ("dev2", TextIn(name));
+
     Part* const button = AddPart<Cosmetic>(name, kCosmeticClass, kDropDownPart, {0, 80, 20, 100});
     for (const bool indicator : {true, false}) name->SetIndicator(indicator);
     EXPECT_FALSE(button->IsHidden());
@@ -170,6 +177,13 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     text.Read(refnum, {kName});
     text.value.GetString(&read);
     EXPECT_EQ("", read) << "its user has deleted the name";
+
+    CopyTextToClipboard("COM6");
+    EXPECT_TRUE(CanPasteDataInto(refnum));
+    PasteDataInto(refnum);
+    text.Read(refnum, {kName});
+    text.value.GetString(&read);
+    EXPECT_EQ("COM6", read);
     GetRefObjListService()->Release();
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "controls/Array.h"
+#include "controls/DataClipboard.h"
 #include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
 #include "controls/String.h"
@@ -24,6 +25,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDNumeric.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -371,6 +373,21 @@ TEST_F(RingThreadTest, AnotherValueIsTyped) {
         Key(XK_KP_Enter);
         EXPECT_EQ(value, Value(ring)) << "items alone may be typed now, not " << typed;
     }
+}
+
+TEST_F(RingThreadTest, OnlyNumbersOfItemsArePastedUnlessItTakesOthers) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow"});
+    Open();
+    for (const auto& [copied, value] : {std::pair{"1", 1}, {"7", 1}, {"0", 0}}) {
+        CopyTextToClipboard(copied);
+        EXPECT_EQ(value == *copied - '0', CanPasteDataInto(ring)) << copied;
+        PasteDataInto(ring);
+        EXPECT_EQ(value, Value(ring)) << copied;
+    }
+    ring->objFlags |= StdRing::kTakesOtherValues;
+    CopyTextToClipboard("7");
+    PasteDataInto(ring);
+    EXPECT_EQ(7, Value(ring));
 }
 
 TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
