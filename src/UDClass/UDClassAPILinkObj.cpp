@@ -150,8 +150,11 @@ MgErr UDClassAPILinkObj::FollowClassName() {
     return err;
 }
 
-const VirtualInstrument* GetMethodVI(const LinkObj& object) {
-    return object.GetType() == kInterfaceLink ? static_cast<const UDClassAPILinkObj&>(object).GetMemberVI() : nullptr;
+const VirtualInstrument* GetMethodVI(const LinkObj& object, const QXLibrary** named) {
+    if (object.GetType() != kInterfaceLink) return nullptr;
+    const auto& interface = static_cast<const UDClassAPILinkObj&>(object);
+    *named = interface.GetOwnerClass();
+    return interface.GetMemberVI();
 }
 
 void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UDClassLibrary*>* done) {

@@ -271,13 +271,21 @@ static const LinkObj* FindAccessor(const VirtualInstrument& accessor) {
                                       : nullptr;
     return caller ? caller : own;
 }
-bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
+// named: the class by whose name a method is used; null for none. Whoever may use that class may use what it inherits,
+// unless it is private.
+static bool IsUseDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi, const QXLibrary* named) {
     if (accessor) accessor = accessor->GetMasterVI();
     if (accessor && accessor->flags6 & vi6IgnoresLibrary && accessor->GetExecState()) return false;
     if (accessor && UsesForItsOrigin(*accessor, vi)) return false;
     const QXLibrary* const library = GetOwningLibrary(vi);
     const LibraryItem* const item = library ? library->FindMember(*vi.GetMasterVI()->linkObj) : nullptr;
-    return item && !library->MayUse(library->GetScopeOfMember(*item), accessor ? FindAccessor(*accessor) : nullptr);
+    if (!item) return false;
+    const ItemScope scope = library->GetScopeOfMember(*item);
+    const LinkObj* const user = accessor ? FindAccessor(*accessor) : nullptr;
+    return !library->MayUse(scope, user) && (!named || scope == ItemScope::kPrivate || !named->MayUse(scope, user));
+}
+bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
+    return IsUseDenied(accessor, vi, nullptr);
 }
 
 // Whether another class lists the VI as its member.
@@ -316,9 +324,10 @@ static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {
                            [&vi](const LinkRef* ref) {
                                const LinkObj* const used = ref->GetRefee();
                                const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
-                               const VirtualInstrument* const other = used && !own ? GetMethodVI(*used) : own;
+                               const QXLibrary* named = nullptr;
+                               const VirtualInstrument* const other = used && !own ? GetMethodVI(*used, &named) : own;
                                return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
-                                      IsVIAccessDenied(&vi, *other);
+                                      IsUseDenied(&vi, *other, named);
                            });
     };
     const std::vector<LinkObj*>& parts = vi.linkObj->GetParts();

@@ -542,6 +542,43 @@ TEST_F(UDClassLibraryTest, ProtectedMethodsAreForTheClassesBelow) {
     EXPECT_FALSE(mayUse("x.vi"));
 }
 
+// A library may keep a class to itself, and yet offer one that inherits from it.
+TEST_F(UDClassLibraryTest, InheritedMethodsAreForAllWhoMayUseTheClass) {
+    const auto member = [](const char* file, const char* scope) {
+        return std::string("<Item Name=\"") + file + "\" Type=\"QXClass\" URL=\"../" + file + "\">" +
+               SavedProperty("ZD.LibItem.Scope", "Int", scope) + "</Item>";
+    };
+    folder.Write("L.qxlib", "<?xml version='1.0' encoding='UTF-8'?>\n<Library QXVersion=\"22308000\">" +
+                                member("Animal.qxclass", "2") + member("Dog.qxclass", "1") + "</Library>");
+    const std::string within = SavedProperty("ZD.Lib.ContainingLib", "Str", "L.qxlib") +
+                               SavedProperty("ZD.Lib.ContainingLibPath", "Str", "../L.qxlib");
+    std::filesystem::create_directory(folder / "Animal methods");
+    for (const char* const method : {"Animal methods/Eat.vi", "Animal methods/Own.vi"}) {
+        SavedMore more{.links = 1, .methodPane = DynamicPane()};
+        more.addLinks = [this](SavedLinks& links) {
+            links.AddBasic("VILB", "L.qxlib:Animal.qxclass", 0, (folder / "Animal.qxclass").c_str());
+        };
+        more.blocks = {{FourCC("LIBN"), HeapStream::Number(2) + "\x07L.qxlib\x0E" + "Animal.qxclass"}};
+        SaveVI<EndsAtOnce>(folder, method, 0, nullptr, FourCC("VCDD"), false, false, more);
+    }
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}, {.name = "Own.vi", .scope = 2}}, .more = within});
+    SaveClass(folder, "Dog",
+              {.more = within + "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\"><Item Name=\"L.qxlib:"
+                                "Animal.qxclass\" Type=\"Parent\" URL=\"../Animal.qxclass\"/></Item>"});
+    const struct {
+        const char *file, *method;
+        bool isDenied;
+    } cases[] = {{"Dog.qxclass", "Eat.vi", false}, {"Dog.qxclass", "Own.vi", true}, {"Animal.qxclass", "Eat.vi", true}};
+    for (const auto& [file, method, isDenied] : cases) {
+        const LinkedVI caller(Id("x.vi", "x.vi"));
+        UDClassVIAPISaveInfo saved;
+        saved.refee = Id(std::string("L.qxlib:") + file + ":\x01\x06" + method, file);
+        ASSERT_TRUE(caller.Use(saved)->GetRefee()) << file << method;
+        SetOrClearBadVILibrary(caller.vi);
+        EXPECT_EQ(isDenied, bool(caller.vi.flags & viBadVILibrary)) << file << method;
+    }
+}
+
 // Each of two interfaces has both of those above: there are 2^24 ways up.
 TEST_F(UDClassLibraryTest, WhatCanBeReachedInManyWaysIsLookedAtOnce) {
     std::vector<std::string> above;
