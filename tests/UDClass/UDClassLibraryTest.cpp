@@ -153,6 +153,18 @@ TEST_F(UDClassLibraryTest, AParentMayLieInAnotherFolder) {
     EXPECT_EQ(8, dog->GetClassObject()->LevelOffset());
 }
 
+// Programs come from systems that ignore the case of names.
+TEST_F(UDClassLibraryTest, AMethodIsCalledAsItsClassListsIt) {
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}}});
+    std::filesystem::rename(folder / "Animal methods/Eat.vi", folder / "Animal methods/eat.VI");
+    const UDClassLibrary* const animal = Load("Animal");
+    ASSERT_TRUE(animal);
+    const LinkObj* const eat = animal->FindMemberVILinkRef("Eat.vi")->GetRefee();
+    ASSERT_TRUE(eat);
+    EXPECT_EQ("Animal.qxclass:Eat.vi", eat->GetIdentity().GetDisplayString());
+    EXPECT_FALSE(animal->IsBad());
+}
+
 // Its data refer to the file that it was then.
 TEST_F(UDClassLibraryTest, AClassFileMayBeRenamed) {
     SaveClass(folder, "Dog", {.data = Number(), .savedAs = "Puppy.qxclass"});

@@ -147,6 +147,7 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
         const char *name, *path, *found;
     } cases[] = {{"x.vi", "a/x.vi", "M:x.vi"},  // saved before it came into a library
                  {"M:x.vi", "a/x.vi", "M:x.vi"},
+                 {"M:X.vi", "a/X.vi", "M:X.vi"},  // as the library lists it
                  {"L:x.vi", "a/x.vi", "L:x.vi"},  // another one has taken its place
                  {"N:x.vi", "a/x.vi", nullptr}};
     for (const auto& c : cases) {
