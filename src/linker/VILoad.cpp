@@ -139,7 +139,10 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     if (load.HasFailedPath(identity.GetPath(), &err)) {
         if (!err) err = kErrPastEnd;
     } else if ((*vi = FindMasterVIByIdentity(identity))) {  // the file may have given it another name
-        if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
+        const DataSpace* const space = (*vi)->Execution().DataBlock();
+        DSLinkObj* const program = space ? FindDSLinkObj(*space) : nullptr;
+        if (program) err = program->Resolve(&load);
+        if (!err && (*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
         // Otherwise the VI resolves the references that wait for it when it is ready.
     } else if (!IsBeingLoaded(identity)) {
         std::optional<VIHold> hold;  // held, as events are handled meanwhile

@@ -140,16 +140,27 @@ TEST_F(LoadInstrumentThreadTest, ChartsOfAProgramHaveTheirHistories) {
 
 // They come from systems that don't mind the case of names.
 TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
-    Save("caller.vi", 1, "Callee.VI");
-    Save("callee.vi", 2);
-    VirtualInstrument* const vi = Load("caller.vi");
-    ASSERT_TRUE(vi);
-    VirtualInstrument* const callee = FindVIByIdentity(Id("callee.vi"));
-    ASSERT_TRUE(callee);
-    EXPECT_EQ(callee->Execution().DataBlock(),
-              *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
-    RunUntilIdle(*vi);
-    EXPECT_EQ(1, gFound);
+    Save("callee.vi", 7);
+    Save("first.vi", 1, "Callee.VI");
+    Save("second.vi", 2, "Callee.VI");
+    Save("a.vi", 3, "B.VI");
+    Save("b.vi", 4, "A.VI");
+    const struct {
+        const char *caller, *callee;
+        int32_t number;  // 0: they call each other, and can't run
+    } cases[] = {{"first.vi", "callee.vi", 1}, {"second.vi", "callee.vi", 2}, {"a.vi", "b.vi", 0}, {"b.vi", "a.vi", 0}};
+    for (const auto& [caller, called, number] : cases) {
+        SCOPED_TRACE(caller);
+        VirtualInstrument* const vi = Load(caller);
+        ASSERT_TRUE(vi);
+        VirtualInstrument* const callee = FindVIByIdentity(Id(called));
+        ASSERT_TRUE(callee);
+        EXPECT_EQ(callee->Execution().DataBlock(),
+                  *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
+        if (!number) continue;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(number, gFound);
+    }
 }
 
 // Until there is as little of it left.
