@@ -6,6 +6,7 @@
 #include "archives/QXLibp.h"
 #include "context/ContextService.h"
 #include "execsys/CodeBlock.h"
+#include "libraries/LibraryLoading.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
@@ -130,6 +131,12 @@ MgErr LoadPackedLibraryOf(const LinkIdentity& item, LoadState& load) {
     const LinkIdentity image = LinkIdentity::InitFromPath(AutoPath(library), item.GetContext());
     const bool wasThere = LookupLinkObj(image, kAnyLinkKind);
     if (const MgErr err = LoadFromImage(image, item, load, &fallback)) return err;
+    // Items that are loaded one by one need the library all the same.
+    if (fallback && UsesImages() && !item.Matches(image) && library.IsFile() && !LookupLinkObj(image, kAnyLinkKind)) {
+        MgErr err = kErrNone;
+        LoadQXLibraryFile(&err, image, load);
+        if (err) return err;
+    }
     // A library without the item is closed again: the right build may take its place.
     LinkObj* const loaded =
         wasThere || LookupLinkObj(item, kAnyLinkKind) ? nullptr : LookupLinkObj(image, kAnyLinkKind);

@@ -332,10 +332,10 @@ private:
         const TMTypeList& types = *Types();
         const bool hasValues =
             std::any_of(types.begin(), types.end(), [](const TDImpPtr& type) { return type.IsUDClassInst(); });
-        UHandle links;
-        if (!hasValues || m_source.GetResource(FourCC("LIvi"), 0, &links)) return;
-        const auto read = [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); };
-        Read(links, kLoadLinks, read, CheckLinks);
+        const bool comesWithThem = m_load.consolidated && m_load.flags & kLoadFromImage;
+        if (!hasValues || comesWithThem) return;
+        ReadLinkInfo(FourCC("LIvi"), FourCC("CLIv"), kLoadLinks, false,
+                     [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); });
     }
 
     // Loads resources that only some VIs have, or VIs of some kinds.
@@ -469,20 +469,23 @@ private:
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
-    // Reads the links of an object. In images they refer to identities that are stored there only once.
-    void ReadLinksOf(LinkObj& object, uint32_t type, uint32_t typeInImage, int32_t loadCode, bool isNeeded) {
+    // In images links refer to identities that are stored there only once.
+    template <class F>
+    void ReadLinkInfo(uint32_t type, uint32_t typeInImage, int32_t loadCode, bool isNeeded, F read) {
         UHandle links;
         if (m_load.consolidated && !m_source.GetResource(typeInImage, 0, &links)) {
             PersistTDData types = TypesOfData();
             MemInputBuf in(*links, static_cast<size_t>(DSGetHandleSize(links)));
             QXConsolidationReader reader(&types, &in, m_load.consolidated);
-            return CheckLinks(UnflattenLinkRefs(object, reader, {}, &m_load), loadCode);
+            return CheckLinks(read(reader), loadCode);
         }
         const MgErr err = m_source.GetResource(type, 0, &links);
         if (err && isNeeded) Check(err, loadCode);
-        if (err) return;
-        const auto read = [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); };
-        Read(links, loadCode, read, CheckLinks);
+        if (!err) Read(links, loadCode, read, CheckLinks);
+    }
+    void ReadLinksOf(LinkObj& object, uint32_t type, uint32_t typeInImage, int32_t loadCode, bool isNeeded) {
+        ReadLinkInfo(type, typeInImage, loadCode, isNeeded,
+                     [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); });
     }
     DataSpace* Space() const { return m_vi->Program() ? m_vi->Program()->space.get() : nullptr; }
 

@@ -61,8 +61,13 @@ protected:
         classes.reset();
     }
     void RunThroughClones(VirtualInstrument& vi, bool hasMiddle);
+    void RunsFromApplication(const std::vector<std::string>& needed);
+    void RunsWithPackedLibrary(const std::vector<std::string>& needed);
     std::unique_ptr<StartClasses> classes;
 };
+
+// VIs of an image that also needs another kind of file are loaded one by one.
+const std::vector<std::string> kNeeded[] = {{}, {"data.txt"}};
 
 // Calls Speak.vi of the value that it has.
 int64_t Asks(DSHeader* program, QE* element, int64_t state) {
@@ -573,9 +578,11 @@ TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
     }
 }
 
-TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
+void ClassProgramsThreadTest::RunsFromApplication(const std::vector<std::string>& needed) {
     const TempFolder folder;
+    const std::string name = needed.empty() ? "bench" : "lab";
     SavedImage image;
+    image.refees = needed;
     image.controls = "Dog.qxclass";
     image.hasLibrary = true;
     const TDImpPtr data = (MakeClusterTD() << GetInt64TDR()).Canonical();
@@ -586,14 +593,17 @@ TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
                              AddClassLink(links, folder, "Dog.qxclass", ":\x07");
                          }};
     image.SaveWith("main.vi", [&] { SaveVI<Listens>(image.Folder(), "main.vi", 1, nullptr, 0, false, false, uses); });
-    WriteProgramFile(folder / "bench", image.Bytes());
+    WriteProgramFile(folder / name, image.Bytes());
     const BIMGLoaderManagerUser user;
     bool fallback = true;
-    const LinkIdentity program = LinkId("bench", *context, (folder / "bench").c_str());
+    const LinkIdentity program = LinkId(name.c_str(), *context, (folder / name).c_str());
     LoadState load(program, kLoadQuietly | kLoadSearchesNot);
     ASSERT_EQ(0, LoadFromImage(program, program, load, &fallback));
-    VirtualInstrument* const vi = FindVIByIdentity(LinkId("main.vi", *context, (folder / "bench/main.vi").c_str()));
-    ASSERT_TRUE(vi);
+    EXPECT_EQ(!needed.empty(), fallback);
+    MgErr err;
+    const LinkIdentity main = LinkId("main.vi", *context, (folder / (name + "/main.vi")).c_str());
+    VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(vi) << err;
     ASSERT_EQ(1u, ListLinkObjs(kClassLink).size());
     UDClassLibrary* const dog = AsClassLibrary(ListLinkObjs(kClassLink)[0]);
     EXPECT_TRUE(dog->GetClassObject() && !dog->IsBad());
@@ -603,11 +613,21 @@ TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
     RunUntilIdle(*vi);
     EXPECT_EQ(12, gHeard);
 }
+TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
+    for (const auto& needed : kNeeded) {
+        SCOPED_TRACE(needed.size());
+        gHeard = 0;
+        RunsFromApplication(needed);
+        CleanUpTestSet(*context);
+        CloseUnusedLibraries();
+    }
+}
 
 // The class has a library of its own in there. Programs outside use it, and classes outside inherit from it.
-TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
+void ClassProgramsThreadTest::RunsWithPackedLibrary(const std::vector<std::string>& needed) {
     const TempFolder folder;
     SavedImage image("Tools.qxlibp");
+    image.refees = needed;
     image.controls = "Dog.qxclass";
     image.hasLibrary = true;
     const TDImpPtr data = (MakeClusterTD() << GetInt64TDR()).Canonical();
@@ -650,6 +670,14 @@ TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
     runs("Tools.qxlibp:Dog.qxclass", 1, true);
     folder.Write("Tools.qxlibp", "another version, with other data");
     runs("Tools.qxlibp:Dog.qxclass", 1);
+}
+TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
+    for (const auto& needed : kNeeded) {
+        SCOPED_TRACE(needed.size());
+        RunsWithPackedLibrary(needed);
+        CleanUpTestSet(*context);
+        CloseUnusedLibraries();
+    }
 }
 
 // A program of a library that goes on until somebody ends it.
