@@ -20,7 +20,9 @@ static MgErr ShowValue(VirtualInstrument& vi, uint32_t control, const uint8_t* b
     if (!data) return kErrBadArg;
     MgErr err = kErrNone;
     const QXLocalValue value(data->Type(), &err);
-    if (!err) UnflattenDataFromBuffer(bytes, size, value.type, value.data, {.context = ContextOfVI(&vi)}, &err);
+    // Objects of classes that aren't here are kept as they are, and go back with the value.
+    const FlatForm form{.context = ContextOfVI(&vi), .takesAnyClass = true};
+    if (!err) UnflattenDataFromBuffer(bytes, size, value.type, value.data, form, &err);
     if (err) return err;
     auto* const now = static_cast<uint8_t*>(data->operate.data);
     std::swap_ranges(now, now + value.type.DataSize(), static_cast<uint8_t*>(value.data));
