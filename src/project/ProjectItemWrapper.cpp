@@ -497,8 +497,11 @@ HResult CProjectItemWrapper::GetProjectData(IqxProjectData** out) {
 HResult CProjectItemWrapper::SetFilePath(const char* path) {
     if (!path) return kHResultFail;
     return OnItem([&](const CProjectItem& item) {
-        const std::shared_ptr<CProjectData>& document = item.GetProject()->GetDocument();
-        return document ? document->SetURL(path) : kHResultFail;
+        CProject& project = *item.GetProject();
+        const std::shared_ptr<CProjectData>& document = project.GetDocument();
+        const HResult result = document ? document->SetURL(path) : kHResultFail;
+        if (!result) project.SetPath(document->GetFilePath());
+        return result;
     });
 }
 HResult CProjectItemWrapper::GetDefaultItem(IqxProjectItem** out) {

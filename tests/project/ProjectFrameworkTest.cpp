@@ -449,6 +449,27 @@ TEST_F(ProjectFrameworkThreadTest, GivesModulesItsDocument) {
     PumpThrice();
 }
 
+TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    InterfaceRef<IqxProjectItem> wrapper;
+    ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
+    const InterfaceRef<IqxProject> face(QueryFor<IqxProject>(wrapper.Get(), kIqxProjectId));
+    ASSERT_TRUE(face);
+    EXPECT_EQ(face->SetFilePath((folder / "Other.qxproj").c_str()), kHResultOK);
+    EXPECT_EQ(project->GetProjectName(), "Other.qxproj");
+    EXPECT_EQ(CProject::FindByFile(P(folder / "Other.qxproj")), project);
+    EXPECT_FALSE(CProject::FindByFile(P(folder / "Lab.qxproj")));
+    const InterfaceRef<IqxProjectMachineAliases> machines(
+        QueryFor<IqxProjectMachineAliases>(wrapper.Get(), kIqxProjectMachineAliasesId));
+    ASSERT_TRUE(machines);
+    EXPECT_EQ(machines->SetAlias(L"rig", L"alias.value", L"10.0.0.7"), kHResultOK);
+    EXPECT_TRUE(std::filesystem::exists(folder / "Other.aliases"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "Lab.aliases"));
+    project->EndCreation();
+    PumpThrice();
+}
+
 TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
