@@ -26,6 +26,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/Errors.h"
+#include "vi/BadVI.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -92,7 +93,7 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     }
     IFrontPanelExec* const panels = GetFrontPanelExec();
     if (panels && program->viOptions[0] && !wasAborted) panels->RunCompleted(program);
-    if (execution.GetFreeRun() && !wasAborted) return RunAgain(program);
+    if (execution.GetFreeRun() && !wasAborted && !IsVIBad(*program->vi, kAnyBadReason)) return RunAgain(program);
     SetNotCalling(program);
     execution.EndRights();
 }

@@ -307,19 +307,30 @@ TEST_F(VIRunsThreadTest, AnAbortLeavesTheCallsOfOthersAlone) {
     }
 }
 
-TEST_F(VIRunsThreadTest, AContinuousRunGoesOnUntilItIsStopped) {
-    LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
-        if (++gDone == 5)
-            PostUserProcEvent([](uint64_t vi, uint64_t, uint64_t,
-                                 uint64_t) { reinterpret_cast<VirtualInstrument*>(vi)->Execution().SetFreeRun(false); },
-                              reinterpret_cast<uintptr_t>(header->vi), 0, 0, 0);
-        return kEndOfDiagram;
-    });
-    program.Init();
-    program.vi.Execution().SetFreeRun(true);
-    RunUntilIdle(program);
-    EXPECT_EQ(5, gDone);
-    EXPECT_FALSE(program.vi.Execution().GetFreeRun());
+void StopsFreeRun(uint64_t vi, uint64_t, uint64_t, uint64_t) {
+    reinterpret_cast<VirtualInstrument*>(vi)->Execution().SetFreeRun(false);
+}
+void BreaksVI(uint64_t vi, uint64_t, uint64_t, uint64_t) {
+    reinterpret_cast<VirtualInstrument*>(vi)->flags |= viNotReservable;
+}
+UserProc gInFifthTurn;
+TEST_F(VIRunsThreadTest, AContinuousRunGoesOnUntilItIsStoppedOrItsVIIsBroken) {
+    for (const UserProc one : {StopsFreeRun, BreaksVI}) {
+        gInFifthTurn = one;
+        gDone = 0;
+        LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
+            const auto vi = reinterpret_cast<uintptr_t>(header->vi);
+            if (++gDone == 5) PostUserProcEvent(gInFifthTurn, vi, 0, 0, 0);
+            if (gDone == 50) PostUserProcEvent(StopsFreeRun, vi, 0, 0, 0);
+            return kEndOfDiagram;
+        });
+        program.Init();
+        program.vi.Execution().SetFreeRun(true);
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        while (program.vi.Execution().IsRunning()) RunLoopOnce();
+        EXPECT_EQ(5, gDone);
+        EXPECT_FALSE(program.vi.Execution().GetFreeRun());
+    }
 }
 
 // Each call needs a clone more, until there are too many.
