@@ -66,7 +66,7 @@ qxProjectPropType GetPropertyTypeOf(std::string_view word) {
         case 'X':
             return kXmlProp;
         default:
-            return kNoProp;
+            return SameName(word, "Xml") ? kXmlProp : kNoProp;
     }
 }
 

@@ -126,6 +126,7 @@ TEST_F(ProjectDataTest, ReadsWhatOtherWritersMake) {
                                        "<Property Name='s' Type='Str'>  </Property>"
                                        "<Property Name='x' Type='Xml'><a b='&quot;'/><![CDATA[1<2]]></Property>"
                                        "<Property Name='y' Type='XML'>1&lt;2</Property>"
+                                       "<Property Name='z' Type='xml'><b/></Property>"
                                        "<Property Name='i' Type='Int'>many</Property>"
                                        "<Property Name='u' Type='UInt'>-1</Property>"
                                        "<Property Name='d' Type='Dbl'/>"
@@ -141,6 +142,8 @@ TEST_F(ProjectDataTest, ReadsWhatOtherWritersMake) {
     EXPECT_EQ("<a b=\"&quot;\"></a>1&lt;2", text);
     EXPECT_EQ(kHResultOK, library->GetXml("y", &text));
     EXPECT_EQ("1&lt;2", text);
+    EXPECT_EQ(kHResultOK, library->GetXml("z", &text));
+    EXPECT_EQ("<b></b>", text);
     EXPECT_EQ(kHResultOK, library->GetInt("i", &number));
     EXPECT_EQ(0, number);
     EXPECT_EQ(kHResultOK, library->GetInt("u", &number));
