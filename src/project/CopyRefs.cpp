@@ -303,9 +303,9 @@ MgErr CopyRef::DoMethod(MethodRequest& request) {
         case 0x7F2BE004: {
             given.Give(0, 0);
             if (const MgErr err = TakeItems(given, 1, *copy, &items)) return err;
-            uint32_t value = 0;
-            if (copy->CheckItems(items, &value) < 0) return kErrBadArg;
-            given.Give(0, static_cast<int32_t>(value));
+            uint32_t steps = 0;
+            if (copy->StartCopy(items, &steps) < 0) return kErrBadArg;
+            given.Give(0, static_cast<int32_t>(steps));
             return kErrNone;
         }
         case 0x7F2BE005: {

@@ -268,10 +268,6 @@ static IEnumZDIM* ListOf(const std::vector<CPocoItem*>& items) {
     for (const CPocoItem* const item : items) identities.push_back(item->GetID());
     return NewItemEnumerator(std::move(identities));
 }
-HResult CPocoManager::CheckItems(const std::vector<CPocoItem*>& items, uint32_t* out) {
-    if (!m_copier || m_isFinished) return kHResultFail;
-    return m_copier->CheckItems(InterfaceRef(ListOf(items)).Get(), 0, out, QXGuidNull());
-}
 HResult CPocoManager::StartCopy(const std::vector<CPocoItem*>& items, uint32_t* steps) {
     if (!m_copier || m_isFinished) return kHResultFail;
     m_operation.Reset();

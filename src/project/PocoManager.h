@@ -151,7 +151,6 @@ public:
     HResult GetExperts(std::vector<CPocoExpert*>* out);
     HResult ConvertIcon(uint64_t icon, ImageData* out) const;
 
-    HResult CheckItems(const std::vector<CPocoItem*>& items, uint32_t* out);
     HResult StartCopy(const std::vector<CPocoItem*>& items, uint32_t* steps);
     HResult GetCurrentItem(CPocoItem** out);                // 1: the copy is done
     HResult TakeReport(std::vector<CopyReportEntry>* out);  // also does the next step

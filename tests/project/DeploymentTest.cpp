@@ -342,7 +342,6 @@ TEST_F(ProjectDeploymentThreadTest, TheTreeOfACopyHasAllItemsAlsoAfterThoseOfIts
     EXPECT_EQ(copy->StartCopy({item}, &steps), 0);
     EXPECT_EQ(copy->Finish(false), 0);
     EXPECT_EQ(copy->StartCopy({item}, &steps), kHResultFail) << "it has ended";
-    EXPECT_EQ(copy->CheckItems({item}, &steps), kHResultFail);
 }
 
 TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
@@ -570,6 +569,22 @@ TEST_F(ProjectDeploymentThreadTest, ProgramsCopyItems) {
     EXPECT_EQ(program.Read(item, kName, text), 0);
     text.GetString(&answer);
     EXPECT_EQ(answer, "a");
+
+    constexpr uint32_t kStart = 0x7F2BE004, kCurrent = 0x7F2BE005, kStep = 0x7F2BE006;
+    RefnumArray copied({item});
+    int32_t steps = 0;
+    uint32_t current = 0;
+    EXPECT_EQ(program.Do(copy, kStart, {{GetInt32TDR(), &steps}, copied.value}), 0);
+    EXPECT_EQ(steps, 1);
+    EXPECT_EQ(program.Do(copy, kCurrent, {{GetUInt32TDR(), &current}}), 0);
+    EXPECT_TRUE(current);
+    ProjRefRelease(current);
+    EXPECT_EQ(program.Do(copy, kStep, {text}), 0);
+    text.GetString(&answer);
+    EXPECT_EQ(answer, "<std>yes</std>");
+    EXPECT_EQ(program.Do(copy, kCurrent, {{GetUInt32TDR(), &current}}), 0);
+    EXPECT_FALSE(current) << "it is done";
+
     EXPECT_EQ(program.Read(copy, kRoot, {GetUInt32TDR(), &root}), 0);
     RefnumArray conflicts({});
     ASSERT_EQ(program.Read(copy, kConflicts, conflicts.value), 0);
