@@ -130,7 +130,8 @@ void ReadWaveforms(KvsRead* read, const std::vector<uint64_t>& channels, UHandle
 void ReadArray(KvsRead* read, const std::vector<uint64_t>& channels, UHandle* value, const TDImpPtr& type) {
     const TDImpPtr& element = GetEltTDRFromContainer(type);
     const auto count = [&](uint64_t channel) { return CountKVRFValues(read->range, read->file, channel); };
-    if (element.IsWaveform() && !element.IsDigitalTable()) return ReadWaveforms(read, channels, value, type);
+    if (element.IsWaveform() && !element.IsDigitalTable() && type.NumDims() == 1)
+        return ReadWaveforms(read, channels, value, type);
     if (!IsPlainElement(element) || type.NumDims() > 2) return;
     if (type.NumDims() == 1) {
         const uint64_t values = count(channels[0]);

@@ -226,6 +226,9 @@ TEST_F(KvrfReadWriteTest, WaveformsKeepTheirTimeAndAttributes) {
     EXPECT_EQ((std::vector<double>{5, 6}), SamplesOf(ArrayElts(array, read) + size));
     EXPECT_EQ(200, reinterpret_cast<WaveformRec*>(ArrayElts(array, read) + size)->t0.seconds);
     EXPECT_EQ(std::vector<double>(), SamplesOf(ArrayElts(array, read) + 2 * size));
+    Value table(MakeArrayTD(2, MakeFloat64WaveformTD()));
+    ASSERT_EQ(0, Read(file, table.Type(), table.Data()));
+    EXPECT_FALSE(*static_cast<UHandle*>(table.Data())) << "waveforms are a list";
 
     // Later samples go on where the first ended.
     Value more(one.Type());
