@@ -280,6 +280,9 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     EXPECT_EQ(0, Access(library, kVersion, version.type, version.data));
     ASSERT_EQ(version.ArrayElementCount(), 4);
     EXPECT_EQ(version.Element(3).GetInt32(), 7);
+    const QXLocalValue forHosts(QXObjClassPropertyTD(kLibraryRefClass, kVersion));
+    EXPECT_EQ(0, Access(library, kVersion, forHosts.type, forHosts.data));
+    EXPECT_EQ(forHosts.Element(0).GetInt32(), 3);
     std::string scopes;
     for (const uint32_t member : Refs(library, kMembers)) {
         uint32_t scope = 0;
