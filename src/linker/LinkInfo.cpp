@@ -42,9 +42,9 @@ uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type) {
 }
 
 // Nothing tells how long these records are, so that what stands behind them can't be read either.
-static bool IsOfVariableNode(uint32_t type) {
-    constexpr uint32_t kTypes[] = {FourCC("VIVl"), FourCC("VIVr"), FourCC("DSVl"),
-                                   FourCC("DSVr"), FourCC("HpVL"), FourCC("HpVr")};
+static bool IsOfUnknownForm(uint32_t type) {
+    constexpr uint32_t kTypes[] = {FourCC("VIVl"), FourCC("VIVr"), FourCC("DSVl"), FourCC("DSVr"),
+                                   FourCC("HpVL"), FourCC("HpVr"), FourCC("VIMS")};
     return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
@@ -75,7 +75,7 @@ MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector
             if (!creator) {
                 DbgMsg(kDWarn) << DbgFmtQuadChar(holder) << " " << DbgFmtQuadChar(type) << " " << object.GetIdentity()
                                << " " << DbgFmtNum("0x%08x", version);
-                return IsOfVariableNode(type) ? MgErr{kErrNotSupported} : kErrPastEnd;
+                return IsOfUnknownForm(type) ? MgErr{kErrNotSupported} : kErrPastEnd;
             }
             if (const MgErr err = creator(reader, offsets.empty() ? 0 : offsets[read], object, load)) return err;
             read++;

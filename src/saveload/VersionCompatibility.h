@@ -35,7 +35,7 @@ enum LoadCode : int32_t {
     kLoadLacksCode = 59,  // the file has no code, though it should hold everything
     kLoadContainerImage = 60,
     kLoadOlderIfAllowed = 61,  // replaces kLoadOlderVersion when a setting would let the VI load
-    kLoadVariableNodes = 62,
+    kLoadVariableNodes = 62,   // or references to script files
 };
 LoadCode SavedVersionLoadCode(uint32_t saved);
 // force: allows older versions whatever the setting says.

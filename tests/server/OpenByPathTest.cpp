@@ -130,6 +130,8 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
     SaveVI<Ends>(folder, "guest.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = callOwn});
     const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
     SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = haveVariable});
+    const auto haveScript = [](SavedLinks& links) { links.AddBasic("VIMS", "fit.m", 0); };
+    SaveVI<Ends>(folder, "fit.vi", 1, nullptr, 0, true, false, {.links = 1, .addLinks = haveScript});
     SaveVI<Ends>(folder, "filler.vi", 1, "tank.vi", 0, true);
     const struct {
         const char* name;
@@ -139,7 +141,8 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
         {"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
         {"cut.vi", "The data of its program cannot be read.", 15},
         {"Cut.qxlibp/scan.vi", "Its file cannot be opened, is damaged, or holds no VI.", 74},
-        {"tank.vi", "It has nodes of shared variables, which cannot run here.", 53},
+        {"tank.vi", "It has nodes of shared variables or references to script files, which cannot run here.", 53},
+        {"fit.vi", "It has nodes of shared variables or references to script files, which cannot run here.", 53},
         {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003},
         {"reader.vi",
          "notes.vi, which reader.vi needs, could not be loaded.\nThe file " + (folder / "notes.vi") +
@@ -147,7 +150,7 @@ TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
          1003},
         {"filler.vi",
          "tank.vi, which filler.vi needs, could not be loaded.\n"
-         "It has nodes of shared variables, which cannot run here.",
+         "It has nodes of shared variables or references to script files, which cannot run here.",
          1003},
         {"lone.vi",
          "New.qxlib, which lone.vi needs, could not be loaded.\nThe file " + (folder / "New.qxlib") +
@@ -192,7 +195,8 @@ TEST_F(OpenByPathThreadTest, AFileThatHasBeenRepairedIsNotBlamedForItsFormerFaul
         EXPECT_EQ(1003, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "filler.vi")), request));
         return request.errorText;
     };
-    EXPECT_EQ(text + "\nIt has nodes of shared variables, which cannot run here.", reserve());
+    EXPECT_EQ(text + "\nIt has nodes of shared variables or references to script files, which cannot run here.",
+              reserve());
     SaveVI<Ends>(folder, "tank.vi", 1, nullptr, 0, true);
     EXPECT_EQ(text, reserve());
     EXPECT_EQ(0, VIRefRelease(filler));
