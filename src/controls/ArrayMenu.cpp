@@ -103,8 +103,7 @@ uint32_t IndexArray::CutSelected() {
 }
 uint32_t IndexArray::PasteOverSelected(const QXDataPtr& pasted) {
     const bool isSelected = objFlags & kShowsSelection || View().selectionStart != View().selectionEnd;
-    if (!isSelected || HasFixedSize() || !ObjGetTDR(this).IsArray() || !IsTypeCompatible(pasted.type))
-        return TakeValue(pasted.type, pasted.data);
+    if (!isSelected || HasFixedSize() || !ObjGetTDR(this).IsArray()) return TakeValue(pasted.type, pasted.data);
     const QXLocalValue own(ObjGetTDR(this));
     if (QXDataPtr(own).CopyFrom(pasted)) return kReplyFailed;
     return ChangeBlock([&](const QXDataPtr& value) {

@@ -154,15 +154,19 @@ static QXDataPtr CopiedFor(const DDO* control, const QXDataPtr& value) {
     constexpr int32_t kSamples = 2;
     return ObjIsKindOf(control, kArrayClass) && value.type.IsAnalogWaveform() ? value.Element(kSamples) : value;
 }
+// Whether the control takes the copied value, as TakeValue does.
+static bool Converts(const QXDataPtr& copied, const DDO* control) {
+    return !(ObjGetTDR(control).CmpTD(copied.type, kCmpTellLosses) & kTDUnconvertible);
+}
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
     if (!OwnsClipboard()) {  // a text of other programs is fetched only when it is pasted, as that may take long
         const QXDataPtr copied = CopiedFor(control, LastCopiedValue());
-        return ((copied.data && control->IsTypeCompatible(copied.type)) || TakesText(control)) && OthersOfferText();
+        return ((copied.data && Converts(copied, control)) || TakesText(control)) && OthersOfferText();
     }
     const std::string text = TextOnClipboard();
     if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
-        return control->IsTypeCompatible(copied.type);
+        return Converts(copied, control);
     if (text.empty() || !TakesText(control)) return false;
     QXLocalValue value(ObjGetTDR(control));
     return TextBoxIn(control) || ReadText(text, control, &value);
@@ -171,7 +175,7 @@ uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
     const std::string text = TextOnClipboard();
     if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
-        return control->IsTypeCompatible(copied.type) ? PasteOverSelected(control, copied) : 0;
+        return Converts(copied, control) ? PasteOverSelected(control, copied) : 0;
     if (text.empty() || !TakesText(control)) return 0;
     if (StdString* const box = TextBoxIn(control)) return box->PasteText(text);
     QXLocalValue value(ObjGetTDR(control));

@@ -297,9 +297,8 @@ uint32_t DDO::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32
 }
 
 uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
-    constexpr uint32_t kIsAnotherKind = 0x7FC0;
     const TDImpPtr own = ObjGetTDR(this);
-    if (!value || !own || (!IsNameForText(type, own) && type.CmpTD(own, kCmpTellLosses) & kIsAnotherKind)) {
+    if (!value || !own || own.CmpTD(type, kCmpTellLosses) & kTDUnconvertible) {
         WBeep();
         return 0;
     }

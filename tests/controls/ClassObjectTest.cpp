@@ -10,6 +10,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "libraries/LibraryLoading.h"
 #include "panel/WindowPicture.h"
+#include "tdcore/QXDataPtr.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 
@@ -73,6 +74,20 @@ TEST_F(ClassObjectThreadTest, ShowsTheIconOfTheClass) {
     for (const auto& [color, count] : Draw(InstanceOf("Gone.qxclass", *context)))
         if ((color >> 16) > (color & 0xFF) + 0x20) red += count;
     EXPECT_LT(0, red) << "the cross of those that are not in memory";
+}
+
+TEST_F(ClassObjectThreadTest, TakesObjectsOfDerivedClasses) {
+    const AppTexts resources;
+    SaveClass(folder, "Plain", {});
+    const TDImpPtr child = Load("Plain.qxclass"), parent = GetRootUDClassInstTD();
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    SuperCluster* const panel = MakeFullPanel(*vi);
+    const auto takes = [panel](const TDImpPtr& own, const TDImpPtr& given) {
+        const QXLocalValue value(given);
+        return AddControl<UDClassDDO>(panel, kObjectRefClass, own, {})->TakeValue(given, value.data) != 0;
+    };
+    EXPECT_TRUE(takes(parent, child));
+    EXPECT_FALSE(takes(child, parent));
 }
 
 }  // namespace

@@ -252,6 +252,39 @@ TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
     vi.reset();  // before their types
 }
 
+TEST_F(DataClipboardThreadTest, ValuesArePastedWhereverTheyCanBeConverted) {
+    const TDImpPtr names = MakeArrayTD(1, GetTagTDR()), texts = MakeArrayTD(1, GetStringTDR());
+    const TDImpPtr variant = GetVariantTDR();
+    const struct {
+        TDImpPtr from, to;
+        bool fits;
+    } cases[] = {{GetStringTDR(), variant, true},          {GetFloat64TDR(), variant, true},
+                 {variant, GetFloat64TDR(), false},        {GetStringTDR(), GetTagTDR(), true},
+                 {GetTagTDR(), GetStringTDR(), true},      {texts, names, true},
+                 {GetFloat64TDR(), GetInt32TDR(), true},   {GetStringTDR(), GetFloat64TDR(), false},
+                 {GetFloat64TDR(), GetStringTDR(), false}, {names, GetTagTDR(), false}};
+    Open();
+    for (const auto& c : cases) {
+        DDO* const from = AddControl<DDO>(panel, kDDOClass, c.from, {10, 10, 30, 110});
+        DDO* const to = AddControl<DDO>(panel, kDDOClass, c.to, {40, 10, 60, 110});
+        ASSERT_EQ(0, CopyDataOf(from));
+        EXPECT_EQ(c.fits, CanPasteDataInto(to)) << &c - cases;
+        EXPECT_EQ(c.fits, (PasteDataInto(to) & kReplyValueChanged) != 0) << &c - cases;
+    }
+    DDO* const from = AddControl<DDO>(panel, kDDOClass, texts, {10, 10, 30, 110});
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, names, {40, 10, 60, 110});
+    QXDataPtr copied = {texts, from->owner->DataPtr(from, 0)};
+    ASSERT_EQ(0, copied.SetArraySize(1));
+    QXDataPtr value = {names, array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(0, value.SetArraySize(3));
+    array->View().selectionStart = {1};
+    array->View().selectionEnd = {2};
+    ASSERT_EQ(0, CopyDataOf(from));
+    PasteDataInto(array);
+    EXPECT_EQ(3, value.ArrayElementCount()) << "those that aren't selected stay";
+    ForgetCopiedData();
+}
+
 TEST_F(DataClipboardThreadTest, ALongRowTakesThePlaceOfALongColumn) {
     constexpr int32_t kLength = 100000;
     const TDImpPtr type = MakeArrayTD(2, GetInt32TDR());
