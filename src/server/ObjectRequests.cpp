@@ -311,6 +311,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     ActionRecord record;
     record.method = &call;
     Send(object, kMethodAction, record);
-    if (!call.error) TellViewersOfMethod(ref, request);
-    return call.error;
+    if (call.error) return call.error;
+    TellViewersOfMethod(ref, request);
+    return AskViewerOfMethod(ref, request) ? MgErr{kErrInProgress} : MgErr{kErrNone};
 }
