@@ -155,7 +155,7 @@ MgErr EventCallback::Call(Event& event, uint64_t ref, bool* discard) {
         }
         caller->SetGiven(i, isGiven);
     }
-    if (const MgErr err = caller->CallAsRoot()) return err;
+    if (const MgErr err = caller->CallForElement()) return err;
     // Only a question may change: others may be reading any other event.
     if (const QXDataPtr changes = valueOf(kChanges); changes.data && IsQuestion(event.Data()))
         TakeChanges(event, valueOf(kData), changes);

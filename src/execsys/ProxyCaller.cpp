@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
 #include <new>
 #include <optional>
 #include <utility>
@@ -21,6 +22,7 @@
 #include "execsys/Resets.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "execsys/UIThreadCall.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
@@ -266,6 +268,40 @@ MgErr ProxyCaller::CallAsRoot() {
     return Call();
 }
 
+// The calls for which elements of programs wait, and their mutex, which comes before those of entries.
+static std::mutex gWaitedMutex;
+static std::vector<ProxyCaller*>& Waited() {
+    static Lasting<std::vector<ProxyCaller*>> all;
+    return *all;
+}
+
+MgErr ProxyCaller::CallForElement() {
+    m_waiting = GetCurrentQE();
+    if (!m_waiting) return CallAsRoot();
+    if (const MgErr err = TryMgErr([this] {
+            const std::lock_guard hold(gWaitedMutex);
+            Waited().push_back(this);
+        }))
+        return err;
+    const MgErr err = CallAsRoot();
+    const std::lock_guard hold(gWaitedMutex);
+    std::erase(Waited(), this);
+    return err;
+}
+std::vector<DSHeader*> ProxyCaller::MarkCallsFor(const DSHeader* program) {
+    std::vector<DSHeader*> marked;
+    const std::lock_guard hold(gWaitedMutex);
+    for (const ProxyCaller* const call : Waited()) {
+        if (call->m_waiting->owner != program || !call->m_waiting->rAction) continue;
+        DSHeader* const proxy = call->m_space->Header();
+        const ThMutexScope lock(proxy->entryMutex);
+        if (!proxy->topQE.callState) continue;  // it has ended, or will see the mark of its element when it begins
+        proxy->topQE.rAction = 1;
+        marked.push_back(proxy);
+    }
+    return marked;
+}
+
 // Tells the callee where its terminals find each value. Where it writes to an input that isn't given it gets a copy of
 // its control's value, as if that were given.
 MgErr ProxyCaller::BindTerminals() {
@@ -354,7 +390,8 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     ProxyCaller* const caller = proxy->proxyCaller;
     if (element->stage == kStartOfProxyCall) {
         const MgErr missing = caller->ChooseMethod(), unbound = caller->BindTerminals();
-        const MgErr err = missing ? missing : unbound;
+        const bool isAborted = caller->m_waiting && caller->m_waiting->rAction;
+        const MgErr err = isAborted ? MgErr{kErrCallAborted} : missing ? missing : unbound;
         if (err) caller->m_error = err;
         if (const int64_t state = StartProxyCall(proxy, element, err)) {
             TellObservers<&ExecutionObserver::OnVIRunBegin>(element, proxy);

@@ -39,6 +39,11 @@ public:
     // Like Call, but loops inside of the call count as the main loop of the UI thread, for which programs may have to
     // wait.
     MgErr CallAsRoot();
+    // Like CallAsRoot, for the program's element that runs on this thread, if there is one: an abort of that program
+    // ends the call, too.
+    MgErr CallForElement();
+    // Marks the calls for which aborted elements of the program wait, and answers their data spaces. On the UI thread.
+    static std::vector<DSHeader*> MarkCallsFor(const DSHeader* program);
     // Like Call, but doesn't wait; ended is called on the thread on which the call ends, and may start the next one.
     using Ended = void (*)(ProxyCaller* caller, MgErr err, void* argument);
     MgErr Start(Ended ended, void* argument);
@@ -71,6 +76,7 @@ private:
     std::vector<VirtualInstrument*> m_reserved;  // the other methods
     std::atomic<DataSpace*> m_chosen{nullptr};   // the program of the present call; an abort reads it at any time
     const ProxyCaller* m_outer = nullptr;
+    const QE* m_waiting = nullptr;  // the element that waits for the call
     std::atomic<MgErr> m_error{0};  // the UI thread may set it while the call is just ending
     Ended m_ended = nullptr;
     void* m_argument = nullptr;

@@ -193,7 +193,8 @@ void AbortCallsOf(DSHeader* program) {
         }
         abort(callee);
     }
-    // Elements of the program may wait for these probes.
+    // Elements of the program may wait for VIs that are called for their events, and for these probes.
+    for (DSHeader* const proxy : ProxyCaller::MarkCallsFor(program)) AbortCall(&proxy->topQE, proxy, true);
     for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe);
 }
 

@@ -1,6 +1,7 @@
 #include "panel/PanelEvents.h"
 
 #include <X11/keysym.h>
+#include <mutex>
 #include <thread>
 
 #include "context/Above.h"
@@ -698,63 +699,125 @@ TEST_F(PanelRegistrationsThreadTest, CallVIs) {
 }
 
 // Posting a user event calls the VI on the program's own thread, with the event's data and the registration's
-// parameter. It may post that event again, but not without end.
-uint32_t gUserEvent;
-const DSTM* gTypes;
-std::vector<int32_t> gGot;
-int64_t TakeUserEvent(DSHeader* program, QE*, int64_t) {
-    const int32_t value = Param<int32_t>(program, 5);
-    gGot.push_back(value + Param<int32_t>(program, 4));
-    int32_t next = value + 1;
-    UserEventPost(program, gUserEvent, gTypes, 1, &next, 1, 0);
-    return kEndOfDiagram;
-}
-int64_t PostUserEvent(DSHeader* program, QE*, int64_t) {
-    int32_t value = 0;
-    EXPECT_EQ(0, UserEventPost(program, gUserEvent, gTypes, 1, &value, 1, 0));
-    return kEndOfDiagram;
-}
-TEST_F(PanelRegistrationsThreadTest, CallVIsForUserEvents) {
-    const TDImpPtr nothing = GetVoidTDR();
-    LoadedVI callback(TakeUserEvent,
-                      {{nothing, true},
-                       {nothing, true},
-                       {nothing, true},
-                       {nothing, true},
-                       {GetInt32TDR(), false},
-                       {GetInt32TDR(), false}},
-                      {}, viReentrant);
-    callback.Init();
-    LoadedVI poster(PostUserEvent);
-    poster.Init();
+// parameter.
+class UserEventCallbacksThreadTest : public PanelRegistrationsThreadTest {
+protected:
+    void SetUp() override {
+        PanelRegistrationsThreadTest::SetUp();
+        s_types = &types;
+        types.AddTD(GetVoidTDR(), 0, &number);
+        types.AddTD(GetInt32TDR(), 0, &number);
+        for (uint32_t& event : s_events) event = UserEventCreate(nullptr, &types, number, 0);
+        s_got.clear();
+    }
+    void TearDown() override {
+        for (const uint32_t registration : m_registrations) Free(registration);
+        for (const uint32_t event : s_events) UserEventDestroy(nullptr, event, 0);
+        WindowsFixture::Pump();
+        m_callbacks.clear();
+        EndProgram();
+        PanelRegistrationsThreadTest::TearDown();
+    }
+    void Call(Diagram diagram, uint32_t event, VIFlags flags = {}) {
+        const TDImpPtr nothing = GetVoidTDR(), value = GetInt32TDR();
+        const std::vector<Terminal> terminals{{nothing, true}, {nothing, true}, {nothing, true},
+                                              {nothing, true}, {value, false},  {value, false}};
+        m_callbacks.push_back(std::make_unique<LoadedVI>(diagram, terminals, std::vector<LoadedVI*>(), flags));
+        m_callbacks.back()->Init();
+        DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &m_registrations.emplace_back());
+        int32_t parameter = 100;
+        DynEventEntry& entry = (*record)->entries[0];
+        entry.type = kUserEventCode;
+        entry.source = kSourceUserEvent;
+        entry.types = &types;
+        entry.parameterType = static_cast<int32_t>(number);
+        entry.parameter = &parameter;
+        entry.callback = RefOfPanelObject(&m_callbacks.back()->vi, 0);
+        entry.value = reinterpret_cast<void*>(uintptr_t{event});
+        ASSERT_EQ(0, DynEventRegister(Header(), m_registrations.back(), record, 1, 0));
+    }
+    static void Post(DSHeader* program, uint32_t event, int32_t value) {
+        EXPECT_EQ(0, UserEventPost(program, event, s_types, 1, &value, 1, 0));
+    }
+    static void Note(int32_t value) {
+        const std::lock_guard hold(s_mutex);
+        s_got.push_back(value);
+    }
+    // Notes the value, and posts the next one as the given event.
+    template <int next>
+    static int64_t PostsAgain(DSHeader* program, QE*, int64_t) {
+        const int32_t value = Param<int32_t>(program, 5);
+        Note(value + Param<int32_t>(program, 4));
+        Post(program, s_events[next], value + 1);
+        return kEndOfDiagram;
+    }
+    static int64_t PostsFirst(DSHeader* program, QE*, int64_t) {
+        Post(program, s_events[0], 0);
+        return kEndOfDiagram;
+    }
+    static void Run(std::initializer_list<LoadedVI*> programs) {
+        for (LoadedVI* const program : programs) ASSERT_EQ(0, program->vi.Execution().Go());
+        for (LoadedVI* const program : programs) EXPECT_TRUE(Idles(*program));
+    }
+    static bool Idles(const LoadedVI& program) {
+        return WindowsFixture::PumpUntil([&] { return program.vi.GetExecState() == kVIIsIdle; });
+    }
+
+    static inline const DSTM* s_types;
+    static inline uint32_t s_events[2];
+    static inline std::mutex s_mutex;
+    static inline std::vector<int32_t> s_got;
+    static inline std::atomic<bool> s_runs;
     DSTM types;
     uint32_t number = 0;
-    types.AddTD(GetVoidTDR(), 0, &number);
-    types.AddTD(GetInt32TDR(), 0, &number);
-    ASSERT_EQ(1u, number);
-    gTypes = &types;
-    gGot.clear();
-    gUserEvent = UserEventCreate(nullptr, &types, number, 0);
-    uint32_t registration = 0;
-    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
-    int32_t parameter = 100;
-    DynEventEntry& entry = (*record)->entries[0];
-    entry.type = kUserEventCode;
-    entry.source = kSourceUserEvent;
-    entry.types = &types;
-    entry.parameterType = static_cast<int32_t>(number);
-    entry.parameter = &parameter;
-    entry.callback = RefOfPanelObject(&callback.vi, 0);
-    entry.value = reinterpret_cast<void*>(uintptr_t{gUserEvent});
-    ASSERT_EQ(0, DynEventRegister(Header(), registration, record, 1, 0));
-    ASSERT_EQ(0, poster.vi.Execution().Go());
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return poster.vi.GetExecState() == kVIIsIdle; }));
-    ASSERT_EQ(20u, gGot.size());
-    for (int32_t i = 0; i < 20; i++) EXPECT_EQ(100 + i, gGot[static_cast<size_t>(i)]);
-    Free(registration);
-    UserEventDestroy(nullptr, gUserEvent, 0);
-    WindowsFixture::Pump();
-    EndProgram();
+
+private:
+    std::vector<std::unique_ptr<LoadedVI>> m_callbacks;
+    std::vector<uint32_t> m_registrations;
+};
+
+TEST_F(UserEventCallbacksThreadTest, MayCauseTheirEventAgainButNotWithoutEnd) {
+    Call(PostsAgain<0>, s_events[0], viReentrant);
+    LoadedVI poster(PostsFirst);
+    poster.Init();
+    Run({&poster});
+    ASSERT_EQ(20u, s_got.size());
+    for (int32_t i = 0; i < 20; i++) EXPECT_EQ(100 + i, s_got[static_cast<size_t>(i)]);
+}
+
+TEST_F(UserEventCallbacksThreadTest, TakeTurnsWhenProgramsPostAtOnce) {
+    Call(
+        [](DSHeader* program, QE*, int64_t) -> int64_t {
+            ThSleep(1);
+            Note(Param<int32_t>(program, 5));
+            return kEndOfDiagram;
+        },
+        s_events[0]);
+    LoadedVI a(PostsFirst), b(PostsFirst), c(PostsFirst);
+    for (LoadedVI* const one : {&a, &b, &c}) one->Init();
+    for (size_t round = 1; round <= 20; round++) {
+        Run({&a, &b, &c});
+        ASSERT_EQ(3 * round, s_got.size());
+    }
+}
+
+TEST_F(UserEventCallbacksThreadTest, EndWithTheProgramThatWaitsForThem) {
+    Call(
+        [](DSHeader*, QE*, int64_t state) -> int64_t {  // without end
+            s_runs = true;
+            return -state;
+        },
+        s_events[0]);
+    LoadedVI poster(PostsFirst);
+    poster.Init();
+    for (int round = 0; round < 20; round++) {
+        const bool isUnderWay = round % 2;  // else the call may just begin
+        s_runs = false;
+        ASSERT_EQ(0, poster.vi.Execution().Go());
+        EXPECT_TRUE(WindowsFixture::PumpUntil([isUnderWay] { return s_runs || !isUnderWay; }));
+        EXPECT_EQ(0, poster.vi.Execution().Abort());
+        ASSERT_TRUE(Idles(poster));
+    }
 }
 
 }  // namespace
