@@ -7,6 +7,8 @@
 #include <optional>
 
 #include "events/EventRecords.h"
+#include "execsys/DSHeader.h"
+#include "execsys/NestedRuns.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
@@ -79,6 +81,17 @@ void TakeChanges(Event& event, const QXDataPtr& got, const QXDataPtr& changes) {
     }
 }
 
+// Whether the VI's present call waits for this event. A VI that isn't reentrant could never be called for it.
+bool WaitsForThisEvent(const VirtualInstrument& vi) {
+    if (vi.IsReentrant()) return false;
+    const QE* const element = GetCurrentQE();
+    for (const DSHeader* one = element ? element->owner : nullptr; one;) {
+        if (one->vi == &vi) return true;
+        one = one->proxyCaller ? one->proxyCaller->WaitingProgram() : CallerDataSpace(one);
+    }
+    return IsUIThreadContext() && WaitsOnUIThread(vi);
+}
+
 }  // namespace
 
 std::shared_ptr<EventCallback> EventCallback::Make(MgErr* err, VirtualInstrument* vi, const TDImpPtr& parameterType,
@@ -118,7 +131,7 @@ MgErr EventCallback::Call(Event& event, uint64_t ref, bool* discard) {
         const int32_t before = count++;
         ~Depth() { count--; }
     } const depth{m_depth};
-    if (depth.before >= kMostCalls) return kErrNoMemory;
+    if (depth.before >= kMostCalls || WaitsForThisEvent(*m_vi)) return kErrNoMemory;
     ProxyCaller* caller;
     if (const MgErr err = m_entry->Reserve(&caller)) return err;
     struct Reserved {

@@ -288,6 +288,9 @@ MgErr ProxyCaller::CallForElement() {
     std::erase(Waited(), this);
     return err;
 }
+const DSHeader* ProxyCaller::WaitingProgram() const {
+    return m_waiting ? m_waiting->owner : nullptr;
+}
 std::vector<DSHeader*> ProxyCaller::MarkCallsFor(const DSHeader* program) {
     std::vector<DSHeader*> marked;
     const std::lock_guard hold(gWaitedMutex);

@@ -49,6 +49,7 @@ public:
     MgErr Start(Ended ended, void* argument);
     void Abort();  // ends the call with kErrCallAborted; on the UI thread
     DataSpace* Space() const { return m_space.get(); }
+    const DSHeader* WaitingProgram() const;  // whose element waits for the present call; null for none
 
     // The calls for which the UI thread waits, one inside of the other. Call it on that thread.
     static const ProxyCaller* InnermostOfUIThread();  // null for none, as OuterOfUIThread

@@ -1,3 +1,5 @@
+#include <functional>
+
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
@@ -16,8 +18,10 @@ namespace {
 // A VI that is called for each new size of a pane, and unloads the panel.
 VirtualInstrument* gUnloads;
 int32_t gCalls;
+std::function<void()> gInCall;
 int64_t UnloadPanel(DSHeader*, QE*, int64_t) {
     gCalls++;
+    if (gInCall) gInCall();
     const auto unload = [](uint64_t, uint64_t, uint64_t, uint64_t) {
         if (gUnloads && gUnloads->GetFPHeap()) DisposeHeapAndWindows(gUnloads->GetFPHeap());
     };
@@ -69,11 +73,30 @@ protected:
     }
     void TearDown() override {
         gUnloads = nullptr;
+        gInCall = nullptr;
         DynEventFreeRegInfo(nullptr, 1, &registration, 0, 0, 0);
         WindowsFixture::Pump();
         callback.reset();
         EXPECT_EQ(0, GetEventService()->Release());
         EventPanelTest::TearDown();
+    }
+    // Writes the value as a program does that wants others to hear of it.
+    MgErr SignalValue(int32_t times, VectorRequest* request) {
+        uint32_t refnum = 0;
+        EXPECT_EQ(0, GetObjRefnum(boolean, 0, -1, 0, nullptr, &refnum));
+        uint8_t on = 0;
+        PropEntry entries[2];
+        for (PropEntry& entry : entries) {
+            entry.flags = PropEntry::kHasOwnFlags;
+            entry.descFlags = kPropStateFlags;
+            entry.id = 0x6332024;
+            entry.type = GetBooleanTDR();
+            entry.data = &on;
+        }
+        request->entries = entries;
+        request->count = times;
+        ThisApp application(0);
+        return application.ObjAttrVector(*ResolveQXObjRef(refnum), *request);
     }
     Pane* pane = nullptr;
     std::unique_ptr<LoadedVI> callback;
@@ -131,24 +154,27 @@ TEST_F(PaneEventsThreadTest, ProgramsHearOfThePanesWhoseBarTheyMove) {
 
 TEST_F(PaneEventsThreadTest, APanelMayGoWhenAProgramWritesAValue) {
     UnloadAt(kValueChangeEvent, boolean);
-    uint32_t refnum = 0;
-    ASSERT_EQ(0, GetObjRefnum(boolean, 0, -1, 0, nullptr, &refnum));
-    uint8_t on = 0;
-    PropEntry entries[2];
-    for (PropEntry& entry : entries) {
-        entry.flags = PropEntry::kHasOwnFlags;
-        entry.descFlags = kPropStateFlags;
-        entry.id = 0x6332024;
-        entry.type = GetBooleanTDR();
-        entry.data = &on;
-    }
     VectorRequest request;
-    request.entries = entries;
-    request.count = 2;
-    ThisApp application(0);
-    EXPECT_NE(0, application.ObjAttrVector(*ResolveQXObjRef(refnum), request));
+    EXPECT_NE(0, SignalValue(2, &request));
     EXPECT_EQ(1, gCalls);
     EXPECT_EQ(2, request.errorIndex) << "there is no panel any more";
+    EndProgram();
+}
+
+// It would wait for its own end.
+TEST_F(PaneEventsThreadTest, AVIThatIsCalledForAValueMayWriteItAgain) {
+    gUnloads = nullptr;
+    UnloadAt(kValueChangeEvent, boolean);
+    gInCall = [this] {
+        EXPECT_TRUE(IsUIThreadContext());
+        VectorRequest request;
+        EXPECT_EQ(0, SignalValue(1, &request));
+    };
+    VectorRequest request;
+    for (int32_t i = 1; i < 3; i++) {
+        EXPECT_EQ(0, SignalValue(1, &request));
+        EXPECT_EQ(i, gCalls);
+    }
     EndProgram();
 }
 

@@ -785,6 +785,16 @@ TEST_F(UserEventCallbacksThreadTest, MayCauseTheirEventAgainButNotWithoutEnd) {
     for (int32_t i = 0; i < 20; i++) EXPECT_EQ(100 + i, s_got[static_cast<size_t>(i)]);
 }
 
+// Each would wait for its own end.
+TEST_F(UserEventCallbacksThreadTest, AreNotCalledWithinThemselves) {
+    Call(PostsAgain<1>, s_events[0]);
+    Call(PostsAgain<0>, s_events[1]);
+    LoadedVI poster(PostsFirst);
+    poster.Init();
+    Run({&poster});
+    EXPECT_EQ((std::vector<int32_t>{100, 101}), s_got);
+}
+
 TEST_F(UserEventCallbacksThreadTest, TakeTurnsWhenProgramsPostAtOnce) {
     Call(
         [](DSHeader* program, QE*, int64_t) -> int64_t {
