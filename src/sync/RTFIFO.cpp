@@ -425,13 +425,45 @@ bool LosesOldest(const uint8_t* noTransfer) {
     return !noTransfer || *noTransfer;
 }
 
+// The library doesn't hear of aborts. So an element of a program waits in parts, and looks between them.
+template <class Part>
+MgErr InParts(int32_t waitMs, const uint8_t* noTransfer, Part transfer) {
+    constexpr int32_t kPartMs = 100;
+    const QE* const element = waitMs < 0 || waitMs > kPartMs ? GetCurrentQE() : nullptr;
+    const uint32_t start = element ? MilliSecs() : 0;
+    int64_t leftMs = waitMs;
+    while (element && (waitMs < 0 || leftMs > kPartMs)) {
+        const MgErr err = transfer(kPartMs, false);
+        if (err || !*noTransfer || element->rAction) return err;
+        leftMs = std::max(int64_t{waitMs} - (MilliSecs() - start), int64_t{0});
+    }
+    return transfer(static_cast<int32_t>(leftMs), true);
+}
+MgErr Read(FIFOInstance instance, void* data, uint32_t* bytes, int32_t waitMs, uint8_t* noTransfer, uint64_t a,
+           uint64_t b, uint64_t c) {
+    const uint32_t room = *bytes;
+    return InParts(waitMs, noTransfer, [&](int32_t partMs, bool) {
+        *bytes = room;
+        *noTransfer = 1;
+        return gLibrary.load()->readTimed(instance, data, bytes, partMs, noTransfer, a, b, c);
+    });
+}
+MgErr Write(FIFOInstance instance, const void* data, uint32_t bytes, int32_t waitMs, uint8_t* noTransfer, uint64_t a,
+            uint64_t b, uint64_t c) {
+    const bool losesOldest = *noTransfer;  // at the end of the whole time
+    return InParts(waitMs, noTransfer, [&](int32_t partMs, bool isLast) {
+        *noTransfer = losesOldest && isLast;
+        return gLibrary.load()->write(instance, data, bytes, partMs, noTransfer, a, b, c);
+    });
+}
+
 }  // namespace
 
 MgErr RTFIFORead(const uint32_t* refnum, void* data, uint64_t c, uint8_t* noTransfer, int32_t waitMs, uint64_t a,
                  uint64_t b) {
     return With(refnum, noTransfer, true, [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) {
         uint32_t bytes = fifo.elementBytes;
-        return gLibrary.load()->readTimed(instance, data, &bytes, waitMs, flag, a, b, c);
+        return Read(instance, data, &bytes, waitMs, flag, a, b, c);
     });
 }
 
@@ -439,7 +471,7 @@ MgErr RTFIFOWrite(const uint32_t* refnum, const void* data, uint64_t c, uint8_t*
                   uint64_t b) {
     return With(refnum, noTransfer, LosesOldest(noTransfer),
                 [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) {
-                    return gLibrary.load()->write(instance, data, fifo.elementBytes, waitMs, flag, a, b, c);
+                    return Write(instance, data, fifo.elementBytes, waitMs, flag, a, b, c);
                 });
 }
 
@@ -451,8 +483,7 @@ MgErr RTFIFOReadArray(const uint32_t* refnum, UHandle* array, uint64_t c, uint8_
         if ((!*array || DSGetHandleSize(*array) < size) && DSSetHSzOrNewHClr(array, static_cast<size_t>(size)))
             return kErrNoMemory;
         uint32_t bytes = fifo.SlotBytes();
-        const MgErr err =
-            gLibrary.load()->readTimed(instance, **array + fifo.arrayOffset, &bytes, waitMs, flag, a, b, c);
+        const MgErr err = Read(instance, **array + fifo.arrayOffset, &bytes, waitMs, flag, a, b, c);
         if (!err && !*flag) *reinterpret_cast<int32_t*>(**array) = static_cast<int32_t>(bytes / fifo.elementBytes);
         return err;
     });
@@ -465,9 +496,8 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_
                     if (fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
                     const int64_t count = array ? std::max(*reinterpret_cast<const int32_t*>(*array), 0) : 0;
                     if (count > fifo.elementsPerSlot) return kErrBadArg;
-                    return gLibrary.load()->write(instance, array ? *array + fifo.arrayOffset : nullptr,
-                                                  static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b,
-                                                  c);
+                    return Write(instance, array ? *array + fifo.arrayOffset : nullptr,
+                                 static_cast<uint32_t>(count) * fifo.elementBytes, waitMs, flag, a, b, c);
                 });
 }
 
@@ -478,8 +508,7 @@ MgErr RTFIFOReadWaveform(const uint32_t* refnum, void* waveform, uint64_t c, uin
         if (!fifo) return kErrNoFIFORefnum;
         const ThMutexScope lock(fifo->readMutex);
         uint32_t bytes = fifo->SlotBytes();
-        const MgErr err =
-            gLibrary.load()->readTimed(instance, fifo->reader->ScratchBuffer(), &bytes, waitMs, flag, a, b, c);
+        const MgErr err = Read(instance, fifo->reader->ScratchBuffer(), &bytes, waitMs, flag, a, b, c);
         return err || *flag ? err : fifo->reader->RecordsToWaveform(waveform, bytes);
     });
 }
@@ -494,6 +523,6 @@ MgErr RTFIFOWriteWaveform(const uint32_t* refnum, const void* waveform, uint64_t
                     uint8_t* const buffer = fifo->writer->ScratchBuffer();
                     uint32_t bytes;
                     const MgErr err = fifo->writer->WaveformToRecords(buffer, waveform, &bytes);
-                    return err ? err : gLibrary.load()->write(instance, buffer, bytes, waitMs, flag, a, b, c);
+                    return err ? err : Write(instance, buffer, bytes, waitMs, flag, a, b, c);
                 });
 }

@@ -224,6 +224,58 @@ TEST_F(RTFIFOThreadTest, ARefnumGoesWithItsProgram) {
     DisposeCleanupProcManager();
 }
 
+TEST_F(RTFIFOThreadTest, ProgramsWaitUntilTheyAreAborted) {
+    ASSERT_EQ(0, RTFIFOSysInit());
+    const uint32_t empty = New({.arrayOffset = 4}), full = New({.depth = 1, .arrayOffset = 4});
+    EXPECT_EQ("+", Write(full, 1));
+    using Transfer = MgErr (*)(uint32_t refnum, int32_t waitMs, uint8_t * noTransfer);
+    const Transfer read = [](uint32_t refnum, int32_t waitMs, uint8_t* none) {
+        int32_t value;
+        return RTFIFORead(&refnum, &value, 0, none, waitMs, 0, 0);
+    };
+    const Transfer write = [](uint32_t refnum, int32_t waitMs, uint8_t* losesOldest) {
+        const int32_t value = 2;
+        return RTFIFOWrite(&refnum, &value, 0, losesOldest, waitMs, 0, 0);
+    };
+    const Transfer readArray = [](uint32_t refnum, int32_t waitMs, uint8_t* none) {
+        UHandle array = nullptr;
+        const MgErr err = RTFIFOReadArray(&refnum, &array, 0, none, waitMs, 0, 0);
+        DSDisposeHandle(array);
+        return err;
+    };
+    const Transfer writeArray = [](uint32_t refnum, int32_t waitMs, uint8_t* losesOldest) {
+        return RTFIFOWriteArray(&refnum, nullptr, 0, losesOldest, waitMs, 0, 0);
+    };
+    const struct {
+        Transfer transfer;
+        uint32_t refnum;
+    } waits[] = {{read, empty}, {write, full}, {readArray, empty}, {writeArray, full}};
+    Program program({[](DSHeader*, QE*, int64_t) -> int64_t { return 0; }});
+    const auto run = [&](Transfer transfer, uint32_t refnum, int32_t waitMs) {
+        EContext context;
+        context.currentElement = &program->topQE;
+        SetCurrentEContext(&context);
+        uint8_t noTransfer = 1;
+        EXPECT_EQ(0, transfer(refnum, waitMs, &noTransfer));
+        SetCurrentEContext(nullptr);
+        return noTransfer;
+    };
+    for (const auto& [transfer, refnum] : waits)
+        for (const int32_t waitMs : {-1, 1000000}) {
+            program->topQE.rAction = 0;
+            std::thread waiting([&] { EXPECT_EQ(1, run(transfer, refnum, waitMs)); });
+            ThSleep(1);
+            program->topQE.rAction = 1;
+            waiting.join();
+        }
+    program->topQE.rAction = 0;
+    EXPECT_EQ(1, run(read, empty, 150));
+    EXPECT_EQ("1", Read(full)) << "aborted writers have left it";
+    EXPECT_EQ("+", Write(full, 1));
+    EXPECT_EQ(0, run(write, full, 150)) << "it loses its oldest element when the time is over";
+    EXPECT_EQ("2", Read(full));
+}
+
 TEST_F(RTFIFOThreadTest, LoopsPassAllElementsInOrder) {
     ASSERT_EQ(0, RTFIFOSysInit());
     constexpr int32_t kElements = 20000;
