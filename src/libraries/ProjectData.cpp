@@ -119,11 +119,13 @@ bool ProjectIDIndex::GuidLess::operator()(const QXGuidType& a, const QXGuidType&
 }
 
 void ProjectIDIndex::Register(CProjectDataItem* item) {
+    const std::lock_guard hold(m_mutex);
     if (!QXGuidEqual(item->GetID(), *QXGuidNull())) m_items.try_emplace(item->GetID(), item);
 }
 
 void ProjectIDIndex::Forget(const CProjectDataItem* item) {
     if (QXGuidEqual(item->GetID(), *QXGuidNull())) return;
+    const std::lock_guard hold(m_mutex);
     const auto found = m_items.find(item->GetID());
     if (found != m_items.end() && found->second == item) m_items.erase(found);
 }
@@ -137,6 +139,7 @@ CProjectDataItem::Ref CProjectData::CreateItem(const std::string& type, const st
 }
 
 CProjectDataItem* ProjectIDIndex::Find(const QXGuidType& id) const {
+    const std::lock_guard hold(m_mutex);
     const auto found = m_items.find(id);
     return found == m_items.end() ? nullptr : found->second;
 }

@@ -10,6 +10,7 @@
 #pragma once
 #include <map>
 #include <memory>
+#include <mutex>
 #include <set>
 
 #include "libraries/ProjectDataItem.h"
@@ -33,6 +34,7 @@ private:
     struct GuidLess {
         bool operator()(const QXGuidType& a, const QXGuidType& b) const;
     };
+    mutable std::mutex m_mutex;  // guards the map: other threads follow references to elements
     std::map<QXGuidType, CProjectDataItem*, GuidLess> m_items;
 };
 

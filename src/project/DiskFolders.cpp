@@ -12,6 +12,7 @@
 #include "project/FileMonitor.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"
+#include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectUtils.h"
 #include "vi/VISet.h"
 
@@ -56,6 +57,7 @@ static void MarkAutoPopulating(CProjectItem& item, bool on) {
     const CProjectDataItem::Ref& element = item.GetDataItem();
     if (!element) return;
     element->SetSavesChildItems(!on);
+    const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may be reading properties
     if (on && !item.IsInsideAutoPopulatingFolder())
         element->SetBool(kFollowsDisk, true, true);
     else

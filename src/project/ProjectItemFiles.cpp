@@ -25,6 +25,7 @@
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
@@ -83,10 +84,13 @@ void CProjectItem::SetURL(const PathRef& path) {
     if (isSameFile) unchanged.emplace(*m_project);
     if (!isSameFile && !IsUnderDependencies(true)) m_project->NoteChange(8);
     constexpr const char* kIsRelative = "ZD.PreserveRelativePath";
-    if (isPath && path.IsOfRootKind(PathRef::kRelative))
-        m_element->SetBool(kIsRelative, true, true);
-    else
-        m_element->RemoveProperty(kIsRelative);
+    {
+        const std::lock_guard hold(m_project->GetLock()->mutex);  // other threads may be reading properties
+        if (isPath && path.IsOfRootKind(PathRef::kRelative))
+            m_element->SetBool(kIsRelative, true, true);
+        else
+            m_element->RemoveProperty(kIsRelative);
+    }
     m_element->SetURL(text);
     unchanged.reset();
     const std::shared_ptr<CProjectItem*> life = m_life;  // observers may remove the item when its name changes

@@ -11,6 +11,7 @@
 #include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUtils.h"
 #include "project/VariableTypeRefs.h"
 #include "tdcore/QXData.h"
@@ -186,6 +187,8 @@ void RenameVariable(CProjectItem& item) {
     TryMgErr([&] {
         VariableManager& manager = VariableManager::Instance();
         manager.ChangeVariable(handle, [&](Variable& variable) { variable.SetName(item.GetName()); });
-        VariableToPropertyBag(*manager.GetVariable(handle), bag.get());
+        const auto renamed = manager.GetVariable(handle);
+        const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may be reading properties
+        VariableToPropertyBag(*renamed, bag.get());
     });
 }

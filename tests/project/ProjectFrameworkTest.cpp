@@ -449,6 +449,36 @@ TEST_F(ProjectFrameworkThreadTest, GivesModulesItsDocument) {
     PumpThrice();
 }
 
+TEST_F(ProjectFrameworkThreadTest, LetsThreadsReadPropertiesWhileItChanges) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem* const main = project->FindDescendantByName("Main.vi");
+    InterfaceRef<IqxProjectItem> wrapper;
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    ASSERT_EQ(CProjectItem::GetWrapper(main, wrapper.Var()), 0);
+    ASSERT_EQ(wrapper->GetPropertyBag(bag.Var()), 0);
+    const std::string id = GuidToBracedText(project->FindDescendantByName("Parts")->GetDataItem()->GetID());
+    ASSERT_EQ(bag->SetItemReferenceProperty(L"next", WideString(id.c_str()).CStr(), 0), 0);
+    std::atomic<int32_t> read{0};
+    std::atomic<bool> ends{false};
+    std::thread reader([&] {
+        for (; !ends; read++) {
+            wchar_t* text = nullptr;
+            EXPECT_EQ(bag->GetItemReferenceProperty(L"next", &text), 0);
+            TakeWideStr(text);
+        }
+    });
+    while (read < 10) ThSleep(1);
+    for (const int32_t enough = read + 1000; read < enough;) {
+        for (const char* const path : {"Other.vi", "/away/Other.vi"}) main->SetURL(PathRef(path, PathRefFormatUnix()));
+        project->GetDocument()->CreateItem("VI", "Gone.vi");
+    }
+    ends = true;
+    reader.join();
+    project->EndCreation();
+    PumpThrice();
+}
+
 TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
