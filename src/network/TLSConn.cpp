@@ -94,11 +94,16 @@ MgErr DecodeVerifyResult(long result, bool verify) {
         case 21:
         case 23:
         case 24:
+        case 66:  // the key of an old device is too short, or that of its authority
+        case 67:
+        case 79:  // what 24 meant before OpenSSL 3
             return verify ? MgErr{kErrTLSUntrusted} : MgErr{kErrNone};
         case 62:
         case 63:
         case 64:
             return kErrTLSWrongHost;
+        case 68:
+            return kErrTLSWeakDigest;
         default:
             return kErrTLSUntrusted;
     }

@@ -66,6 +66,43 @@ TEST_F(TLSThreadTest, OnlyTheRightPeerIsTalkedTo) {
     }
 }
 
+// Instruments keep the certificates that they were made with: keys of 1024 bits, and signatures with SHA-1.
+TEST_F(TLSThreadTest, DevicesWithOldCertificatesPassUnlessTheCallerChecksThem) {
+    const std::string in = "cd " + identity.folder.Path().string() + " && ";
+    ASSERT_EQ(0, std::system((in + "(openssl req -x509 -newkey rsa:1024 -nodes -keyout short.pem -out itself.pem"
+                                   " -subj /CN=old.example && openssl req -new -key key.pem -out request.pem"
+                                   " -subj /CN=old.example && openssl x509 -req -in request.pem -sha1 -CA cert.pem"
+                                   " -CAkey key.pem -CAcreateserial -out sha1.pem) 2>openssl.log")
+                                 .c_str()))
+        << identity.folder.Read("openssl.log");
+    const struct {
+        const char *key, *certificate;
+        bool verify;
+        MgErr expected;
+    } cases[] = {{"short.pem", "itself.pem", false, 0},
+                 {"short.pem", "itself.pem", true, kErrTLSUntrusted},
+                 {"key.pem", "sha1.pem", true, kErrTLSWeakDigest}};
+    const uint32_t trusting = identity.Configuration(false, true);
+    for (const auto& c : cases) {
+        FILE* const device = popen((in + "exec timeout 20 openssl s_server -4 -accept 0 -naccept 1 -www -key " + c.key +
+                                    " -cert " + c.certificate + " -cipher ALL:@SECLEVEL=0 2>&1")
+                                       .c_str(),
+                                   "r");
+        ASSERT_TRUE(device);
+        int port = 0;
+        for (char line[200]; !port && fgets(line, sizeof line, device);) sscanf(line, "ACCEPT 0.0.0.0:%d", &port);
+        const NCAddr remote = At(static_cast<uint16_t>(port));
+        uint32_t client = 0;
+        EXPECT_EQ(0, NCConnectSync(nullptr, &remote, 20000, &client));
+        Ended started;
+        const MgErr start =
+            NCTLSStart(client, trusting, 20000, nullptr, c.verify, Ended::Done, started.Refcon(), nullptr);
+        EXPECT_EQ(c.expected, End(start, &started)) << c.certificate << c.verify;
+        NCClose(client);
+        pclose(device);
+    }
+}
+
 TEST_F(TLSThreadTest, WhatIsRefused) {
     uint32_t client, server, open = 0;
     Connect(&client, &server);
