@@ -53,7 +53,7 @@ static void FindSharedFolder(const PathRef& library, Folders* folders) {
 static MgErr FindFolders(Folders* folders) {
     PathRef application;
     FAppPath(&application);
-    const PathRef library = Configured("libdir", application);
+    const PathRef library = (*folders)[kLibraryFolder] = Configured("libdir", application);
     (*folders)[kUserLibFolder] = Configured(GetConfigTokenName(395), Below(library, "user.lib"));
     (*folders)[kRVIFolder] = Configured(GetConfigTokenName(338), Below(library, "rvi"));
     (*folders)[kExamplesFolder] = Configured(GetConfigTokenName(339), Below(library, "examples"));
@@ -90,4 +90,7 @@ MgErr GetAppFolder(AppFolder folder, Path path) {
     if (!gFolders) return folder == kTempFolder ? FTempDirPath(&path) : MgErr{kErrNotFound};
     const PathRef& found = (*gFolders)[folder];
     return found.IsAPath() ? found.CopyToPath(&path) : MgErr{kErrNotFound};
+}
+MgErr FLibDir(Path path) {
+    return GetAppFolder(kLibraryFolder, path) ? FAppPath(path) : MgErr{kErrNone};
 }

@@ -6,6 +6,7 @@
 enum AppFolder : int32_t {
     kTempFolder,
     kDefaultDataFolder,  // the user's data
+    kLibraryFolder,      // "vi.lib", "menus" and others lie there
     kUserLibFolder,
     kRVIFolder,
     kExamplesFolder,
@@ -15,6 +16,7 @@ enum AppFolder : int32_t {
     kAppFolderCount
 };
 MgErr GetAppFolder(AppFolder folder, Path path);  // kErrNotFound when there is none
+MgErr FLibDir(Path path);                         // the folder of libraries; the application's until the engine starts
 
 MgErr InitDefaultPaths();  // kErrNotFound without a folder for temporary files
 void ForgetDefaultPaths();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "archives/ArchiveReading.h"
+#include "archives/DefaultPaths.h"
 #include "archives/SpecialDirs.h"
 #include "context/LogicalFolders.h"
 #include "mgcore/ConfigCoreTypes.h"
@@ -36,12 +37,12 @@ struct Symbol {
     bool isSearchedFirst;
 };
 constexpr Symbol kSymbols[] = {
-    {"<menus>", FAppPath, "menus", 1, true},
-    {"<vilib>", FAppPath, "vi.lib", 1, true},
-    {"<userlib>", FAppPath, "user.lib", 1, true},
-    {"<instrlib>", FAppPath, "instr.lib", 1, true},
-    {"<helpdir>", FAppPath, "help", 1, true},
-    {"<libdir>", FAppPath, nullptr, 0, true},
+    {"<menus>", FLibDir, "menus", 1, true},
+    {"<vilib>", FLibDir, "vi.lib", 1, true},
+    {"<userlib>", FLibDir, "user.lib", 1, true},
+    {"<instrlib>", FLibDir, "instr.lib", 1, true},
+    {"<helpdir>", FLibDir, "help", 1, true},
+    {"<libdir>", FLibDir, nullptr, 0, true},
     {"<topvi>", Special<kSpecialDirTopVI>, nullptr, 0, false},
     {"<osdatadir>", Special<kSpecialDirUserData>, nullptr, 0, false},
     {"<zdshared>", Special<kSpecialDirShared>, nullptr, 1, false},
@@ -62,10 +63,10 @@ struct Remapping {
 };
 std::vector<Remapping> gRemappings;  // changed only while the engine starts and stops
 
-// Not-a-path when there is none. library: in place of the application's folder.
+// Not-a-path when there is none. library: in place of the engine's folder of libraries.
 PathRef FolderOf(const Symbol& symbol, const PathRef* library = nullptr) {
     PathRef folder(PathRef::kAbsolute);
-    if (library && symbol.folder == FAppPath)
+    if (library && symbol.folder == FLibDir)
         folder = *library;
     else if (symbol.folder(&folder))
         return PathRef();

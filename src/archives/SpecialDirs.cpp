@@ -64,14 +64,14 @@ static constexpr struct {
     MgErr (*folder)(Path path);
     const char* below;  // a folder in it, or null
 } kFolders[] = {
-    {0, FAppPath, "menus"},
-    {kSpecialDirVILib, FAppPath, "vi.lib"},
-    {3, FAppPath, "help"},
-    {kSpecialDirProject, FAppPath, "project"},
-    {5, FAppPath, nullptr},
+    {0, FLibDir, "menus"},
+    {kSpecialDirVILib, FLibDir, "vi.lib"},
+    {3, FLibDir, "help"},
+    {kSpecialDirProject, FLibDir, "project"},
+    {5, FLibDir, nullptr},
     {kSpecialDirTopVI, TopVI, nullptr},
-    {7, FAppPath, "instr.lib"},
-    {kSpecialDirUserLib, FAppPath, "user.lib"},
+    {7, FLibDir, "instr.lib"},
+    {kSpecialDirUserLib, FLibDir, "user.lib"},
     {9, InstrumentDrivers, "linux"},
     {10, InstrumentDrivers, "glinux"},
     {14, NotAvailable, nullptr},
@@ -84,7 +84,7 @@ static constexpr struct {
     {22, NotAvailable, nullptr},
     {23, OnlyC, nullptr},
     {24, OnlyC, nullptr},
-    {25, FAppPath, nullptr},
+    {25, FLibDir, nullptr},
     {kSpecialDirShared, Recorded<kSecondSharedFolder>, nullptr},
     {27, Temporary, nullptr},
     {28, NotAvailable, nullptr},  // execution targets keep none yet

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 
+#include "archives/DefaultPaths.h"
 #include "archives/PseudoPaths.h"
 #include "context/AddOns.h"
 #include "context/TargetFolders.h"
@@ -73,7 +74,7 @@ MgErr TargetClassConfiguration::GetChainSpecialDirPaths(int32_t selector, std::v
 
 PathRef GetApplicationLibrary() {
     PathRef path(PathRef::kAbsolute);
-    return FAppPath(&path) ? PathRef() : path;
+    return FLibDir(&path) ? PathRef() : path;
 }
 
 // Finds the libraries of a class: those in its setting, or else a folder beside the application's library.

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "archives/ArchiveReading.h"
+#include "archives/DefaultPaths.h"
 #include "archives/PseudoPaths.h"
 #include "archives/QXFileContainer.h"
 #include "context/AppState.h"
@@ -107,15 +108,15 @@ void RegisterDocuments() {
     static_cast<void>(handlers);
 }
 
-// Completes a path that the user has given: in the working folder, or else in the application's. When the file is in
-// neither, the working folder is meant.
+// Completes a path that the user has given: in the working folder, or else in that of the libraries. When the file is
+// in neither, the working folder is meant.
 PathRef WithFolder(const PathRef& path) {
     PathRef meant;
     std::error_code failed;
     const std::string working = std::filesystem::current_path(failed);
     if (!failed) meant = PathRef(working, PathRefFormatUnix()).Append(path);
     AutoPath folder(PathRef(PathRef::kAbsolute));
-    if (Exists(meant) || FAppPath(folder)) return meant;
+    if (Exists(meant) || FLibDir(folder)) return meant;
     const PathRef beside = PathRef(folder.Get()).Append(path);
     return Exists(beside) || !meant.IsAPath() ? beside : meant;
 }

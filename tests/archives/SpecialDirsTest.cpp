@@ -10,6 +10,7 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
+#include "context/TargetClass.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -98,6 +99,25 @@ TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment
     unsetenv("ZD_SHARED_PATH");
     unsetenv("ZDERRORSDIR");
     unsetenv("TMP");
+}
+
+// An engine in a host has its libraries elsewhere than beside the program.
+TEST(SpecialDirsTest, LibrariesLieWhereASettingSays) {
+    const TempFolder folder;
+    std::filesystem::create_directories(folder / "lab");
+    folder.Write("test.conf", "libdir=" + (folder / "lab") + "\n");
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, (folder / "test.conf").c_str()));
+    const std::pair<int32_t, const char*> cases[] = {{0, "/menus"},    {1, "/vi.lib"}, {3, "/help"},
+                                                     {4, "/project"},  {5, ""},        {7, "/instr.lib"},
+                                                     {8, "/user.lib"}, {25, ""}};
+    for (const auto& [selector, below] : cases) EXPECT_EQ(folder / "lab" + below, Special(selector)) << selector;
+    PathRef path("/<vilib>/a.vi", PathRefFormatUnix());
+    EXPECT_TRUE(PseudoPathToPath(&path, nullptr));
+    EXPECT_EQ(folder / "lab/vi.lib/a.vi", path.ToString());
+    EXPECT_TRUE(PathToPseudoOrRelPath(&path, nullptr, 1, nullptr));
+    EXPECT_EQ("/<vilib>/a.vi", path.ToString());
+    EXPECT_EQ(folder / "lab", GetApplicationLibrary().ToString());
+    StopEngineCore();
 }
 
 TEST(SpecialDirsTest, DialogsOfTheEngineAreFoundInEachLanguage) {
