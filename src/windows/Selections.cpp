@@ -338,6 +338,7 @@ bool ContinueTransfer(const XEvent& event) {
     return true;
 }
 void WHandleSelectionClear(unsigned long selection) {
+    if (XGetSelectionOwner(gDisplay, selection) == gWM.topLevel) return;  // something was copied here again since
     gOffers[selection == XA_PRIMARY ? kPrimarySelection : kClipboardSelection].isOwned = false;
 }
 

@@ -357,6 +357,19 @@ TEST_F(SelectionsThreadTest, LearnsThatAnotherProgramHasTheClipboardNow) {
     EXPECT_EQ("theirs", LStrHandleToStdString(m_text));
 }
 
+// A clipboard manager takes over each text, and a program copies the next one before it hears of that.
+TEST_F(SelectionsThreadTest, KeepsWhatWasCopiedAfterAnotherProgramHadTheClipboard) {
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    Client client;
+    client.Own("CLIPBOARD");
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    Pump();
+    EXPECT_TRUE(OwnsClipboard());
+    client.Own("CLIPBOARD");
+    Pump();
+    EXPECT_FALSE(OwnsClipboard());
+}
+
 TEST_F(SelectionsThreadTest, FuzzedTextsOfOtherProgramsDoNoHarm) {
     constexpr std::string_view kPieces[] = {
         "a", "\r\n", "\r", "\n", "\0", "\xC3\xA9", "\xC3", "\xED\xA0\x80", "\xF7\xBF\xBF\xBF", "\xFE", "\xE4\xB8\xAD"};
