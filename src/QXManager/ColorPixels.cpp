@@ -112,7 +112,18 @@ unsigned long DGetColormap() {
     return gOwnColors ? gOwnColors : DefaultColormap(gDisplay, DefaultScreen(gDisplay));
 }
 
+static Visual* gVisual;
+void* DGetVisual() {
+    return gVisual;
+}
+
 void DInitColormap() {
+    XVisualInfo wanted = {};
+    wanted.visualid = gVisualFormat.id;
+    int count = 0;
+    XVisualInfo* const found = XGetVisualInfo(gDisplay, VisualIDMask, &wanted, &count);
+    gVisual = found ? found->visual : DefaultVisual(gDisplay, DefaultScreen(gDisplay));
+    if (found) XFree(found);
     gOwnColors = 0;
     gDisplayColors.depth = gVisualFormat.depth;
     gDisplayColors.mono = gVisualFormat.depth < 8;

@@ -4,6 +4,7 @@
 
 void DInitColormap();          // call it when the display has been opened
 unsigned long DGetColormap();  // the colour map for windows with the display's usual pixels
+void* DGetVisual();            // the Visual of the X library that has the form of the display's pixels
 // The pixel of a colour on the current port, or on the display when there is no port. In pixmaps of one bit, a set bit
 // is a dark pixel.
 unsigned long DColorToXColor(uint32_t color);

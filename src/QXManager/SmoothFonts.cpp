@@ -8,6 +8,7 @@
 #include <memory>
 #include <set>
 
+#include "QXManager/ColorPixels.h"
 #include "QXManager/Pens.h"
 #include "QXManager/support.h"
 #include "mgcore/StringUtils.h"
@@ -201,7 +202,7 @@ int32_t SmoothTextWidth(SmoothFont& font, const std::string& text) {
 }
 
 void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std::string& text, TextTurn turn) {
-    Visual* visual = DefaultVisual(gDisplay, DefaultScreen(gDisplay));
+    Visual* const visual = static_cast<Visual*>(DGetVisual());
     const Colormap colors = DefaultColormap(gDisplay, DefaultScreen(gDisplay));
     XftDraw* draw = gXft->XftDrawCreate(gDisplay, gPort.drawable, visual, colors);
     if (!draw) return;

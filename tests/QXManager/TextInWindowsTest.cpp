@@ -1,3 +1,5 @@
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "QXManager/Fonts.h"
@@ -5,6 +7,7 @@
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
 #include "TempFolder.h"
+#include "mgcore/CommandLine.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
@@ -135,6 +138,40 @@ TEST_F(CaretBlinkThreadTest, TheCaretBlinks) {
     WRestore(&save);
     const uint32_t shown = PixelAt(m_window, 12, 40);
     EXPECT_EQ(0xFFFFFFu, shown);
+}
+
+// The command line may choose another form of pixels than the display's own.
+struct ChosenVisualTest : TextInWindowsTest {
+    void SetUp() override {
+        // Servers with several screens have no such pixels. This one ends with its last client.
+        m_server = popen("exec Xvfb -terminate -displayfd 1 -screen 0 320x240x24 -nolisten tcp 2>/dev/null", "r");
+        char number[20] = "";
+        ASSERT_TRUE(m_server && fgets(number, sizeof number, m_server));
+        std::string name = ":" + std::to_string(atoi(number));
+        m_other = XOpenDisplay(name.c_str());
+        ASSERT_TRUE(m_other);
+        XVisualInfo deep = {};
+        ASSERT_TRUE(XMatchVisualInfo(m_other, DefaultScreen(m_other), 32, TrueColor, &deep));
+        std::string id = std::to_string(deep.visualid);
+        char app[] = "app", display[] = "-display", visual[] = "-visual";
+        char* words[] = {app, display, name.data(), visual, id.data(), nullptr};
+        SetCommandLine(5, words);
+        TextInWindowsTest::SetUp();
+    }
+    void TearDown() override {
+        TextInWindowsTest::TearDown();
+        ClearCommandLine();
+        XCloseDisplay(m_other);
+        pclose(m_server);
+    }
+    FILE* m_server = nullptr;
+    Display* m_other = nullptr;
+};
+TEST_F(ChosenVisualTest, TextsShow) {
+    ASSERT_EQ(32, gVisualFormat.depth);
+    int dark = 0;
+    for (int x = 11; x < 60; x++) dark += (PixelAt(m_window, x, 18) & 0xFF) < 0x80;
+    EXPECT_LT(3, dark);
 }
 
 TEST_F(TextInWindowsTest, ScaledFontsAreTheLargestThatFit) {
