@@ -131,6 +131,7 @@ void* SnapshotAcquire(const char* viName, const uint32_t* format, const uint32_t
         wanted->viName = viName;
         wanted->format = its(format, settings->makesJpegs ? kJPEG : kPNG);
         wanted->depth = its(depth, settings->colorDepth);
+        if (wanted->depth == 16 || wanted->depth == 32) wanted->depth = 24;  // pages show them alike
         wanted->quality = std::min(its(jpegQuality, settings->jpegQuality), 100u);
         wanted->compression = its(pngCompression, settings->pngCompression);
         wanted->isWhole = its(wholePanel, settings->showsWholePanels);

@@ -733,6 +733,11 @@ TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {
     EXPECT_EQ("\xFF\xD8", bytes(others[0]).substr(0, 2));
     void* const again = get("loop.vi", kPNG);
     EXPECT_EQ(first, again);
+    for (const uint32_t depth : {16u, 32u}) {
+        void* const deep = get("loop.vi", kPNG, &depth);
+        EXPECT_EQ(bytes(first), bytes(deep)) << "as with 24";
+        SnapshotRelease(deep);
+    }
 
     WebServerSettings settings;
     settings.viTexts = {"+*", "-" + (folder / "loop.vi")};
