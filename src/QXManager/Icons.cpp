@@ -72,6 +72,7 @@ MgErr ICreateIconFamily(int32_t* image) {
 
 void ComputeIconMask(const uint8_t* icon1, const uint8_t* icon4, const uint8_t* icon8, uint8_t* mask) {
     Rows background, reached = {};
+    if (icon8) icon4 = nullptr;  // authors of icons often leave the one of 16 colors as it was
     ReadRows(icon1, background);
     for (int v = 0; v < 32; v++) {
         background[v] = ~background[v];

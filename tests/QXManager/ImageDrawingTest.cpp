@@ -58,10 +58,11 @@ TEST_F(ImageDrawingTest, MasksAndClipsLimitWhatIsDrawn) {
 
 TEST_F(ImageDrawingTest, FamiliesShowTheirBestIconWhereTheirMaskIs) {
     const int32_t icon1 = Icon(kIcon1, {{1, 1, 1}, {1, 0, 1}, {1, 1, 1}});
+    const int32_t icon4 = Icon(kIcon4, {{5, 5, 5, 5}, {5, 5, 5, 5}});  // the old drawing, of 16 colors
     const int32_t icon8 = Icon(kIcon8, {{255, 255, 255}, {255, 0, 255}, {255, 255, 255}});
     int32_t family;
     ASSERT_EQ(kErrNone, ICreateIconFamily(&family));
-    ASSERT_EQ(kErrNone, ISetIconFamily(family, icon1, 0, icon8));
+    ASSERT_EQ(kErrNone, ISetIconFamily(family, icon1, icon4, icon8));
     Paint({0, 0, 40, 40}, 0xFF0000);
     const Rect to = {0, 0, 32, 32};
     IDraw(family, nullptr, &to, kPlain, kPlain);
