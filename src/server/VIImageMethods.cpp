@@ -1,4 +1,7 @@
 // Pictures of VIs as data for programs.
+#include "QXManager/Images.h"
+#include "QXManager/Port.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
 #include "panel/VIPrinting.h"
@@ -80,10 +83,19 @@ MgErr GetIcons(VIRef& ref, MethodRequest& request) {
     if (!WStartUserInterface()) return kErrNotSupported;
     const int32_t icon = GetVIIcon(*ref.VI());
     if (!icon) return kErrNoMemory;
+    const int32_t mask = IGetImageField(icon, kIconMask);  // 0: the icon covers all of its square
     for (int32_t i = 0; i < 3; i++) {
         if (!given.Has(i + 1) || !IsImageDataType(given.Value(i + 1).type)) continue;
         ImageData made = {};
-        const MgErr err = IImageToImageData(icon, kDepths[i], &made);
+        MgErr err = IImageToImageData(icon, kDepths[i], &made);
+        if (!err && mask) {
+            int32_t kind = kIconMask;
+            made.mask = DSNewHClr(sizeof(uint32_t));
+            if (made.mask)
+                IGetIconData(mask, &kind, made.mask, false);
+            else
+                err = kErrNoMemory;
+        }
         if (!err) std::swap(*static_cast<ImageData*>(given.Data(i + 1)), made);
         IDisposeImageData(&made);
         if (err) return err;

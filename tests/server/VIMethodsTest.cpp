@@ -2,7 +2,10 @@
 #include "server/VIMethods.h"
 
 #include "IO/NameProvider.h"
+#include "QXManager/Images.h"
+#include "QXManager/Port.h"
 #include "TempFolder.h"
+#include "XServer.h"
 #include "context/Bindings.h"
 #include "context/ContextConfig.h"
 #include "context/ContextParts.h"
@@ -28,6 +31,8 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/ObjectTags.h"
 #include "vi/VIKinds.h"
+#include "windows/WindowManager.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -373,6 +378,43 @@ TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {
     EXPECT_EQ(1028, access(547, GetUInt32TDR(), &number, true)) << "editors read it only";
     EXPECT_EQ(53, access(707, GetUInt32TDR(), &number, true));
     EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+// Programs draw them on grounds of any color.
+TEST_F(VIMethodsThreadTest, IconsHaveTheirMask) {
+    constexpr uint32_t kIcons = 1057;
+    ASSERT_TRUE(StartXServer());
+    ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+    ASSERT_TRUE(WStartUserInterface());
+    CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
+    const uint32_t refnum = Open(twice, 0);
+    const TDImpPtr bytes = MakeArrayTD(1, GetUInt8TDR()), side = GetInt16TDR();
+    const TDImpPtr type =
+        (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << bytes << bytes << MakeArrayTD(1, GetUInt32TDR())
+                         << (MakeClusterTD() << side << side << side << side).Canonical())
+            .Canonical();
+    for (const bool hasFamily : {false, true}) {
+        int32_t& icon = twice.vi.Settings().icon;
+        int32_t black = 0;
+        UHandle const bits = DSNewHClr(128);
+        **bits = 0xC0;  // two black pixels, the only ones that show
+        ASSERT_EQ(0, ICreateDataImage(kIcon1, bits, &black));
+        ASSERT_EQ(0, hasFamily ? ICreateIconFamily(&icon) : 0);
+        ASSERT_EQ(0, hasFamily ? ISetIconFamily(icon, black, 0, 0) : 0);
+        if (!hasFamily) icon = black;
+        QXLocalValue images[] = {QXLocalValue(type), QXLocalValue(type), QXLocalValue(type)};
+        std::vector<Parameter> given(1);
+        for (const QXLocalValue& image : images) given.push_back({image.type, image.data});
+        EXPECT_EQ(0, Do(refnum, kIcons, given));
+        for (const QXLocalValue& image : images) {
+            const QXDataPtr mask = image.Element(3);
+            ASSERT_EQ(hasFamily ? 128 : 0, mask.ArrayElementCount());
+            EXPECT_EQ(hasFamily ? 0xC0 : 0, hasFamily ? mask.Element(0).GetInt32() : 0);
+        }
+        icon = 0;
+    }
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    GetWindowManagerService()->Release();
 }
 
 TEST_F(VIMethodsThreadTest, MethodsOfInterfacesHaveASignature) {
