@@ -233,7 +233,7 @@ public:
     // Each element belongs to the first remaining object that it fits.
     void Objects(const StringsElement& content, std::vector<BasicObject*>& objects) {
         for (const StringsElement& one : content.children) {
-            if (one.tag == "GROUPER" || one.tag == "PAGE" || one.tag == "CONTENT") {
+            if (one.tag == "GROUPER" || one.tag == "PARTS" || one.tag == "PAGE" || one.tag == "CONTENT") {
                 Objects(one, objects);
             } else if (one.tag == "CONTROL") {
                 const auto found = FindControl(one, objects);
@@ -317,6 +317,7 @@ private:
     void Part(const StringsElement& element, BasicObject* owner);
     void Menu(const StringsElement& element, Annex* annex);
     void Control(const StringsElement& element, BasicObject* control);
+    void Contained(const StringsElement& content, BasicObject* control);
     void Default(const StringsElement& element, BasicObject* control);
     bool Value(const StringsElement& element, QXDataPtr value);
     bool Collection(const StringsElement& element, const QXDataPtr& value);
@@ -456,8 +457,8 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
     if (!isType && int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
     const StringsElement* const style = element.Child("FONT");
     bool changed = style && label->textRec && Keeping(label, TextOf, SetTextOf, [&] {
-        RunFont().Apply(*style, label->textRec, 0, (*TGetText(label->textRec))->cnt);
-    });
+                       RunFont().Apply(*style, label->textRec, 0, (*TGetText(label->textRec))->cnt);
+                   });
     const auto textsOf = [](const BasicObject* its) {
         const auto* const items = static_cast<const MultiLabel*>(its);
         std::vector<std::string> texts;
@@ -545,6 +546,19 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
     hasChanged = true;
 }
 
+// The element of an array, or the control that a reference shows. It may be a part of them.
+void Import::Contained(const StringsElement& content, BasicObject* control) {
+    BasicObject* const inside = control->ContainedControl();
+    const StringsElement* const part = content.Child("PART");
+    std::vector<BasicObject*> objects = {inside};
+    Objects(part ? *part : content, objects);
+    if (!ObjIsKindOf(control, kArrayClass)) return;
+    auto* const array = static_cast<IndexArray*>(control);
+    const Point before = array->CellSize();
+    inside->Size(nullptr, kCaptionPart);  // which may have grown
+    const Point now = array->CellSize();
+    if (now.v != before.v || now.h != before.h) ArraySizeContentToElement(array);
+}
 void Import::Control(const StringsElement& element, BasicObject* control) {
     for (const StringsElement& one : element.children) {
         if (one.tag == "DESC") {
@@ -560,6 +574,8 @@ void Import::Control(const StringsElement& element, BasicObject* control) {
             Private(one, control);
         } else if (one.tag == "STRINGS") {
             Private(element, control);
+        } else if (one.tag == "CONTENT" && control->ContainedControl()) {
+            Contained(one, control);
         } else if (one.tag == "CONTENT" && ObjIsKindOf(control, kClusterClass)) {
             const auto* const cluster = static_cast<const StdCluster*>(control);
             std::vector<BasicObject*> members;

@@ -8,6 +8,7 @@
 #include "actions/PanelClick.h"
 #include "actions/Requests.h"
 #include "actions/RunningPanel.h"
+#include "controls/ArrayOnPanel.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Annex.h"
@@ -179,6 +180,28 @@ TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
     std::string text;
     EXPECT_EQ(0, value.Element(1).GetString(&text));
     EXPECT_EQ("Text", text);
+}
+// An array's cells become as large as their texts need.
+TEST_F(PanelStringsThreadTest, ElementsOfArraysAndMembersOfGroupsHaveTexts) {
+    auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass);
+    const Label* const grouped = AddText(group, 0, {150, 10, 170, 90});
+    IndexArray* const array = AddNumberArray(panel, 1, 3, 1);
+    auto* const element = static_cast<StdNumeric*>(array->element);
+    Label* const caption = AddText(element, kCaptionPart, {11, 51, 25, 85}, kUnwrapped);
+    caption->objFlags |= kFitsWidth;
+    const std::string label = "<LABEL><STEXT>A long caption</STEXT></LABEL>",
+                      number = "<CONTROL ID=" + std::to_string(kNumericClass) +
+                               " name=\"\"><PARTS><PART ID=" + std::to_string(kCaptionPart) + ">" + label +
+                               "</PART></PARTS></CONTROL>";
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><GROUPER><PARTS>" + label +
+                             "</PARTS></GROUPER><CONTROL ID=" + std::to_string(kArrayClass) + " name=\"\"><CONTENT>" +
+                             number + "</CONTENT></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ("A long caption", LStrHandleToStdString(grouped->GetText()));
+    EXPECT_EQ("A long caption", LStrHandleToStdString(caption->GetText()));
+    EXPECT_GE(array->CellSize().h, RectWidth(&caption->bounds));
+    const Part* const content = FindPart(array, kContentPart);
+    EXPECT_EQ(array->CellSize().h, RectWidth(&content->bounds));
 }
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
