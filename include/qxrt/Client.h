@@ -47,7 +47,8 @@ QX_EXPORT MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void*
 QX_EXPORT MgErr WaitQXClientReady(QXClientRef client);
 
 /* Releases a client, after which it must not be used. When it was the last one, the engine ends 10 ms later, or at
- * once, and aborts the VIs that still run: their calls answer 1039. */
+ * once. VIs with a case for the end of the application have 5 seconds for it; then those that still run are aborted:
+ * their calls answer 1039. */
 QX_EXPORT MgErr UninitQXClient(QXClientRef client);
 QX_EXPORT MgErr UninitQXClientNoDelay(QXClientRef client);
 /* Waits until the engine has ended, for 10 seconds at least, and answers whether it has. */

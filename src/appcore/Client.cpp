@@ -23,6 +23,7 @@
 #include "appcore/LibraryClient.h"
 #include "appcore/Main.h"
 #include "context/UserProcTimer.h"
+#include "editor/Quit.h"
 #include "execsys/EContext.h"
 #include "hosts/Above.h"
 #include "hosts/HostBridge.h"
@@ -134,6 +135,11 @@ const int gAtFork = pthread_atfork([] { gMutex.lock(); }, [] { gMutex.unlock(); 
                                        gMutex.unlock();
                                    });
 
+// Programs are told of the end, unless it has begun already.
+void EndForHosts() {
+    if (!IsQuitRequested()) QuitMainLoop(kHostHasGone);
+}
+
 // Ends the engine when the last client has gone, and no other has come since.
 void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
     {
@@ -142,7 +148,7 @@ void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
         if (gClientsInUse) return void(PostUserProcAfterDelay(10, EndUnused, ending));
         gLife = Life::kEnding;
     }
-    WQuit();
+    EndForHosts();
 }
 
 // A process that ends waits for the engine: programs must not outlive its static objects. Functions for the end are
@@ -157,7 +163,7 @@ void EndWithProcess() {
     gKeepsHandlesAtEnd = gHostHasEnded = true;
     if (gLife == Life::kRuns) {
         gLife = Life::kEnding;
-        WQuit();
+        EndForHosts();
     }
     constexpr std::chrono::milliseconds kForHostsFunction(1000);
     const auto hasEnded = [] { return gLife == Life::kAbsent; };

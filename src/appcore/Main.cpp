@@ -248,8 +248,9 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
+        constexpr uint32_t kMostMsForHosts = 5000, kMostMsAlone = 60000;  // hosts wait for 10 s
         const MgErr end = RunMainLoop();  // 1 when the connection to the display is lost
-        if (end) EndProgramsOfLostDisplay();
+        if (end) EndProgramsWithin(end == kHostHasGone ? kMostMsForHosts : kMostMsAlone);
         gState = EngineState::kEnding;
         EndClients();
         DeliverWhatIsPosted();
@@ -257,7 +258,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         SaveRecentFolders();
         err = TakeDocumentError();
         if (!err) err = std::exchange(gOwnError, kErrNone);
-        if (!err) err = end;
+        if (!err && end != kHostHasGone) err = end;
         SetEndsWithLastPanel(false);
         gOwnImage.reset();
         RemoveAppEvents();

@@ -157,11 +157,10 @@ void QuitApplication(bool asks, bool force, bool keep) {
 }
 
 // The main loop runs until the programs have handled the event. After a while it ends all the same, as a program may
-// wait for its user, whose display is gone.
-void EndProgramsOfLostDisplay() {
-    constexpr uint32_t kMostMsAlone = 60000;
+// wait for its user, who is gone.
+void EndProgramsWithin(uint32_t mostMs) {
     const auto giveUp = [](uint64_t, uint64_t, uint64_t, uint64_t) { WQuit(); };
-    if (TellPrograms(false) && !PostUserProcAfterDelay(kMostMsAlone, giveUp, 0)) RunMainLoop();
+    if (TellPrograms(false) && !PostUserProcAfterDelay(mostMs, giveUp, 0)) RunMainLoop();
     StopPrograms();
 }
 

@@ -12,13 +12,15 @@ void HandleQuitRequest();  // as if the user had chosen it in a menu
 // event.
 void QuitApplication(bool asks, bool force, bool keep = false);
 
-// Call it after the main loop has ended because the display was lost: programs may still save their data.
-void EndProgramsOfLostDisplay();
+// The main loop ends with this code when no host needs the engine any more; with 1 when the display is lost.
+constexpr int32_t kHostHasGone = 2;
+// Call it after the main loop has ended with such a code: programs may still save their data.
+void EndProgramsWithin(uint32_t mostMs);
 
 // Call it when a program without a panel has ended, or can't run. When no panel is left, an application that runs by
 // itself ends, unless a program runs or other machines may call one. Any thread.
 void NotifyHiddenProgramEnded();
 bool IsOpenToOtherMachines(uint64_t context);  // other machines may call programs of the context
-void SetEndsWithLastPanel(bool on);  // from now on the application ends when it isn't needed any more
+void SetEndsWithLastPanel(bool on);            // from now on the application ends when it isn't needed any more
 // The panel only helps others, and closes when no others are left. For the UI thread.
 void LetPanelGoWithOthers(VirtualInstrument& vi);

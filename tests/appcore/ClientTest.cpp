@@ -10,14 +10,18 @@
 #include "controls/DataClipboard.h"
 #include "data/IXMLData.h"
 #include "data/XMLDataWriter.h"
+#include "events/EventRecords.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "project/Project.h"
+#include "qxrt/Hosts.h"
+#include "qxrt/Main.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
+#include "saveload/SavedVI.h"
 #include "server/MethodCalls.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -52,6 +56,46 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         StopEngineCore();
         EXPECT_EQ(nullptr, MGApp());
     }
+}
+
+// A program that waits for the end of the application, to save its data.
+static int64_t SavesItsData(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    static uint32_t news;
+    if (!news) {
+        if (AllocEventQueue(0, &news)) exit(100);
+        const EventRegistration ofEnd{news, InterfaceEvent(EventSource{}, kAppInstanceCloseEvent), true};
+        if (ChangeEventRegistrations({&ofEnd, 1})) exit(100);
+        fputs("Waits. ", stderr);
+    }
+    if (!FindEventQueue(news)->Look(true).data) return element->rAction ? kEndOfDiagram : -kDiagram;
+    fputs("Saved.", stderr);
+    FindEventQueue(news)->Done();
+    return kEndOfDiagram;
+}
+[[noreturn]] static void UseAndLeave(bool releases) {
+    const TempFolder folder;
+    if (StartEngineCore(0, nullptr, nullptr)) exit(101);
+    SaveVI<SavesItsData>(folder, "saves.vi", 1, nullptr, 0, true);
+    StopEngineCore();
+    const QXHostFunctions& qx = *GetCInterfaceFunctionTable();
+    QXClientRef client = nullptr;
+    uint32_t vi = 0;
+    uint8_t waits = 0;
+    void* run[] = {nullptr, &waits};
+    if (qx.InitQXClient(&client, kGenericClient, nullptr) ||
+        qx.OpenVIRef(0, (folder / "saves.vi").c_str(), 0, 0, &vi, nullptr, nullptr, nullptr) ||
+        qx.InvokeVIMethod(vi, kQXRunVI, 2, run, nullptr))
+        exit(102);
+    const auto isRegistered = [] { return IsEventRegistered(EventSource{}, kAppInstanceCloseEvent) ? 1 : 0; };
+    while (!CallOnUIThread(isRegistered)) ThSleep(1);
+    if (releases) exit(UninitQXClient(client) || !WaitQXShuttingDown(0) ? 103 : 0);
+    exit(0);
+}
+TEST(ClientTest, ProgramsSaveTheirDataBeforeTheEngineEndsWithItsHost) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const bool releases : {true, false})
+        EXPECT_EXIT(UseAndLeave(releases), testing::ExitedWithCode(0), "Waits. Saved.") << releases;
 }
 
 TEST(ClientThreadTest, TheLastClientEndsTheEngine) {
