@@ -24,6 +24,8 @@
 #include "debugger/LoadTraceLog.h"
 #include "dialogs/DialogService.h"
 #include "editor/InitMenus.h"
+#include "editor/Quit.h"
+#include "editor/RecentFiles.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -176,6 +178,8 @@ void StopEngineCore() {
     CloseVIObjCache();
     FreeSpareCodeMemory();
     ForgetDefaultPaths();
+    ForgetRecentFiles();
+    ForgetQuitNotifications();
     DisposeExtensionLists();  // frees their memory, although a host may go on using paths
     CloseAppResFile();
     StopSupportServices();

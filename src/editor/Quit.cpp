@@ -190,6 +190,13 @@ MgErr InstallQuitNotification(uint32_t occurrence, uint32_t add, uint32_t* refus
     });
 }
 
+void ForgetQuitNotifications() {
+    const std::lock_guard hold(gNotifications.mutex);
+    gNotifications.told.clear();
+    gNotifications.refused = 0;
+    gWasAsked = false;
+}
+
 // The end of an application that isn't needed any more.
 
 namespace {

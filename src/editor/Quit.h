@@ -17,6 +17,8 @@ constexpr int32_t kHostHasGone = 2;
 // Call it after the main loop has ended with such a code: programs may still save their data.
 void EndProgramsWithin(uint32_t mostMs);
 
+void ForgetQuitNotifications();  // when the engine ends: programs may have left some
+
 // Call it when a program without a panel has ended, or can't run. When no panel is left, an application that runs by
 // itself ends, unless a program runs or other machines may call one. Any thread.
 void NotifyHiddenProgramEnded();

@@ -1,6 +1,7 @@
 #include "editor/RecentFiles.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "dialogs/Alerts.h"
 #include "editor/Documents.h"
@@ -29,11 +30,10 @@ struct Lists {
 std::string Key(int32_t token) {
     return GetConfigTokenName(token);
 }
+Lists* gLists;  // null until the settings are read
 Lists& All() {
-    static Lists& all = *new Lists;
-    static bool isLoaded = false;
-    if (isLoaded) return all;
-    isLoaded = true;
+    if (gLists) return *gLists;
+    Lists& all = *(gLists = new Lists);
     CfgGetDefault(FourCC("Bool"), Key(kFullPathsToken).c_str(), &all.fullPaths);
     CfgGetDefault(FourCC("I32 "), Key(kMaxToken).c_str(), &all.maxLength);
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
@@ -166,4 +166,7 @@ MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context) {
     }
     RecentFilesHaveChanged();
     return kErrNone;
+}
+void ForgetRecentFiles() {
+    delete std::exchange(gLists, nullptr);
 }

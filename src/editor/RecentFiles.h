@@ -37,3 +37,4 @@ void UpdateRecentFileMenus();
 // index: the place in the list, which is the position in its menu less one. Error kErrBadArg: there is no such entry.
 // When the file is gone, the user is told, and the entry removed.
 MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context);
+void ForgetRecentFiles();  // when the engine ends: the next start may have other settings

@@ -10,6 +10,7 @@
 #include "controls/DataClipboard.h"
 #include "data/IXMLData.h"
 #include "data/XMLDataWriter.h"
+#include "editor/RecentFiles.h"
 #include "events/EventRecords.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/CPUInformation.h"
@@ -96,6 +97,20 @@ TEST(ClientTest, ProgramsSaveTheirDataBeforeTheEngineEndsWithItsHost) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     for (const bool releases : {true, false})
         EXPECT_EXIT(UseAndLeave(releases), testing::ExitedWithCode(0), "Waits. Saved.") << releases;
+}
+
+// The next host may have other settings, and no program is left that wants to be told of the end.
+TEST(ClientTest, TheNextStartKnowsNothingOfTheLast) {
+    const TempFolder folder;
+    for (const char* const settings : {"first.conf", "second.conf"}) {
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, (folder / settings).c_str()));
+        RecentFileList& recent = GetRecentFiles(kRecentFiles);
+        EXPECT_TRUE(recent.Paths().empty());
+        recent.Add(PathRef(folder / "a.vi", PathRefFormatUnix()));
+        EXPECT_EQ(kErrGeneric, InstallQuitNotification(1, 0, nullptr)) << "nobody has installed it";
+        EXPECT_EQ(0, InstallQuitNotification(1, 1, nullptr));
+        StopEngineCore();
+    }
 }
 
 TEST(ClientThreadTest, TheLastClientEndsTheEngine) {
