@@ -43,7 +43,9 @@ int32_t gNoWindowImage;
 
 }  // namespace
 
-AnyPort::AnyPort() : m_made(!gPort.image) {
+AnyPort::AnyPort() {
+    StartFonts();
+    m_made = !gPort.image;
     if (!m_made) return;
     gNoWindow.style = kOffscreenStyle;
     gNoWindow.depth = static_cast<int16_t>(gVisualFormat.depth);

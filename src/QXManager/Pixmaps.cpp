@@ -55,6 +55,7 @@ MgErr MakePixmap(const PixmapRecord& contents, unsigned long hostPixmap, uint16_
 
 MgErr ICreatePixmap(WindHandle window, const Rect* bounds, int32_t depth, int32_t* image, int32_t flags) {
     *image = 0;
+    StartFonts();
     const int32_t settled = SettledDepth(depth, window);
     if (settled == 1 && DEmptyRect(bounds)) return kErrCannotDraw;
     constexpr int64_t kMostPixels = int64_t{1} << 27;  // objects in files can have any size

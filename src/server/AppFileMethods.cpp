@@ -27,6 +27,7 @@
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/TagDataTable.h"
+#include "windows/Windows.h"
 
 using Text = AutoDSHandle<LStrHandle>;
 
@@ -205,6 +206,7 @@ static MgErr CheckCompiledFile(const AppCall& call) {
 
 static MgErr GetFileIcon(const AppCall& call) {
     if (!call.given.Has(0)) return kErrNone;
+    if (!WStartUserInterface()) return kErrNotSupported;
     int32_t image = 0;
     const MgErr err = ReadVIIcon(call.given.GetPath(1), &image);
     if (err || !image) return err;

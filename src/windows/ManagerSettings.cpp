@@ -4,6 +4,7 @@
 #include "qxrt/Network.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Windows.h"
+#include "windows/Display.h"
 
 ManagerSettings gManagerSettings;
 
@@ -11,6 +12,7 @@ MgErr GetManagerLong(uint32_t* value, uint32_t selector) {
     constexpr uint32_t kUnknownThread = 2048;
     if (!value) return kErrBadArg;
     ManagerSettings& settings = gManagerSettings;
+    if (selector >= 2 && selector <= 4) StartFonts();  // which has the fonts
     switch (selector) {
         case 2:
             *value = static_cast<uint32_t>(gStandardFonts.application);

@@ -19,6 +19,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Strings.h"
+#include "qxrt/Threads.h"
 #include "windows/Desktop.h"
 #include "windows/Display.h"
 #include "windows/GLContexts.h"
@@ -236,7 +237,7 @@ bool WStartUserInterface() {
     return true;
 }
 void StartFonts() {
-    if (gState == Interface::kReady && IsDisplayNamed()) WStartUserInterface();
+    if (gState == Interface::kReady && IsDisplayNamed() && ThIsStartUpThread()) WStartUserInterface();
 }
 
 IgnoreXErrors::IgnoreXErrors() {

@@ -4,6 +4,7 @@
 #include "QXManager/ImageFiles.h"
 #include "QXManager/Pixels.h"
 #include "TempFolder.h"
+#include "appcore/EngineCore.h"
 #include "mgcore/MemoryManager.h"
 
 namespace {
@@ -225,6 +226,22 @@ TEST_F(ImageDataTest, AnimationsShowTheirFramesInTime) {
     EXPECT_EQ(second, shown(1500));
     EXPECT_EQ(INT32_MAX, IGetCurFrameDelay(image, 9999));
     EXPECT_EQ(second, shown(9999));
+}
+
+// A host saves pictures before any panel has shown.
+TEST(ImageDataOfHostsTest, TheDisplayIsOpenedForTheFirstImage) {
+    ASSERT_TRUE(StartXServer());
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    ASSERT_EQ(nullptr, gDisplay);
+    int32_t icon = 0, pixmap = 0;
+    EXPECT_EQ(kErrNone, ICreateDataImage(kIcon1, DSNewHClr(128), &icon));
+    ImageData data = {};
+    EXPECT_EQ(kErrNone, IImageToImageData(icon, 24, &data));
+    EXPECT_EQ(32, data.right);
+    IDisposeImageData(&data);
+    const Rect bounds = {0, 0, 10, 10};
+    EXPECT_EQ(kErrNone, ICreatePixmap(nullptr, &bounds, 24, &pixmap, 0));
+    StopEngineCore();
 }
 
 }  // namespace
