@@ -2,13 +2,16 @@
 #include "QXManager/TextFitting.h"
 
 #include <algorithm>
+#include <future>
 #include <utility>
 
+#include "QXManager/FontsPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Texts.h"
 #include "qxrt/Threads.h"
 #include "windows/Display.h"
+#include "windows/EventQueue.h"
 
 bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) const {
     Rect r;
@@ -106,9 +109,20 @@ std::string FitPathInto(TextRecord* record, const PathRef& path) {
     return texts.empty() ? std::string() : texts[0];
 }
 
+// Sees to it that there are fonts, since nothing may have been shown yet. Only the UI thread can start them.
+static void AwaitFonts() {
+    if (ThIsStartUpThread() || !IsDisplayNamed() || TIsValidFont(gStandardFonts.application)) return StartFonts();
+    std::promise<void> started;
+    const UserProc start = [](uint64_t waiting, uint64_t, uint64_t, uint64_t) {
+        StartFonts();
+        reinterpret_cast<std::promise<void>*>(waiting)->set_value();
+    };
+    if (!PostUserProcEvent(start, reinterpret_cast<uintptr_t>(&started), 0, 0, 0)) started.get_future().wait();
+}
+
 MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32_t flags, int32_t size[2]) {
     if (!size || kind < 0 || kind > 3 || (!kind && !fontRecord)) return kErrBadArg;
-    if (ThIsStartUpThread()) StartFonts();  // starts the fonts, since nothing may have been shown yet
+    AwaitFonts();
     int32_t font;
     if (kind) {
         const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
@@ -124,6 +138,8 @@ MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32
                           (wanted.underline ? kUnderline : 0) | (wanted.outline ? kOutline : 0);
         font = TNewFont(name, wanted.size, uint16_t(style), wanted.bold ? 700 : 0);
     }
+    constexpr uint8_t kAnyName[] = {1, '0'};
+    if (!TIsValidFont(font)) font = TNewFont(kAnyName, 10, kNotKept, 0);  // without a display sizes are estimated
     const Rect none = {};
     const int32_t length = text ? (*text)->cnt : 0;
     TextRecord* const record = TNew(&none, kUnwrapped, text ? (*text)->str : nullptr, length, font, 0, 0xFFFFFF);

@@ -1,6 +1,14 @@
 #include "QXManager/TextFitting.h"
 
+#include <atomic>
+#include <cstdlib>
+#include <thread>
+
+#include "Texts.h"
+#include "appcore/EngineCore.h"
 #include "mgcore/PathTexts.h"
+#include "qxrt/Texts.h"
+#include "windows/WindowsFixture.h"
 
 TEST(TextFittingTest, PathsLoseTheirMiddle) {
     const struct {
@@ -27,4 +35,30 @@ TEST(TextFittingTest, PathsLoseTheirMiddle) {
         EXPECT_EQ((std::vector<std::string>{"", c.expected}), texts) << c.limit;
         EXPECT_EQ(1, PathRef::Abbreviate({P("/")}, &texts, style, PathRef::CharCountMeasurementStyle(1)));
     }
+}
+
+// Of hosts and programs that show nothing. Where there is no display, sizes are estimated.
+TEST(TextFittingThreadTest, TextsHaveASizeBeforeAnythingShows) {
+    ASSERT_TRUE(StartXServer());
+    const std::string display = getenv("DISPLAY");
+    for (const bool hasDisplay : {true, false}) {
+        hasDisplay ? setenv("DISPLAY", display.c_str(), 1) : unsetenv("DISPLAY");
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        LongText text("Some text");
+        int32_t size[2] = {}, here[2] = {};
+        std::atomic<bool> isMeasured{false};
+        std::thread program([&] {
+            EXPECT_EQ(0, GetTextRect(text.Get(), 1, nullptr, 0, size));
+            isMeasured = true;
+        });
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return isMeasured.load(); }));
+        program.join();
+        EXPECT_LT(5, size[0]);
+        EXPECT_LT(20, size[1]);
+        EXPECT_EQ(hasDisplay, gDisplay != nullptr);
+        EXPECT_EQ(0, GetTextRect(text.Get(), 1, nullptr, 0, here));
+        EXPECT_EQ(size[1], here[1]);
+        StopEngineCore();
+    }
+    setenv("DISPLAY", display.c_str(), 1);
 }
