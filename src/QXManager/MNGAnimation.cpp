@@ -33,26 +33,41 @@ uint32_t NumberAt(const char* bytes) {
     std::memcpy(&number, bytes, sizeof number);
     return __builtin_bswap32(number);
 }
-// Whether a file has nothing but frames that follow each other. No other files are read: the library crashes over
-// damaged ones that keep images, copy them and change them later, which few files do. It also crashes over frames
-// without height or width, and over some whose bytes don't count in 32 bits.
-bool HasOnlyFrames(const std::string& file) {
+struct Chunk {
+    const char* type;  // four letters, and then the data
+    uint32_t length;   // of the data
+
+    bool Is(const char* name) const { return !std::memcmp(type, name, 4); }
+    template <size_t N>
+    bool IsOneOf(const char (&names)[N][5]) const {
+        return std::any_of(names, names + N, [this](const char* name) { return Is(name); });
+    }
+};
+
+// Takes over what the library may read of a file: frames that follow each other. Chunks that it doesn't know, and that
+// needn't be understood, are left out. No other files are read: the library crashes over damaged ones that keep images,
+// copy them and change them later, which few files do. It also crashes over frames without height or width, and over
+// some whose bytes don't count in 32 bits.
+bool TakeFrames(const std::string& file, std::string* frames) {
     static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
                                          "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
                                          "JDAA", "JSEP", "tRNS", "gAMA", "cHRM", "sRGB", "iCCP", "tEXt", "zTXt",
                                          "iTXt", "bKGD", "pHYs", "sBIT", "sPLT", "hIST", "tIME"};
-    constexpr size_t kAround = 12;  // bytes of length, type and checksum
-    for (size_t at = 8; at < file.size();) {
+    constexpr size_t kSignature = 8, kAround = 12;  // kAround: bytes of length, type and checksum
+    frames->assign(file, 0, kSignature);
+    for (size_t at = kSignature; at < file.size();) {
         if (file.size() - at < kAround) return false;
-        const uint32_t length = NumberAt(&file[at]);
-        if (length > file.size() - at - kAround) return false;
-        const char* const type = &file[at + 4];
-        if (std::none_of(std::begin(kKnown), std::end(kKnown),
-                         [type](const char* known) { return !std::memcmp(known, type, 4); }))
-            return false;
-        const bool isFrame = !std::memcmp(type, "IHDR", 4) || !std::memcmp(type, "JHDR", 4);
-        if (isFrame && (length < 8 || !IsSize(NumberAt(type + 4), NumberAt(type + 8)))) return false;
-        at += kAround + length;
+        const Chunk chunk = {&file[at + 4], NumberAt(&file[at])};
+        if (chunk.length > file.size() - at - kAround) return false;
+        const size_t size = kAround + chunk.length;
+        const bool isKnown = chunk.IsOneOf(kKnown), canBeLeftOut = chunk.type[0] & 0x20;
+        if (!isKnown && !canBeLeftOut) return false;
+        if (chunk.Is("IHDR") || chunk.Is("JHDR")) {
+            if (chunk.length < 8) return false;
+            if (!IsSize(NumberAt(chunk.type + 4), NumberAt(chunk.type + 8))) return false;
+        }
+        if (isKnown) frames->append(file, at, size);
+        at += size;
     }
     return true;
 }
@@ -70,7 +85,7 @@ public:
     MNGAnimation& operator=(const MNGAnimation&) = delete;
 
     MgErr Read() {
-        if (!HasOnlyFrames(m_file)) return kErrIO;
+        if (!TakeFrames(m_file, &m_frames)) return kErrIO;
         s_current = this;
         m_mng = mng_initialize(this, Allocate, Free, nullptr);
         if (!m_mng) return kErrCannotDraw;
@@ -80,7 +95,9 @@ public:
                              !mng_setcb_refresh(m_mng, Refresh) && !mng_setcb_processheader(m_mng, Header) &&
                              !mng_setcb_settimer(m_mng, SetTimer);
         if (!isReady) return kErrCannotDraw;
-        if (Work(mng_read) || m_canvas.empty()) return kErrIO;
+        const bool isRead = !Work(mng_read);
+        std::string().swap(m_frames);
+        if (!isRead || m_canvas.empty()) return kErrIO;
         Show(mng_display);  // draws the first frame
         return kErrNone;
     }
@@ -114,7 +131,7 @@ private:
     static mng_uint32 MNG_DECL Now(mng_handle) { return MilliSecs(); }
     static mng_bool MNG_DECL ReadData(mng_handle mng, mng_ptr to, mng_uint32 length, mng_uint32p count) {
         MNGAnimation& self = Of(mng);
-        *count = static_cast<mng_uint32>(self.m_file.copy(static_cast<char*>(to), length, self.m_next));
+        *count = static_cast<mng_uint32>(self.m_frames.copy(static_cast<char*>(to), length, self.m_next));
         self.m_next += *count;
         return *count || !length ? MNG_TRUE : MNG_FALSE;
     }
@@ -191,7 +208,8 @@ private:
     std::unordered_map<void*, size_t> m_blocks;  // memory of the library, with sizes
     size_t m_used = 0;                           // bytes of these blocks
     const std::string m_file;
-    size_t m_next = 0;  // the next byte to read
+    std::string m_frames;  // what the library reads of the file; empty afterwards
+    size_t m_next = 0;     // the next byte to read
     mng_handle m_mng = nullptr;
     int32_t m_delay = kForever;  // how long the present frame shows
     uint32_t m_worksSince = 0;

@@ -10,6 +10,7 @@
 #include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
+#include "mgcore/MemoryManager.h"
 
 namespace {
 
@@ -55,6 +56,23 @@ TEST(MNGTest, FramesFollowWhenTheirTimeHasCome) {
     EXPECT_EQ(0, animation->GetCurFrameDelay(start + 10000)) << "it is late";
     EXPECT_EQ("2x1 FFFF8000 FFFF8000", Colors(*animation, start + 1000));
     EXPECT_EQ(100, animation->GetFrameDelay()) << "the least";
+}
+
+// Cameras and editors write chunks that nobody needs for the picture.
+TEST(MNGTest, UnknownChunksArePassedOver) {
+    const uint8_t pixels[] = {0x12, 0x34, 0x56, 0xFF, 0x80, 0};
+    std::string png;
+    ASSERT_EQ(0, WritePNG(&png, -1, 2, 1, 24, pixels, nullptr, 0));
+    const size_t behindHeader = png.find("IDAT") - 4;
+    const std::string photo = std::string(png).insert(behindHeader, Chunk("eXIf", "II*\0camera"));
+    AnimatedImage* made;
+    ASSERT_EQ(0, NewMNGAnimation(photo, &made));
+    const std::unique_ptr<AnimatedImage> image(made);
+    EXPECT_EQ("2x1 FF123456 FFFF8000", Colors(*image, 0));
+    AutoDSHandle<> written;
+    EXPECT_EQ(0, image->WriteToHandle(written.Var()));
+    EXPECT_EQ(photo, std::string(reinterpret_cast<char*>(*written.Get()), size_t(DSGetHandleSize(written.Get()))));
+    EXPECT_NE(0, NewMNGAnimation(png.insert(behindHeader, Chunk("EXIF", "needed")), &made));
 }
 
 // Damaged ones, whose checksums are right.
