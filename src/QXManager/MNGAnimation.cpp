@@ -10,6 +10,7 @@
 #include <memory>
 #include <new>
 #include <unordered_map>
+#include <utility>
 
 #include "QXManager/AnimationPriv.h"
 #include "mgcore/DebugStream.h"
@@ -42,6 +43,42 @@ struct Chunk {
     bool IsOneOf(const char (&names)[N][5]) const {
         return std::any_of(names, names + N, [this](const char* name) { return Is(name); });
     }
+    uint32_t Id(size_t index) const {  // 0 behind the end of the data
+        const auto byte = [&](size_t at) { return at < length ? static_cast<uint8_t>(type[4 + at]) : 0u; };
+        return byte(2 * index) << 8 | byte(2 * index + 1);
+    }
+};
+
+// Editors save a moving GIF with frames that are kept, and shown again in front of the next one:
+//
+//     SHOW first last   any number of them; a last one that is missing is the first
+//     DEFI id           ids rise, from 1
+//     IHDR ... IEND
+//     DISC id           unless the frame stays
+//
+// The library reads freed memory over damaged files that have these chunks in any other order.
+class KeptFrames {
+public:
+    bool IsNext(const Chunk& chunk) {  // whether a chunk stands where such a file has it
+        static constexpr char kAnywhere[][5] = {"MHDR", "TERM", "BACK", "PLTE", "FRAM", "tRNS", "IDAT", "MEND"};
+        if (chunk.Is("DEFI")) {
+            const uint32_t before = std::exchange(m_id, chunk.Id(0));
+            return Moves(kBetween, kDefined) && m_id > before;
+        }
+        if (chunk.Is("IHDR")) return Moves(kDefined, kInFrame);
+        if (chunk.Is("IEND")) return Moves(kInFrame, kBetween);
+        if (chunk.Is("DISC")) return m_place == kBetween && chunk.length == 2 && m_id && chunk.Id(0) == m_id;
+        if (!chunk.Is("SHOW")) return chunk.IsOneOf(kAnywhere);
+        const uint32_t first = chunk.Id(0), last = chunk.length == 2 ? first : chunk.Id(1);
+        return m_place == kBetween && (chunk.length == 2 || chunk.length == 4) && first && first <= last &&
+               last <= m_id;
+    }
+
+private:
+    enum Place { kBetween, kDefined, kInFrame };
+    bool Moves(Place from, Place to) { return std::exchange(m_place, to) == from; }
+    Place m_place = kBetween;
+    uint32_t m_id = 0;  // of the latest frame
 };
 
 // Takes over what the library may read of a file: frames that follow each other. Chunks that it doesn't know, and that
@@ -53,23 +90,30 @@ bool TakeFrames(const std::string& file, std::string* frames) {
                                          "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
                                          "JDAA", "JSEP", "tRNS", "gAMA", "cHRM", "sRGB", "iCCP", "tEXt", "zTXt",
                                          "iTXt", "bKGD", "pHYs", "sBIT", "sPLT", "hIST", "tIME"};
+    static constexpr char kKeeps[][5] = {"SHOW", "DISC"};
     constexpr size_t kSignature = 8, kAround = 12;  // kAround: bytes of length, type and checksum
+    KeptFrames kept;
+    bool keeps = false, isInOrder = true;
     frames->assign(file, 0, kSignature);
     for (size_t at = kSignature; at < file.size();) {
         if (file.size() - at < kAround) return false;
         const Chunk chunk = {&file[at + 4], NumberAt(&file[at])};
         if (chunk.length > file.size() - at - kAround) return false;
         const size_t size = kAround + chunk.length;
-        const bool isKnown = chunk.IsOneOf(kKnown), canBeLeftOut = chunk.type[0] & 0x20;
+        const bool isKnown = chunk.IsOneOf(kKnown) || chunk.IsOneOf(kKeeps), canBeLeftOut = chunk.type[0] & 0x20;
         if (!isKnown && !canBeLeftOut) return false;
         if (chunk.Is("IHDR") || chunk.Is("JHDR")) {
             if (chunk.length < 8) return false;
             if (!IsSize(NumberAt(chunk.type + 4), NumberAt(chunk.type + 8))) return false;
         }
-        if (isKnown) frames->append(file, at, size);
+        if (isKnown) {
+            keeps |= chunk.IsOneOf(kKeeps);
+            isInOrder &= kept.IsNext(chunk);
+            frames->append(file, at, size);
+        }
         at += size;
     }
-    return true;
+    return isInOrder || !keeps;
 }
 
 class MNGAnimation final : public CanvasAnimation {

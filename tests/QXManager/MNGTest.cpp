@@ -75,26 +75,97 @@ TEST(MNGTest, UnknownChunksArePassedOver) {
     EXPECT_NE(0, NewMNGAnimation(png.insert(behindHeader, Chunk("EXIF", "needed")), &made));
 }
 
+using Chunks = std::vector<std::pair<std::string, std::string>>;
+std::string FileOf(const Chunks& chunks) {
+    std::string file = "\x8AMNG\r\n\x1A\n";
+    for (const auto& [type, data] : chunks) file += Chunk(type, data);
+    return file;
+}
+// A moving GIF, as editors save it: a green pixel on two red ones, and then a blue one.
+Chunks KeptFrames() {
+    const std::string delay = std::string("\2\0\2\2\0\0", 6) + Number(300) + Number(0), none(12, '\0');
+    const std::string colors("\xFF\0\0\0\xFF\0\0\0\xFF", 9), depth("\x08\3\0\0\0", 5);
+    const auto id = [](char number) { return std::string("\0", 1) + number; };
+    const auto pixels = [](const std::string& indices) {
+        std::string packed(compressBound(10), '\0');
+        uLongf size = packed.size();
+        const std::string row = std::string(1, '\0') + indices;
+        compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<const Bytef*>(row.data()),
+                 row.size());
+        return packed.substr(0, size);
+    };
+    return {{"MHDR", Number(2) + Number(1) + Number(1000) + Number(0) + Number(3) + Number(0) + Number(4)},
+            {"TERM", std::string("\3\0", 2) + Number(0) + Number(3)},  // again, three times
+            {"BACK", std::string("\0\0\0\0\0\0\1\0\0\0", 10)},
+            {"PLTE", colors},
+            {"FRAM", delay},
+            {"DEFI", id(1) + std::string("\0\1", 2)},
+            {"IHDR", Number(2) + Number(1) + depth},
+            {"PLTE", colors},
+            {"IDAT", pixels(std::string("\0\0", 2))},
+            {"IEND", ""},
+            {"FRAM", delay},
+            {"SHOW", id(1)},
+            {"DEFI", id(2) + std::string("\0\1", 2) + Number(1) + Number(0)},
+            {"IHDR", Number(1) + Number(1) + depth},
+            {"PLTE", colors},
+            {"IDAT", pixels("\1")},
+            {"IEND", ""},
+            {"DISC", id(2)},
+            {"FRAM", delay},
+            {"SHOW", id(1) + id(1)},
+            {"DEFI", id(3) + std::string("\0\1", 2)},
+            {"IHDR", Number(1) + Number(1) + depth},
+            {"PLTE", colors},
+            {"tRNS", "\xFF\xFF"},
+            {"IDAT", pixels("\2")},
+            {"IEND", ""},
+            {"FRAM", ""},
+            {"MEND", ""}};
+}
+TEST(MNGTest, FramesCanShowEarlierOnesAgain) {
+    AnimatedImage* made;
+    ASSERT_EQ(0, NewMNGAnimation(FileOf(KeptFrames()), &made));
+    const std::unique_ptr<AnimatedImage> animation(made);
+    std::string frames;
+    for (uint32_t now = 1000; now < 6000; now += 1000) frames += Colors(*animation, now) + "\n";
+    EXPECT_EQ(
+        "2x1 FFFF0000 FFFF0000\n2x1 FFFF0000 FF00FF00\n2x1 FF0000FF FFFF0000\n2x1 FF0000FF FFFF0000\n"
+        "2x1 FFFF0000 FFFF0000\n",
+        frames);
+
+    // The library crashes over files that do it in another order.
+    const auto swapped = [](size_t a, size_t b) {
+        Chunks chunks = KeptFrames();
+        std::swap(chunks[a], chunks[b]);
+        return FileOf(chunks);
+    };
+    constexpr size_t kEnd = 16, kDiscard = 17, kShow = 11, kDefine = 12;
+    EXPECT_NE(0, NewMNGAnimation(swapped(kEnd, kDiscard), &made));
+    EXPECT_NE(0, NewMNGAnimation(swapped(kShow, kDefine), &made));
+}
+
 // Damaged ones, whose checksums are right.
 TEST(MNGTest, FuzzedFilesDoNoHarm) {
-    const std::vector<std::pair<std::string, std::string>> chunks = {
-        {"MHDR", Number(2) + Number(1) + Number(1000) + Number(0) + Number(2) + Number(0) + Number(1)},
-        {"LOOP", std::string(1, '\0') + Number(3)},
-        {"DEFI", std::string("\0\1\0\0", 4) + Number(0) + Number(0)},
-        {"IHDR", Number(2) + Number(1) + std::string("\x08\x02\0\0\0", 5)},
-        {"IDAT", std::string("\x78\x9C\x63\x60\x60\x60\x60\x60\x60\0\0\0\7\0\1", 15)},
-        {"IEND", ""},
-        {"BACK", std::string("\1\2\3\4\5\6\1", 7)},
-        {"FRAM", std::string("\x01\0\x02\0\0\0", 6) + Number(20)},
-        {"IHDR", Number(2) + Number(1) + std::string("\x08\x02\0\0\0", 5)},
-        {"IDAT", std::string("\x78\x9C\x63\x60\x60\x60\x60\x60\x60\0\0\0\7\0\1", 15)},
-        {"IEND", ""},
-        {"ENDL", std::string(1, '\0')},
-        {"MEND", ""}};
+    const Chunks kept = KeptFrames(),
+                 looped = {
+                     {"MHDR", Number(2) + Number(1) + Number(1000) + Number(0) + Number(2) + Number(0) + Number(1)},
+                     {"LOOP", std::string(1, '\0') + Number(3)},
+                     {"DEFI", std::string("\0\1\0\0", 4) + Number(0) + Number(0)},
+                     {"IHDR", Number(2) + Number(1) + std::string("\x08\x02\0\0\0", 5)},
+                     {"IDAT", std::string("\x78\x9C\x63\x60\x60\x60\x60\x60\x60\0\0\0\7\0\1", 15)},
+                     {"IEND", ""},
+                     {"BACK", std::string("\1\2\3\4\5\6\1", 7)},
+                     {"FRAM", std::string("\x01\0\x02\0\0\0", 6) + Number(20)},
+                     {"IHDR", Number(2) + Number(1) + std::string("\x08\x02\0\0\0", 5)},
+                     {"IDAT", std::string("\x78\x9C\x63\x60\x60\x60\x60\x60\x60\0\0\0\7\0\1", 15)},
+                     {"IEND", ""},
+                     {"ENDL", std::string(1, '\0')},
+                     {"MEND", ""}};
     AnimatedImage* made;
-    Fuzz(60, [&](FuzzRandom& random) {
+    Fuzz(120, [&](FuzzRandom& random) {
         std::string file = "\x8AMNG\r\n\x1A\n";
-        for (const auto& [type, data] : chunks) {
+        for (const auto& [type, data] : random() % 2 ? kept : looped) {
             const bool stays = data.empty() || random() % 4;
             const std::string one = Chunk(type, stays ? data : Damaged(data, random));
             for (uint32_t times = random() % 8 ? 1 : random() % 3; times; times--) file += one;
