@@ -22,8 +22,8 @@ namespace {
 constexpr uint32_t kLongestSide = INT16_MAX;
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // pixels of a frame; files can claim any size
 constexpr size_t kMostMemory = size_t{1} << 30;      // bytes for one animation
-// Most time for drawing a frame or reading a file: loops in a file need not have delays.
-constexpr uint32_t kMostMs = 1000;
+// Most time for drawing a frame or reading a file, beside that for its pixels: loops in a file need not have delays.
+constexpr uint32_t kMostMs = 1000, kPixelsPerMs = 10000;
 
 bool IsSize(uint32_t width, uint32_t height) {
     return width && height && width <= kLongestSide && height <= kLongestSide &&
@@ -85,7 +85,7 @@ private:
 // needn't be understood, are left out. No other files are read: the library crashes over damaged ones that keep images,
 // copy them and change them later, which few files do. It also crashes over frames without height or width, and over
 // some whose bytes don't count in 32 bits.
-bool TakeFrames(const std::string& file, std::string* frames) {
+bool TakeFrames(const std::string& file, std::string* frames, uint64_t* pixels) {
     static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
                                          "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
                                          "JDAA", "JSEP", "tRNS", "gAMA", "cHRM", "sRGB", "iCCP", "tEXt", "zTXt",
@@ -104,7 +104,9 @@ bool TakeFrames(const std::string& file, std::string* frames) {
         if (!isKnown && !canBeLeftOut) return false;
         if (chunk.Is("IHDR") || chunk.Is("JHDR")) {
             if (chunk.length < 8) return false;
-            if (!IsSize(NumberAt(chunk.type + 4), NumberAt(chunk.type + 8))) return false;
+            const uint32_t width = NumberAt(chunk.type + 4), height = NumberAt(chunk.type + 8);
+            if (!IsSize(width, height)) return false;
+            *pixels += uint64_t{width} * height;
         }
         if (isKnown) {
             keeps |= chunk.IsOneOf(kKeeps);
@@ -129,7 +131,9 @@ public:
     MNGAnimation& operator=(const MNGAnimation&) = delete;
 
     MgErr Read() {
-        if (!TakeFrames(m_file, &m_frames)) return kErrIO;
+        uint64_t pixels = 0;  // of all frames, since each may show the earlier ones again
+        if (!TakeFrames(m_file, &m_frames, &pixels)) return kErrIO;
+        m_mostMs = kMostMs + static_cast<uint32_t>(std::min(pixels, kMostPixels) / kPixelsPerMs);
         s_current = this;
         m_mng = mng_initialize(this, Allocate, Free, nullptr);
         if (!m_mng) return kErrCannotDraw;
@@ -225,7 +229,7 @@ private:
         return static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_nsec / 1000000);
     }
     void LeaveWhenLate() {
-        if (m_isAtWork && WorkMs() - m_worksSince > kMostMs) std::longjmp(m_out, 1);
+        if (m_isAtWork && WorkMs() - m_worksSince > m_mostMs) std::longjmp(m_out, 1);
     }
     // Runs a function of the library. A loop without delays can only be left from the callbacks; the result is -1 then.
     mng_retcode Work(mng_retcode(MNG_DECL* work)(mng_handle)) {
@@ -256,7 +260,7 @@ private:
     size_t m_next = 0;     // the next byte to read
     mng_handle m_mng = nullptr;
     int32_t m_delay = kForever;  // how long the present frame shows
-    uint32_t m_worksSince = 0;
+    uint32_t m_worksSince = 0, m_mostMs = kMostMs;
     bool m_isAtWork = false;
     std::jmp_buf m_out;
 };
