@@ -167,10 +167,12 @@ uint32_t ShowMixedSignalLegend(StdGraph* graph, bool show) {
         DbgMsg(kDWarnInternal) << "Should only be calling this on a Mixed-Signal Graph";
         return 0;
     }
-    const Part *const legend = FindPart(graph, kLegendAreaPart), *const viewport = FindPart(graph, kViewportPart);
+    const Part *const legend = FindPart(graph, kLegendAreaPart), *const frame = FindPart(graph, kLegendFramePart);
     const bool isNew = ShowHidePart(graph, kLegendAreaPart, show);
-    for (const int32_t part : {kTreeLegendPart, kLegendHorizontalBarPart}) ShowHidePart(graph, part, show);
-    if (!isNew || !legend || !viewport) return 0;
-    MoveViewportLeftEdge(graph, (show ? legend->bounds.right + 1 : legend->bounds.left) - viewport->bounds.left);
+    for (const int32_t part : {kLegendFramePart, kTreeLegendPart, kLegendHorizontalBarPart})
+        ShowHidePart(graph, part, show);
+    if (!isNew || !FindPart(graph, kViewportPart)) return 0;
+    const int32_t width = RectWidth(&(frame ? frame : legend)->bounds) + 1;
+    MoveViewportLeftEdge(graph, show ? width : -width);
     return kReplyResized;
 }

@@ -358,17 +358,21 @@ TEST_F(TreeLegendThreadTest, PlotAreasTakeTheRoomOfAHiddenLegend) {
     Show();
     const int32_t scale = y->bounds.left;
     PropRequest shows(GetBooleanTDR());
-    for (const bool isShown : {true, false, false, true}) {
-        *static_cast<uint8_t*>(shows.value.data) = isShown;
-        shows.Write(graph, {kLegendShows});
-        const int32_t by = isShown ? 0 : -80;
-        EXPECT_EQ(90 + by, viewport->bounds.left);
-        for (const Part* const area : areas) {
-            EXPECT_EQ(150 + by, area->bounds.left);
-            EXPECT_EQ(250, area->bounds.right);
+    for (const bool isFramed : {false, true}) {
+        if (isFramed) AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {0, 10, 150, 89});
+        for (const bool isShown : {true, false, false, true}) {
+            *static_cast<uint8_t*>(shows.value.data) = isShown;
+            shows.Write(graph, {kLegendShows});
+            const int32_t by = isShown ? 0 : -80;
+            EXPECT_EQ(90 + by, viewport->bounds.left);
+            for (const Part* const area : areas) {
+                EXPECT_EQ(150 + by, area->bounds.left);
+                EXPECT_EQ(250, area->bounds.right);
+            }
+            EXPECT_EQ(scale + by, y->bounds.left);
+            EXPECT_EQ(0u, PixelsLeftBehind(window)) << isShown;
+            EXPECT_EQ(!(isFramed && isShown), PartIsHidden(graph, kLegendFramePart));
         }
-        EXPECT_EQ(scale + by, y->bounds.left);
-        EXPECT_EQ(0u, PixelsLeftBehind(window)) << isShown;
     }
 }
 
