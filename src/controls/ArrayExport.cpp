@@ -5,6 +5,7 @@
 #include "controls/DataClipboard.h"
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
+#include "controls/TypeDef.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
 #include "heapobjs/DisplayText.h"
@@ -30,9 +31,16 @@ static std::string_view FormatOfNumbers(const DDO* control, const TDImpPtr& type
     return type.IsInteger() ? "%.0f" : "%0.2f";
 }
 
+// What shows the elements, also within a type definition. Null in a damaged panel.
+static const DDO* ElementControl(const IndexArray* array) {
+    const DDO* its = array->Element();
+    while (ObjIsKindOf(its, kTypeDefClass)) its = static_cast<const TypeDef*>(its)->Inner();
+    return its;
+}
+
 bool CanCopyAsText(const IndexArray* array) {
     const TDImpPtr type = ObjGetTDR(array), elementType = GetEltTDRFromContainer(type);
-    const DDO* const its = array->Element();
+    const DDO* const its = ElementControl(array);
     if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return false;
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
     return !text || !(TGetFlags(text->textRec) & kPasswordText);
@@ -43,7 +51,7 @@ MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
     if (!CanCopyAsText(this)) return kErrDataHaveNoText;
     const TDImpPtr elementType = GetEltTDRFromContainer(ObjGetTDR(this));
-    const DDO* const its = Element();
+    const DDO* const its = ElementControl(this);
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const bool isNumber = elementType.IsNumeric();
     const std::string format(isNumber ? FormatOfNumbers(its, elementType) : "");

@@ -10,6 +10,7 @@
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/Scrollbar.h"
+#include "controls/String.h"
 #include "controls/TypeDef.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/GrowRecord.h"
@@ -25,6 +26,7 @@
 #include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneScaling.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -48,6 +50,19 @@ protected:
         TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
         Type(digits);
         Key(XK_KP_Enter);
+    }
+    // Puts the element into a type definition.
+    static void DefineElementOf(IndexArray* its) {
+        auto* const inner = static_cast<DDO*>(its->element);
+        auto* const definition = static_cast<TypeDef*>(NewObject(its->heap, 0, kTypeDefClass));
+        definition->owner = its;
+        definition->bounds = inner->bounds;
+        definition->typeDesc = inner->typeDesc;
+        definition->partsList = NewObjList(its->heap, 0);
+        ASSERT_EQ(0, ObjListInsert(&definition->partsList, inner, ObjList::kAtEnd));
+        inner->owner = definition;
+        inner->partID = kTypeDefControlPart;
+        its->element = definition;
     }
     std::string TextInCell() { return StrOf(NumberTextOf(static_cast<StdNumeric*>(array->element))->GetText()); }
 
@@ -439,16 +454,7 @@ TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
             if (!height) height = now;
             EXPECT_EQ(height, now) << lines << throughArray;
         }
-        if (!throughArray || array->element != number) continue;
-        auto* const definition = static_cast<TypeDef*>(NewObject(array->heap, 0, kTypeDefClass));
-        definition->owner = array;
-        definition->bounds = number->bounds;
-        definition->typeDesc = number->typeDesc;
-        definition->partsList = NewObjList(array->heap, 0);
-        ASSERT_EQ(0, ObjListInsert(&definition->partsList, number, ObjList::kAtEnd));
-        number->owner = definition;
-        number->partID = kTypeDefControlPart;
-        array->element = definition;
+        if (throughArray && array->element == number) DefineElementOf(array);
     }
     EXPECT_GT(heights[1], heights[0] + 10);
 }
@@ -778,6 +784,27 @@ TEST_F(ArrayThreadTest, ElementsBecomeText) {
     array->objFlags &= ~uint32_t{IndexArray::kShowsSelection};
     EXPECT_EQ(0, array->DataAsText(&text));
     EXPECT_EQ("0\t1\t2\t\n3\t4\t5\t\n", text);
+}
+
+TEST_F(ArrayThreadTest, ATypeDefinitionChangesNothingAboutTheTextOfItsElements) {
+    AddArray(1, 2, 1);
+    const int32_t numbers[] = {10, 255};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 2));
+    ASSERT_EQ(0, LStrFromPtr(&NumberTextOf(static_cast<StdNumeric*>(array->element))->format, 2,
+                             reinterpret_cast<const uint8_t*>("%x")));
+    DefineElementOf(array);
+    std::string text;
+    EXPECT_EQ(0, array->DataAsText(&text));
+    EXPECT_EQ("A\tFF\t\n", text);
+
+    constexpr Rect kPlace = {100, 10, 120, 60};
+    auto* const secrets = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, GetStringTDR()), kPlace);
+    auto* const secret = static_cast<StdString*>(NewObject(panel->heap, 0, kStringClass));
+    secret->owner = secrets;
+    AddText(secret, kTextPart, kPlace, kPasswordText);
+    secrets->element = secret;
+    DefineElementOf(secrets);
+    EXPECT_EQ(kErrDataHaveNoText, secrets->DataAsText(&text));
 }
 
 }  // namespace
