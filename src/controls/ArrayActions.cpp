@@ -488,6 +488,14 @@ static uint32_t ShowsIndices(IndexArray* array, PropCall& call) {
     const Part* const display = FindPart(array, kIndexDisplayPart);
     if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!display->IsHidden());
+    const ObjWatcher lives(array);
+    const OHExtension* const extension = HeapExtension(array->heap);
+    const BasicObject* withKeys = extension ? extension->keyFocus : nullptr;
+    while (withKeys && withKeys->owner != array) withKeys = withKeys->owner;
+    const bool isTypedInto =
+        ObjIsKindOf(withKeys, kPartClass) && static_cast<const Part*>(withKeys)->partID == kIndexDisplayPart;
+    if (isTypedInto && !call.TakeBool()) FinishKeyFocusEdit(array->heap);
+    if (!lives) return 0;
     bool changes = false;
     array->ForEachPart([&](BasicObject* object) {
         const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;

@@ -14,6 +14,7 @@
 #include "controls/TypeDef.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/GrowRecord.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/OwnerReplies.h"
@@ -805,6 +806,30 @@ TEST_F(ArrayThreadTest, ATypeDefinitionChangesNothingAboutTheTextOfItsElements) 
     secrets->element = secret;
     DefineElementOf(secrets);
     EXPECT_EQ(kErrDataHaveNoText, secrets->DataAsText(&text));
+}
+
+TEST_F(ArrayThreadTest, WhoTypesIntoAnIndexDisplayStopsWhenAProgramHidesIt) {
+    constexpr uint32_t kShowsIndices = 0x6338C03;
+    AddArray(1, 3, 1);
+    ASSERT_EQ(0, Value().SetArraySize(9));
+    Open();
+    const auto show = [this](bool shows) {
+        QXLocalValue value(GetBooleanTDR());
+        *static_cast<uint8_t*>(value.data) = shows;
+        EXPECT_EQ(0, WriteProperty(array, kShowsIndices, value));
+        WindowsFixture::Pump();
+    };
+    ClickAt(20, 20);
+    Type("2");
+    show(false);
+    EXPECT_EQ(nullptr, HeapExtension(panel->heap)->keyFocus);
+    Type("5");
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    EXPECT_EQ(2, array->View().first[0]) << "typed before";
+    show(true);
+    ClickCell(0, 0);
+    show(false);
+    EXPECT_NE(nullptr, HeapExtension(panel->heap)->keyFocus) << "he goes on in the element";
 }
 
 }  // namespace
