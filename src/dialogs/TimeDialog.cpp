@@ -1,6 +1,8 @@
 #include "dialogs/TimeDialog.h"
 
+#include <algorithm>
 #include <climits>
+#include <cmath>
 
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
@@ -37,24 +39,29 @@ void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
     set(kSecond, date.second + date.fraction);
     Take(dialog, *shown, &shown->asFields);
 }
+// Fields that no date has are brought into their ranges: 31 February becomes the last day of that month.
 MgErr Take(ObjectHeap* dialog, const ShownTime& shown, ATime128* time) {
-    const auto get = [dialog](int32_t item) {
+    constexpr int32_t kFirstYear = 1600, kLastYear = 9999;
+    const auto get = [dialog](int32_t item, int32_t least, int32_t most) {
         double value = 0;
         DlgGetCtrlVal(dialog, item, kNumberValue, &value);
-        return value;
+        return value >= least ? std::min<double>(value, most) : least;
     };
     tm fields = {};
     ATime128ToBrokenDownTime(shown.time, &fields, shown.utc);  // its offset stays, for the hour that comes twice
-    const double second = get(kSecond);
-    fields.tm_mday = int32_t(get(kDay));
-    fields.tm_mon = int32_t(get(kMonth));
-    fields.tm_year = int32_t(get(kYear)) - 1900;
-    fields.tm_hour = int32_t(get(kHour));
-    fields.tm_min = int32_t(get(kMinute));
-    fields.tm_sec = int32_t(second);
+    int32_t year = int32_t(get(kYear, 0, kLastYear));
+    if (year < 100) year += year < 69 ? 2000 : 1900;  // as in the text of the control
+    year = std::max(year, kFirstYear);
+    const double second = get(kSecond, 0, INT32_MAX);
+    fields.tm_mon = int32_t(get(kMonth, 0, 11));
+    fields.tm_mday = int32_t(get(kDay, 1, LastDayOfMonth(year, fields.tm_mon + 1)));
+    fields.tm_year = year - 1900;
+    fields.tm_hour = int32_t(get(kHour, 0, 23));
+    fields.tm_min = int32_t(get(kMinute, 0, 59));
+    fields.tm_sec = std::min(int32_t(second), 59);
     fields.tm_isdst = -1;
     ATime128 fraction;
-    Fixed128FromDouble(&fraction, second - fields.tm_sec);
+    Fixed128FromDouble(&fraction, second - std::floor(second));
     return BrokenDownTimeToATime128(fields, fraction.fraction, time, shown.utc);
 }
 

@@ -10,6 +10,7 @@
 #include "controls/NumberEditing.h"
 #include "data/MeasurementData.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/Dialogs.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
@@ -19,6 +20,7 @@
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "panel/UsersPlace.h"
+#include "panel/VIWindows.h"
 #include "saveload/HeapStream.h"
 #include "windows/Input.h"
 
@@ -31,11 +33,7 @@ protected:
         ASSERT_EQ(0, InitMDTClasses());
         const Rect place = {10, 10, 30, 190};
         stamp = AddControl<StdAbsTime>(panel, kTimeStampClass, GetTimestampTDR(), place);
-        text = static_cast<NumericLabel*>(
-            AddText(stamp, kNumberTextPart, place, kWrapWords | kEditable, kNumericLabelClass));
-        const std::string format = "%^<%Y-%m-%d %H:%M:%S>T";
-        ASSERT_EQ(0,
-                  LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+        text = AddDate(stamp, place);
         stamp->absTime_min = {0, kEarliestTime};
         stamp->absTime_max = {0, kLatestTime};
         Open();
@@ -43,6 +41,14 @@ protected:
     void TearDown() override {
         TextOnPanelTest::TearDown();
         UninitMDTClasses();
+    }
+    static NumericLabel* AddDate(StdAbsTime* to, Rect place) {
+        auto* const label =
+            static_cast<NumericLabel*>(AddText(to, kNumberTextPart, place, kWrapWords | kEditable, kNumericLabelClass));
+        const std::string format = "%^<%Y-%m-%d %H:%M:%S>T";
+        EXPECT_EQ(0,
+                  LStrFromPtr(&label->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+        return label;
     }
     void Set(int year, int month, int day, int hour) {
         const QXDateRec date = {0, 0, 0, hour, day, month, year, 0, 0, 0};
@@ -174,15 +180,18 @@ TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsWhatToType) {
 struct DialogUser : DialogUserTest {
     using DialogUserTest::Answer;
 };
+void AddBrowseButton(StdAbsTime* stamp, Rect place) {
+    auto* const button = AddPart<StdBool>(stamp, kBooleanClass, kBrowsePart, place);
+    button->typeDesc = AddTypeToVI(stamp->heap, GetBooleanTDR());
+    button->objFlags |= StdBool::kOnRelease;
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, place);
+    stamp->bounds.right = place.right;
+}
+
 TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     const AppTexts texts;
     const Zone behind("<-04>4");  // the control shows universal time, and so does its calendar
-    constexpr Rect kPlace = {10, 195, 30, 199};
-    auto* const button = AddPart<StdBool>(stamp, kBooleanClass, kBrowsePart, kPlace);
-    button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
-    button->objFlags |= StdBool::kOnRelease;
-    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kPlace);
-    stamp->bounds.right = kPlace.right;
+    AddBrowseButton(stamp, {10, 195, 30, 199});
     Set(2021, 1, 15, 2);
     DialogUser::Answer([](WindHandle dialog) {
         for (const KeySym key : {XK_2, XK_0, XK_Return}) ::SendKey(dialog, key), WindowsFixture::Pump();
@@ -194,6 +203,31 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Return); });
     ClickAt(197, 20);
     EXPECT_EQ("2021-01-20 02:00:07", Shown()) << "typed before";
+}
+
+TEST_F(TimeStampThreadTest, TheCalendarGivesOnlyDatesThatExist) {
+    enum Field : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond };
+    const struct {
+        Field field;
+        double typed;
+        const char* shown;
+    } cases[] = {{kMonth, 1, "2021-02-28 12:00:00"},     {kDay, 99, "2021-01-31 12:00:00"},
+                 {kDay, 0, "2021-01-01 12:00:00"},       {kYear, 25, "2025-01-31 12:00:00"},
+                 {kYear, 69, "1969-01-31 12:00:00"},     {kYear, 99999, "9999-01-31 12:00:00"},
+                 {kYear, 150, "1600-01-31 12:00:00"},    {kHour, 25, "2021-01-31 23:00:00"},
+                 {kMinute, 1e30, "2021-01-31 12:59:00"}, {kSecond, 75, "2021-01-31 12:00:59"},
+                 {kSecond, -1, "2021-01-31 12:00:00"}};
+    const AppTexts texts;
+    AddBrowseButton(stamp, {10, 195, 30, 199});
+    for (const auto& c : cases) {
+        Set(2021, 1, 31, 12);
+        DialogUser::Answer([&c](WindHandle dialog) {
+            EXPECT_EQ(0, DlgSetCtrlVal(HeapFromWindow(dialog), c.field, kNumberValue, &c.typed));
+            ::SendKey(dialog, XK_Return);
+        });
+        ClickAt(197, 20);
+        EXPECT_EQ(c.shown, Shown()) << c.field << " " << c.typed;
+    }
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
