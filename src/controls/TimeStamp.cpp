@@ -150,7 +150,7 @@ static bool ShowsUniversalTime(const NumericLabel* text) {
 }
 uint32_t StdAbsTime::Browse() {
     if (!TakeOverTypedNumber(this)) return kReplyFailed;
-    auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, kDataWritten)) : nullptr;
+    const auto* const value = static_cast<const ATime128*>(ShownNumber(this));  // a cancelled choice changes nothing
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
     ATime128 chosen = *value;

@@ -4,6 +4,7 @@
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeManager.h"
 #include "QXManager/Zone.h"
+#include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
@@ -22,6 +23,7 @@
 #include "panel/UsersPlace.h"
 #include "panel/VIWindows.h"
 #include "saveload/HeapStream.h"
+#include "tdcore/TDArray.h"
 #include "windows/Input.h"
 
 namespace {
@@ -227,6 +229,31 @@ TEST_F(TimeStampThreadTest, TheCalendarGivesOnlyDatesThatExist) {
         });
         ClickAt(197, 20);
         EXPECT_EQ(c.shown, Shown()) << c.field << " " << c.typed;
+    }
+}
+
+TEST_F(TimeStampThreadTest, ACancelledCalendarAddsNoElements) {
+    constexpr Rect kCells = {40, 10, 100, 190}, kFirst = {40, 10, 60, 190};
+    const AppTexts texts;
+    const TDImpPtr type = MakeArrayTD(1, GetTimestampTDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCells);
+    auto* const element = static_cast<StdAbsTime*>(NewObject(panel->heap, 0, kTimeStampClass));
+    element->owner = array;
+    element->bounds = kFirst;
+    element->typeDesc = AddTypeToVI(panel->heap, GetTimestampTDR());
+    AddDate(element, {40, 10, 60, 170});
+    AddBrowseButton(element, {40, 170, 60, 190});
+    array->element = element;
+    array->lastCell = {2, 0};
+    for (const bool chooses : {false, true}) {
+        DialogUser::Answer([=, this](WindHandle dialog) {
+            EXPECT_NE(window, dialog);
+            ::SendKey(dialog, chooses ? XK_Return : XK_Escape);
+        });
+        ClickAt(180, 90);
+        const int64_t count = QXDataPtr{type, array->owner->DataPtr(array, 0)}.ArrayElementCount();
+        EXPECT_EQ(chooses ? 3 : 0, count);
     }
 }
 
