@@ -202,13 +202,18 @@ int32_t TrackSBarEvent(const Rect* r, PackedPoint point, int32_t event, int32_t 
                        const uint32_t* colors, const uint32_t* buttonColor, int32_t vertical, int32_t,
                        int32_t feedback) {
     if (r && !feedback && event != weMouseIdle) WInvalRect(gCurWind, r);  // the owner draws the bar
-    if (!r || visible < 1) return kNoPart;
-    if (visible >= total) {  // everything fits, but content that was scrolled can be scrolled back
-        if (!value) return kNoPart;
-        total = std::min(std::abs(int64_t{value}) + visible, int64_t{INT32_MAX});
-    }
+    if (!r) return kNoPart;
+    if (visible >= total && value)  // everything fits, but content that was scrolled can be scrolled back
+        total = int32_t(std::min(std::abs(int64_t{value}) + visible, int64_t{INT32_MAX}));
     const Step step = {point, Normalized(value, visible, total), GetColors(colors, buttonColor), vertical != 0,
                        feedback != 0};
+    if (step.state.disabled) {
+        const bool wasHeld = gTracking.part && event != weMouseDown;
+        gTracking = {};
+        // The press has scrolled to where nothing is left to scroll: its arrow comes up again.
+        if (wasHeld && feedback) DrawSBar(r, value, visible, total, colors, buttonColor, vertical, 0);
+        return kNoPart;
+    }
     const SBarParts parts = SBarGetRects(*r, step.state.value, visible, total, vertical != 0);
     if (event == weMouseDown) {
         gTracking = {gCurWind, *r, {}, parts, MilliSecs(), kNoPart, false};

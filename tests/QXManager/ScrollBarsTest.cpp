@@ -57,6 +57,21 @@ TEST_F(ScrollBarsTest, SaysWhatThePressedPartDoes) {
     EXPECT_EQ(0, TrackSBarEvent(&m_bar, 0, weMouseDown, 0, 10, 10, nullptr, nullptr, 1, 0, 1)) << "nothing to scroll";
 }
 
+// Everything fits, and the arrow has scrolled back what was scrolled before.
+TEST_F(ScrollBarsTest, AnArrowComesUpWhenNothingIsLeftToScroll) {
+    const auto track = [this](int32_t event, int32_t value) {
+        return TrackSBarEvent(&m_bar, PackPoint({3, 5}), event, value, 10, 10, nullptr, nullptr, 1, 0, 1);
+    };
+    DrawSBar(&m_bar, 0, 10, 10, nullptr, nullptr, 1, 0);
+    const unsigned long released = Pixel(0, 0);
+    EXPECT_EQ(2, track(weMouseDown, 1));
+    EXPECT_NE(released, Pixel(0, 0));
+    EXPECT_EQ(0, track(weMouseIdle, 0));
+    EXPECT_EQ(released, Pixel(0, 0));
+    DrawSBar(&m_bar, 0, 10, 10, nullptr, nullptr, 1, 0);
+    EXPECT_EQ(released, Pixel(0, 0));
+}
+
 TEST_F(ScrollBarsTest, UsersChooseTheColorOfItsButtons) {
     SetSetting("#32", 0x336699);
     DrawSBar(&m_bar, 0, 10, 40, nullptr, nullptr, 1, 0);
