@@ -73,6 +73,8 @@ TDImpPtr CollectionDDO::MembersType() const {
 static void GiveTypes(DDO* control, const TDImpPtr& type) {
     VirtualInstrument* const vi = HeapGetVI(control->heap);
     if (!type || !vi || (!control->typeDesc && gTypeManager->AddType(vi->Settings(), type, &control->typeDesc))) return;
+    if (BasicObject* const wrapped = GetWrappedDDO(control); ObjIsKindOf(wrapped, kDDOClass))
+        return GiveTypes(static_cast<DDO*>(wrapped), type);
     if (ObjClassId(control) == kArrayClass && type.IsArray()) {
         if (DDO* const element = static_cast<IndexArray*>(control)->Element())
             GiveTypes(element, GetEltTDRFromContainer(type));

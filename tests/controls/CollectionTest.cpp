@@ -4,6 +4,7 @@
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/String.h"
+#include "controls/TypeDef.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -82,6 +83,31 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
         EXPECT_EQ(one.first, TextAt(first.data)) << one.wanted;
         EXPECT_EQ(one.first, shown(0)) << one.wanted;
     }
+}
+
+TEST_F(CollectionThreadTest, ElementsShowThroughTheirTypeDefinition) {
+    std::vector<uint32_t> pictures[2];
+    for (const bool isDefined : {false, true}) {
+        vi.reset(CreateVI(kStandardVI, {}, nullptr));
+        panel = MakeFullPanel(*vi);
+        CollectionDDO* const set = AddSet();
+        auto* const member = static_cast<StdCluster*>(set->List()->element);
+        if (isDefined) {
+            auto* const text = static_cast<StdString*>(member->ElementAt(0));
+            auto* const definition = static_cast<TypeDef*>(NewObject(panel->heap, 0, kTypeDefClass));
+            definition->bounds = member->bounds;
+            definition->partsList = NewObjList(panel->heap, 0);
+            ASSERT_EQ(0, ObjListInsert(&definition->partsList, text, ObjList::kAtEnd));
+            text->partID = kTypeDefControlPart;
+            text->owner = definition;
+            definition->owner = member;
+            member->ddoList->SetAt(0, definition);
+        }
+        Insert(set, "b");
+        Open();
+        pictures[isDefined] = PictureOf(window);
+    }
+    EXPECT_EQ(pictures[false], pictures[true]);
 }
 
 // As when a class of its elements gets another form.
