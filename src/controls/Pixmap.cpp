@@ -159,7 +159,8 @@ uint32_t StdPixMap::DisplayVal(const void* old, const void* value, int32_t) {
 // Painting.
 
 static bool IsTool(int32_t partID) {
-    return partID >= kNoToolPart && partID <= kFilledRectangleToolPart;
+    constexpr int32_t kWithoutTool = 49;  // a part of the palette that only fills its place
+    return partID >= kNoToolPart && partID <= kFilledRectangleToolPart && partID != kWithoutTool;
 }
 static struct {
     StdPixMap::Image before;  // the image before the press

@@ -186,12 +186,15 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
     AddSwatch(pixmap, kFillToolPart, {12, 70, 22, 80});
     AddSwatch(pixmap, kFilledRectangleToolPart, {24, 70, 34, 80});
+    constexpr int16_t kWithoutTool = 49;
+    AddSwatch(pixmap, kWithoutTool, {36, 70, 46, 80});
     AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
     Open();
     EXPECT_EQ(0xFFFFFFu, At(11, 11));
     ClickAt(10, 10);  // without a tool
     EXPECT_EQ(0xFFFFFFu, At(11, 11));
     ClickAt(75, 5);
+    ClickAt(75, 41);  // beside the tools
     ClickAt(10, 10);
     EXPECT_EQ(0u, At(11, 11));
     EXPECT_EQ(0xFFFFFFu, At(13, 11));
