@@ -10,6 +10,7 @@
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -39,6 +40,8 @@ public:
     int32_t indexPosRow, indexPosCol, labelPosRow, labelPosCol, priv, mclFlags, tableFlags;
     int32_t headerImage;
 
+    bool HasColumns() const { return tableFlags & 1; }
+    int32_t RefClass() const override { return HasColumns() ? int32_t{kMulticolumnListboxRefClass} : 0; }
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override {
         if (tag.id == SaveTag("headerImage") || tag.id == SaveTag("image")) return LoadImageField(load, &headerImage);
@@ -95,5 +98,5 @@ static HeapClassRegistration<OlderListbox> gListbox(kListboxClass, "Listbox", kD
 static HeapClassRegistration<OlderTable> gTable(kOlderTableClass, "Table", kDDOClass, "DDO ");
 
 bool OlderTableHasStrictRefs(const BasicObject* table) {
-    return ObjClassId(table) == kOlderTableClass && static_cast<const OlderTable*>(table)->tableFlags & 1;
+    return ObjClassId(table) == kOlderTableClass && static_cast<const OlderTable*>(table)->HasColumns();
 }
