@@ -110,6 +110,9 @@ uint32_t Tree::SelectItems(const std::vector<std::string>& tags) {
 
 // Moves the items one after the other, each behind the one before. Those whose parent moves too have come along.
 uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget target) {
+    int32_t into = target.item - 1;
+    while (into >= 0 && Items().At(into).level >= target.level) into--;
+    const bool wasEmpty = into >= 0 && !Items().HasChildren(into);
     std::string previous;
     for (const std::string& tag : tags) {
         const int32_t item = Items().Find(tag);
@@ -124,7 +127,8 @@ uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget targ
         previous = tag;
     }
     const int32_t first = tags.empty() ? -1 : Items().Find(tags[0]);
-    if (const int32_t parent = first < 0 ? -1 : Items().ParentOf(first); parent >= 0) SetOpen(parent, true);
+    const int32_t parent = first < 0 ? -1 : Items().ParentOf(first);
+    if (parent >= 0 && wasEmpty) SetOpen(parent, true);  // else it stays as the user has left it
     return kReplyLookChanged | kReplyRedrawn | SelectItems(tags);
 }
 

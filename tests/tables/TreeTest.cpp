@@ -207,6 +207,22 @@ TEST_F(TreeThreadTest, ItemsAreDragged) {
     EXPECT_TRUE(data.Has(kDragTreeTag) && data.Has(kDragTreeItems)) << "programs may look for either";
 }
 
+TEST_F(TreeThreadTest, WhatIsDraggedIntoAClosedItemLeavesItClosed) {
+    const OpenTable types;
+    Open();
+    tree->SetOpen(0, false);
+    WindowsFixture::Pump();
+    ASSERT_EQ("fruit corn ear ", Shown());
+    const auto row = [](int which) { return Point{int16_t(10 + which * 16 + 8), 100}; };
+    Drag(window, row(2), row(0));
+    EXPECT_EQ("fruit corn ", Shown());
+    EXPECT_EQ(0, tree->Items().ParentOf(tree->Items().Find("ear")));
+    EXPECT_EQ("ear", Value()) << "it stays chosen";
+    tree->SetOpen(0, true);
+    Drag(window, row(1), row(tree->ItemCount() - 1));
+    EXPECT_EQ(5, tree->ItemCount() - 1) << "an item without others opens";
+}
+
 TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
     const OpenTable types;
     Tree* const other = AddTree(panel, {10, 152, 95, 198}, MakeArrayTD(1, GetStringTDR()));
