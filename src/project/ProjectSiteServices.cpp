@@ -11,6 +11,7 @@
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/PathRedirecter.h"
+#include "linker/RenameVI.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
@@ -205,6 +206,8 @@ HResult CProjectServerSite::RenameItemLink(const CZDIM* item, const wchar_t* nam
     const LinkIdentity renamed = object->GetIdentity().WithQualifiedName(names);
     if (auto* const library = dynamic_cast<QXLibrary*>(object))
         library->RenameTo(renamed);
+    else if (VirtualInstrument* const vi = object->GetVI())
+        ChangeVIName(*vi, renamed);  // the link object follows
     else
         object->UpdateName(renamed, true);
     return kHResultOK;

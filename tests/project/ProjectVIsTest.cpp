@@ -253,6 +253,13 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     wanted.type = &kItemTypeVI;
     wanted.parent = item->GetTarget();
     EXPECT_EQ(project->FindExistingProjectItem(wanted), item);
+    CZDIM id = {};
+    id.id = item->GetGUID();
+    CProjectServerSite* const site = CProjectServerSite::New();
+    EXPECT_EQ(site->RenameItemLink(&id, L"Third.vi"), kHResultOK);
+    site->Release();
+    EXPECT_EQ(vi->Identity().GetName(), "Third.vi");
+    EXPECT_EQ(vi->linkObj->GetIdentity().GetName(), "Third.vi");
     DetachLinkObj(*item);
     EXPECT_EQ(project->FindExistingProjectItem(wanted), nullptr);
 }
