@@ -220,8 +220,9 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     if (!IsEventRegistered(source, event.event)) return;
     const std::string_view bytes(reinterpret_cast<const char*>(event.data.data()), event.data.size());
     const bool isCellEdit = event.event == kCellEditEvent || event.event == kCellEditQuestion;
-    const EventPtr its =
-        GenerateEvent(source, event.event, bytes, ValueOf(vi, control), isCellEdit ? CellSlotOf(control) : -1);
+    // Only a change asks for the value: an empty array gets an element by that.
+    const QXDataPtr value = event.event == kValueChangeEvent ? ValueOf(vi, control) : QXDataPtr();
+    const EventPtr its = GenerateEvent(source, event.event, bytes, value, isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;
     const uint32_t* const ref = ViewersRefIn(&its->Data());
     const uint32_t viewersRef = ref ? *ref : 0;

@@ -1,4 +1,5 @@
 // Programs hear of what their users do on other machines.
+#include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/TypeDef.h"
 #include "events/Above.h"
@@ -13,6 +14,7 @@
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/ServedPanels.h"
+#include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
 
 namespace {
@@ -176,6 +178,27 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     EventOf<ValueChangedD> changed(MakeEventD(source, kValueChangeEvent), &before, &now, GetBooleanTDR());
     Happens(viewer, viKey, changed, &events, 1);  // without the new value
     EXPECT_EQ(1, *static_cast<const uint8_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+}
+
+TEST_F(ViewerEventsThreadTest, TheMouseOfAViewerAddsNoElements) {
+    constexpr Rect kPlace = {40, 20, 60, 80};
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    const TDImpPtr type = MakeArrayTD(1, GetBooleanTDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kPlace);
+    auto* const element = static_cast<StdBool*>(NewObject(array->heap, 0, kBooleanClass));
+    element->owner = array;
+    element->bounds = kPlace;
+    element->typeDesc = AddTypeToVI(array->heap, GetBooleanTDR());
+    array->element = element;
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseEnterEvent, kOfControl, element->uid}});
+    EXPECT_EQ(element->uid, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    EventOf<MouseEnterD> enters(MakeEventD({vi->GetFPHeap(), element->uid, kOfControl}, kMouseEnterEvent));
+    Happens(viewer, viKey, enters, &events);
+    EXPECT_EQ(0, (QXDataPtr{type, array->owner->DataPtr(array, 0)}.ArrayElementCount()));
     events.Done();
 }
 
