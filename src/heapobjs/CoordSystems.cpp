@@ -269,7 +269,9 @@ static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     if (flags & kNoPort) return;
     const WindHandle window = flags & kUseCurrentPort ? nullptr : HeapGetWindow(gCurrent.heap);
     if (window && !WIsVisible(window) && !gPanelState.imagingMode) return;
-    if (window && window != gCurWind && !gPanelState.imagingMode) {
+    // A window that is only left over from earlier loses its port when another one is shown or hidden.
+    const bool isSetUp = window && window == gCurWind && (*window)->setupDepth;
+    if (window && !isSetUp && !gPanelState.imagingMode) {
         WSetup(window, &saved.setup);
         saved.hasSetup = true;
     }

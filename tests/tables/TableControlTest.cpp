@@ -868,8 +868,11 @@ TEST_F(TableControlThreadTest, ATextThatItsCellCutsShowsWholeUnderTheMouse) {
         });
     };
     ASSERT_EQ(0, Value().Element(1).SetString("another text that is too long"));
-    table->DisplayVal(nullptr, Value().data, 0);
+    ASSERT_EQ(0, Value().Element(2).SetString("new"));
+    WindowsFixture::Pump();
+    oDisplayVal(table->owner, nullptr, Value().data, 0);  // as the values of programs come
     EXPECT_EQ(nullptr, WTipStripOwner());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
     ASSERT_TRUE(showAgain());
     table->EditCell({0, 1});
     EXPECT_EQ(nullptr, WTipStripOwner()) << "it would lie over the editor";
