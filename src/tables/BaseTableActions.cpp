@@ -338,6 +338,11 @@ uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
     } else if (!TIsActive(editor->textRec)) {
         grid->EndEdit();
     } else {
+        Rect place;
+        const CellIndex cell = EditedCell();
+        const bool isAway = !grid->PlaceOf(ToGrid(cell), &place) && CanGoOnInCell(cell);
+        for (const bool rows : {true, false})
+            if (isAway && reply & kReplyTyped) ScrollToCell(cell, rows);  // the user sees what he types
         grid->FitEditor();
     }
     return reply;

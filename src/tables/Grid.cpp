@@ -88,6 +88,13 @@ uint32_t Grid::Traverse(ObjTraversal& walk) {
     return TraverseWith(walk, static_cast<uint32_t (Part::*)(ObjTraversal&)>(&Grid::TraverseOwn));
 }
 
+// What is typed into a cell that is out of sight shows nowhere.
+void Grid::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
+    Grouper::CalcCoordSystemClipRect(child, clip);
+    const Rect cells = CellArea();
+    if (child && child == label) DSectRect(clip, &cells, clip);
+}
+
 uint32_t Grid::OffsetBy(Point offset) {
     const uint32_t reply = Grouper::OffsetBy(offset);
     return reply || !label ? reply : label->OffsetBy(offset);

@@ -53,6 +53,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     void Draw(void* data, int32_t mode) override;
     void RedirectToScratch() override;
+    void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
     uint32_t Traverse(ObjTraversal& walk) override;
 
     Rect CellArea() const;  // empty without room for cells

@@ -424,6 +424,25 @@ TEST_F(TableControlThreadTest, ACellThatIsScrolledAwayTakesNoClicks) {
     EXPECT_EQ("b48-0", table->CellText({48, 0}));
 }
 
+TEST_F(TableControlThreadTest, WhatIsTypedShowsInItsCellAndNowhereElse) {
+    Fill(100, 3);
+    table->OffsetBy({40, 0});  // there is something above it
+    Open();
+    ClickAt(37, 60);
+    ASSERT_EQ((CellIndex{0, 0}), table->EditedCell());
+    table->SetFirstInView(true, 50);
+    Key(XK_End);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    EXPECT_EQ(50, table->indexPosRow) << "he looks something up";
+    Type("a");
+    EXPECT_EQ(0, table->indexPosRow);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    table->SetFirstInView(true, 50);
+    ClickAt(195, 5);
+    EXPECT_EQ(50, table->indexPosRow) << "the end of the edit scrolls nothing";
+    EXPECT_EQ("0-0a", table->CellText({0, 0}));
+}
+
 TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
     Fill(3, 3);
     table->objFlags |= BaseTable::kShowsColumnHeaders;
