@@ -558,37 +558,38 @@ void WBringToFront(WindHandle window) {
     WActivateForFocus(top.Get(), true);
 }
 
-// Shows or hides the floaters. hide: the user works with another application. forward: a modal window is open, so only
-// floaters that always stay on top are shown.
+// Shows or hides the floaters. hide: the user works with another application. Floating panels stay then, below its
+// windows, when no other panel is left by which he could come back. forward: a modal window is open, so only floaters
+// that always stay on top are shown.
 void WShowFloaters(bool hide, bool forward) {
     std::vector<HeldWindow> floaters;
-    bool anyVisible = false, anyPending = false;
+    bool anyVisible = false, anyPending = false, leadsBack = false;
     for (WindHandle at = gWM.first; at; at = (*at)->next) {
         const Wind_t& w = **at;
         anyVisible |= w.visible != 0;
+        leadsBack |= IsDocument(w) && !IsFloaterOfGroup(w) && (w.visible || w.minimized);
         if (!(w.style & kFloaterStyle) || w.style & kModalStyle || w.disposing) continue;
         anyPending |= IsDocument(w) && w.showPending;
         floaters.emplace_back(at);
     }
-    if (!anyVisible && (hide || !anyPending)) return;
+    if (!anyVisible && !anyPending) return;
     const bool isBackwards = !hide && !forward;
     for (size_t i = 0; i < floaters.size(); i++) {
         const HeldWindow& floater = floaters[isBackwards ? floaters.size() - 1 - i : i];
         if (floater.IsGone()) continue;
         const WindHandle window = floater.Get();
         Wind_t& w = **window;
-        if (!IsFloaterOfGroup(w)) {
-            if (w.xWindow) WSetWindowLayer(w.xWindow, hide ? w.style & ~kFloaterStyle : w.style);
-            continue;
-        }
-        const bool isWanted = !hide && (!forward || w.style & kOnTopStyle);
-        if (isWanted && !w.visible && w.showPending) {
+        const bool isGrouped = IsFloaterOfGroup(w), stays = !hide || (IsDocument(w) && !leadsBack);
+        const bool isWanted = stays && (!forward || w.style & kOnTopStyle);
+        if (isGrouped && isWanted && !w.visible && w.showPending) {
             w.showPending = 0;
             WSetVisible(window, true, false);
-        } else if (!isWanted && w.visible && (hide || !(w.style & kOnTopStyle))) {
+        } else if (isGrouped && !isWanted && w.visible && (hide || !(w.style & kOnTopStyle))) {
             WSetVisible(window, false, false);
             w.showPending = 1;
         }
+        if (w.xWindow && (!isGrouped || (w.visible && IsDocument(w))))
+            WSetWindowLayer(w.xWindow, hide ? w.style & ~kFloaterStyle : w.style);
     }
 }
 

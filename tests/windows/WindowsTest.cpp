@@ -152,8 +152,8 @@ TEST_F(WindowsTest, GiveWhatWasTypedToTheProgramWhenTheUserGoesOnInTheHostsField
 TEST_F(WindowsTest, KeepTheKeysFromTheirHostWhileTheyArePressedAndFromNobodyElse) {
     void* const library = dlopen("libXtst.so.6", RTLD_NOW);
     if (!library) GTEST_SKIP() << "needs libXtst";
-    const auto press = reinterpret_cast<int (*)(Display*, unsigned, int, unsigned long)>(
-        dlsym(library, "XTestFakeButtonEvent"));
+    const auto press =
+        reinterpret_cast<int (*)(Display*, unsigned, int, unsigned long)>(dlsym(library, "XTestFakeButtonEvent"));
     Display* const host = XOpenDisplay(nullptr);
     const Window root = DefaultRootWindow(host), top = XCreateSimpleWindow(host, root, 20, 20, 200, 150, 0, 0, 0),
                  place = XCreateSimpleWindow(host, top, 0, 50, 200, 100, 0, 0, 0),
@@ -361,6 +361,33 @@ TEST_F(WindowsTest, HideFloatersBehindModalOnes) {
     EXPECT_TRUE(WIsVisible(onTop));
     WHide(modal);
     EXPECT_TRUE(WIsVisible(floater));
+}
+
+// Else nothing would be left on the screen by which their user could come back.
+TEST_F(WindowsTest, StayWhenOnlyFloatingPanelsAreLeftAndTheirUserGoesElsewhere) {
+    Display* const manager = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(manager), other = XCreateSimpleWindow(manager, root, 0, 0, 50, 50, 0, 0, 0);
+    const Atom active = XInternAtom(manager, "_NET_ACTIVE_WINDOW", 0);
+    const auto workIn = [&](Window window) {
+        XChangeProperty(manager, root, active, XA_WINDOW, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(&window), 1);
+        XSync(manager, 0);
+        Pump();
+    };
+    const WindHandle floating = Make('f', kFloaterStyle | kFloatingDocumentStyle | kDecoratedStyle),
+                     palette = Make('p', kFloaterStyle | kDecoratedStyle);
+    workIn(other);
+    EXPECT_TRUE(WIsVisible(floating));
+    EXPECT_FALSE(WIsVisible(palette));
+    workIn(WGetXWindow(floating));
+    EXPECT_TRUE(WIsVisible(palette));
+    const WindHandle panel = Make('a', 4);
+    workIn(other);
+    EXPECT_FALSE(WIsVisible(floating)) << "it hides beside another panel";
+    WHide(panel);
+    EXPECT_TRUE(WIsVisible(floating));
+    workIn(WGetXWindow(floating));
+    XCloseDisplay(manager);
 }
 
 TEST_F(WindowsTest, GetAnotherXWindowForAnotherStyle) {
