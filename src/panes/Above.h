@@ -12,6 +12,8 @@ void TurnToPage(BasicObject* page);  // as if the user had chosen the page of it
 class Pane;
 class Splitter;
 
+int32_t WidthOfPanelStatus(const Pane* pane);  // of the text about viewers before the level scroll bar; 0 without one
+
 // kPlaceAction: this pane takes the object that is being placed. See panel/NewObjects.h.
 uint32_t PlaceNewObject(Pane* pane, ActionRecord& record);
 uint32_t TakeGrabbedObjects(Pane* pane);  // kGrabAction: this pane takes the grabbed objects. See actions/Grabbing.h.

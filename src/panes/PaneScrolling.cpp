@@ -18,6 +18,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/TrackedObject.h"
+#include "panes/Above.h"
 #include "panes/BarTracking.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
@@ -165,11 +166,17 @@ static BarState PlaceOnBar(Pane* pane, bool vertical) {
     if (vertical) return {seen.top - all.top, RectHeight(&seen), RectHeight(&all)};
     return {seen.left - all.left, RectWidth(&seen), RectWidth(&all)};
 }
+static Rect PlaceOfBar(const Pane* pane, bool vertical) {
+    Rect place = pane->Bar(vertical)->bounds;
+    if (!vertical) place.left = PinnedAdd16(place.left, WidthOfPanelStatus(pane));
+    return place;
+}
 void DrawPaneScrollbar(Pane* pane, bool vertical) {
     const Part* const bar = pane->Bar(vertical);
     if (!bar || bar->IsHidden()) return;
     const BarState at = PlaceOnBar(pane, vertical);
-    DrawSBar(&bar->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
+    const Rect place = PlaceOfBar(pane, vertical);
+    DrawSBar(&place, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
 }
 
 uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
@@ -179,7 +186,8 @@ uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
     int32_t code;
     {
         const ObjCoordSystemScope port(bar);
-        code = TrackSBarEvent(&bar->bounds, PackPoint(record.where), record.event.what, at.value, at.visible, at.total,
+        const Rect place = PlaceOfBar(pane, vertical);
+        code = TrackSBarEvent(&place, PackPoint(record.where), record.event.what, at.value, at.visible, at.total,
                               nullptr, nullptr, vertical, 0, 1);
     }
     if (!code) {

@@ -123,7 +123,7 @@ bool RemoteItemChosen(ObjectHeap* panel, int32_t item) {
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
     VirtualInstrument* const vi = VIOf(heap);
     if (HidePanelNotice(vi, where)) return true;
-    if (!IsControlledElsewhere(vi)) return false;
+    if (!IsControlledElsewhere(vi) && !IsOnPanelStatus(heap, where)) return false;
     const RemoteFPObserver* const viewer = ViewerOf(vi);
     BaseMenu* const menu = viewer ? ClientMenu(heap, *viewer) : FPServerPanelMenu(heap);
     const KeptHeap kept(heap);

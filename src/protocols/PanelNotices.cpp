@@ -17,6 +17,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
+#include "panes/Above.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "protocols/PanelConnection.h"
@@ -31,6 +32,7 @@ namespace {
 constexpr int32_t kNotices = 27000, kStatusTexts = 27001;
 constexpr uint32_t kBackground = 0x0100002B, kTextColor = 0x0100002C;  // the colours of the desktop's tips
 constexpr int32_t kMarginH = 8, kMarginV = 15;
+constexpr int32_t kStatusMargin = 3;
 
 std::string Fill(std::string text, std::initializer_list<std::string> arguments) {
     size_t at = 0;
@@ -145,7 +147,7 @@ void ShowControlTimeLeft(VirtualInstrument& vi) {
                                                : PanelNotice(kTimeIsOver));
 }
 
-// The place of the status text: the beginning of the scroll bar at the bottom of the panel.
+// The scroll bar at the bottom of the panel, in whose row the status text has its place.
 static Rect StatusBarOf(ObjectHeap* heap) {
     const Pane* const pane = HeapGetTop(heap) == heap ? GetBottomLeftPane(heap) : nullptr;
     Part* const bar = pane ? FindPart(pane, kHorizontalBarPart) : nullptr;
@@ -155,19 +157,36 @@ static Rect StatusBarOf(ObjectHeap* heap) {
     ObjLocalToGlobalRect(bar, &r);
     return r;
 }
-static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect& outdated) {
-    constexpr int32_t kLeast = 20;  // pixels of the bar that stay free
-    constexpr int32_t kMargin = 3;
-    const bool isViewed = VIHasRemoteClients(&vi) || vi.flags7 & vi7ShowsRemoteVI;
-    Rect place = isViewed ? StatusBarOf(heap) : Rect(), both;
-    if (!DSectRect(&place, &outdated, &both)) return;
-    const std::string text = GetRemotePanelStatusText(heap);
-    if (text.empty()) return;
-    const int32_t width = Measure(text, {}, kFitToText).h + 2 * kMargin;
+struct PanelStatus {
+    std::string text;
+    Rect place = {};  // empty without a text
+};
+static PanelStatus StatusOf(ObjectHeap* heap) {
+    constexpr int32_t kLeast = 20;  // pixels that stay for the bar
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi || !(VIHasRemoteClients(vi) || vi->flags7 & vi7ShowsRemoteVI)) return {};
+    PanelStatus status = {GetRemotePanelStatusText(heap), StatusBarOf(heap)};
+    Rect& place = status.place;
+    if (status.text.empty() || DEmptyRect(&place)) return {};
+    const int32_t width = Measure(status.text, {}, kFitToText).h + 2 * kStatusMargin;
     place.right = int16_t(place.left + std::clamp(width, 0, std::max(place.right - place.left - kLeast, 0)) + 1);
+    return status;
+}
+int32_t WidthOfPanelStatus(const Pane* pane) {
+    const Rect place = StatusOf(pane->heap).place;
+    return DEmptyRect(&place) || GetBottomLeftPane(pane->heap) != pane ? 0 : RectWidth(&place);
+}
+bool IsOnPanelStatus(ObjectHeap* heap, Point where) {
+    const Rect place = StatusOf(heap).place;
+    return DPtInRect(PackPoint(where), &place);
+}
+static void DrawStatus(ObjectHeap* heap, const Rect& outdated) {
+    PanelStatus status = StatusOf(heap);
+    Rect& place = status.place;
+    if (!DSectRect(&place, &outdated, nullptr)) return;
     SysPaintRect(&place, kBackground);
-    DInsetRect(&place, kMargin, 0);
-    DDrawTextInRect(&place, kUnwrapped, Bytes(text), int32_t(text.size()), gStandardFonts.application,
+    DInsetRect(&place, kStatusMargin, 0);
+    DDrawTextInRect(&place, kUnwrapped, Bytes(status.text), int32_t(status.text.size()), gStandardFonts.application,
                     uint64_t{kBackground} << 32 | kTextColor);
 }
 
@@ -213,7 +232,7 @@ bool HasPanelNotice(const ObjectHeap* heap) {
 }
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (vi) DrawStatus(heap, *vi, outdated);
+    DrawStatus(heap, outdated);
     int32_t overlay;
     if (Rect place; GetOverlayImage(heap, &place, &overlay) && DSectRect(&place, &outdated, nullptr))
         IDraw(overlay, nullptr, &place, kBlackOnWhite, kBlackOnWhite);

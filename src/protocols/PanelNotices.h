@@ -45,4 +45,5 @@ void ShowControlTimeLeft(VirtualInstrument& vi);
 // Finds the picture in the lower right corner of a panel. False, and an empty place: the panel has none.
 bool GetOverlayImage(ObjectHeap* heap, Rect* place, int32_t* image);
 std::string GetRemotePanelStatusText(const ObjectHeap* heap);  // tells who views the panel, and who operates it
+bool IsOnPanelStatus(ObjectHeap* heap, Point where);           // whether that text is there
 void RedrawAfterRemoteChange(VirtualInstrument& vi);           // redraws the panel's title and buttons

@@ -1,9 +1,18 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
+#include "AppTexts.h"
+#include "XServer.h"
+#include "actions/PanelClick.h"
 #include "data/ChartHistory.h"
 #include "data/PanelBytes.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/PropCall.h"
+#include "menus/Menus.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOpening.h"
+#include "panelmenus/MenuDefinitions.h"
+#include "panes/Above.h"
+#include "panes/PaneHierarchy.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
@@ -263,6 +272,42 @@ TEST_F(ServedPanelsThreadTest, ViewersAreSentAllOfAChartThatBeginsAnew) {
     chart::ResetChartHistory(&ring, {vi, nullptr, vi->Execution().DataBlock()->Header(), 1, 1});
     Pump();
     for (const auto* const points : shown) EXPECT_EQ((std::vector<uint32_t>{7, 0}), *points);
+}
+
+TEST_F(ServedPanelsThreadTest, TheScrollBarBeginsBehindTheTextAboutViewers) {
+    const AppTexts texts;
+    ASSERT_TRUE(StartXServer());
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    ASSERT_TRUE(OpenFrontPanel(vi, true));
+    Pane* const pane = GetBottomLeftPane(vi->GetFPHeap());
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    Rect place = pane->bounds;
+    place.top = int16_t(place.bottom - 16);
+    place.right = int16_t(place.left + 300);
+    AddPart<Cosmetic>(pane, kCosmeticClass, kHorizontalBarPart, place);
+    EXPECT_EQ(0, WidthOfPanelStatus(pane));
+    {
+        PanelViewer viewer(PumpFor);
+        Attach(viewer);
+        const int32_t width = WidthOfPanelStatus(pane);
+        EXPECT_GT(width, 20);
+        EXPECT_LT(width, 200);
+
+        static bool isOpen;  // a click on the text opens a menu, which Escape closes
+        isOpen = false;
+        const auto close = [](uint64_t to, uint64_t, uint64_t, uint64_t) {
+            isOpen = IsMenuTracked();
+            SendKey(reinterpret_cast<WindHandle>(to), XK_Escape);
+        };
+        PostUserProcEvent(close, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        Point origin;
+        WGetOrigin(window, &origin);
+        Click(window, place.left - origin.h + 5, place.top - origin.v + 8);
+        EXPECT_TRUE(PumpFor([] { return isOpen; }));
+    }
+    EXPECT_TRUE(PumpFor([&] { return !WidthOfPanelStatus(pane); }));
+    ShutDownQXMenuMgr();
 }
 
 TEST_F(ServedPanelsThreadTest, FuzzedViewersDoNoHarm) {
