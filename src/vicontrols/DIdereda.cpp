@@ -87,15 +87,33 @@ static void EndInstance(XCtlInstance* instance) {
 
 // Loading and copying.
 
-static const SaveField kFields[] = {SavedByClass("xCtlState"), SavedByClass("stateTD")};
+static const SaveField kFields[] = {SavedByClass("version"), SavedByClass("libVersion"), SavedByClass("xCtlState"),
+                                    SavedByClass("stateTD")};
 const HeapObjSaveTable& DIdereda::SaveTable() const {
     static const HeapObjSaveTable table(kFields, &StdSubPanel::SaveTable());
     return table;
 }
+SaveLoadErr DIdereda::LoadVersion(LoadFormat& from) {
+    AutoDSHandle<LStrHandle> bytes;
+    const SaveLoadErr err = from.ReadLStr(bytes.Var());
+    if (err || !bytes) return err;
+    MemInputBuf in((*bytes)->str, size_t((*bytes)->cnt));
+    BinDataReader reader(&in, GetSwappingEndianizer());
+    uint16_t numbers[4];
+    for (uint16_t& number : numbers) number = reader.ReadUInt16();
+    if (!reader.Status()) std::copy(std::begin(numbers), std::end(numbers), savedVersion);
+    return kSLDone;
+}
 SaveLoadErr DIdereda::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    int32_t size = 0, type;
+    int32_t size = 0, type, major;
     // Reads the type although it isn't needed: the next type may refer to it.
     if (tag.id == SaveTag("stateTD")) return load.reader.ReadTypeID(&type);
+    if (tag.id == SaveTag("libVersion")) return LoadVersion(load.reader);
+    if (tag.id == SaveTag("version")) {  // in older files
+        const SaveLoadErr err = load.reader.ReadInt32(&major);
+        if (!err) savedVersion[0] = uint16_t(major);
+        return err;
+    }
     if (tag.id != SaveTag("xCtlState")) return StdSubPanel::LoadObjectData(load, tag, field);
     if (const SaveLoadErr err = load.reader.ReadDataSize(&size)) return err;
     AutoDSHandle<LStrHandle> bytes(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size_t(size))));
@@ -285,7 +303,7 @@ void DIdereda::Initialise() {
     const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
     QXLocalValue state(type);
     for (int32_t i = 0; i < 4; i++)
-        if (QXDataPtr part = version.Element(i); part.data) part.SetInt32(library.version[i]);
+        if (QXDataPtr part = version.Element(i); part.data) part.SetInt32(control->savedVersion[i]);
     FillContainerState(*control, container);
     QxVariant* saved = nullptr;
     ReadSavedState(*control, &saved);

@@ -12,6 +12,7 @@
 #include "vicontrols/SubPanel.h"
 
 class AsyncRef;
+class LoadFormat;
 class XCtlInstance;
 class XCtlInterfaceLinkObj;
 struct PropEntry;
@@ -29,8 +30,9 @@ public:
         kNewRun = 8,
         kAllIsNew = 15,
     };
-    LStrHandle xCtlState;    // the saved look, a flat variant; null for none
-    XCtlInstance* instance;  // exists while the library is in memory; owned
+    LStrHandle xCtlState;                     // the saved look, a flat variant; null for none
+    uint16_t savedVersion[4] = {1, 0, 0, 0};  // that of the library when the look was saved
+    XCtlInstance* instance;                   // exists while the library is in memory; owned
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -64,6 +66,7 @@ public:
                      AsyncRef** pending, std::string* errorText);
 
 private:
+    SaveLoadErr LoadVersion(LoadFormat& from);
     bool HasNoFacade() const;
     bool IsWithinItsOwn() const;
     void TellSize(Rect before);

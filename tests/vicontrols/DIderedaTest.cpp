@@ -64,7 +64,10 @@ int64_t UpTo10(DSHeader* program, QE*, int64_t) {
     return kEndOfDiagram;
 }
 
+std::atomic<int32_t> gVersion;                         // the first two numbers
 int64_t BeginAt100(DSHeader* program, QE*, int64_t) {  // or where it was saved
+    const QXDataPtr version{GetAbilityTDR("entry 916"), &Param<uint8_t>(program, 0)};
+    gVersion = 100 * version.Element(0).GetInt32() + version.Element(1).GetInt32();
     const QxVariant* const saved = Param<QxVariant*>(program, 1);
     int32_t& state = Param<int32_t>(program, 3);
     if (!saved || saved->IsEmpty() || saved->GetContents(&state, GetInt32TDR())) state = 100;
@@ -400,10 +403,13 @@ TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
     QxVariantFlattenInternal(&look, writer);
     const AutoDSHandle<> flat(out.ReleaseHandle(true));
     ASSERT_EQ(0, LStrFromPtr(&control->xCtlState, int32_t(DSGetHandleSize(flat.Get())), *flat));
+    control->savedVersion[1] = 2;
+    library->version[0] = 7;
     control->SetLibrary(library);
     Open();
     ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     EXPECT_EQ(55, gState);
+    EXPECT_EQ(102, gVersion) << "the library may have to convert what it saved then";
 }
 
 TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
@@ -748,6 +754,26 @@ TEST_F(DIderedaThreadTest, AFacadeCanBeLoadedAgain) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == 2; }));
     EXPECT_NE(before, control->viRefnum);
     EXPECT_EQ(101, gState) << "it looks as before";
+}
+
+TEST(DIderedaLoadTest, ItKnowsTheVersionThatItsLookWasSavedWith) {
+    const std::string numbers("\0\7\0\6\0\5\0\4", 8);
+    const struct {
+        HeapStream field;
+        uint16_t version[4];
+    } cases[] = {{HeapStream().Value(SaveTag("libVersion"), numbers), {7, 6, 5, 4}},
+                 {HeapStream().Int(SaveTag("version"), 3), {3, 0, 0, 0}},  // in older files
+                 {HeapStream().Value(SaveTag("libVersion"), numbers.substr(0, 7)), {1, 0, 0, 0}},
+                 {HeapStream(), {1, 0, 0, 0}}};
+    for (const auto& [field, version] : cases) {
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        const std::string bytes = HeapStream().Open(kRootObjectTag, {{kClassAttribute, kDIderedaClass}}).Bytes() +
+                                  field.Bytes() + HeapStream().Close(kRootObjectTag).Bytes();
+        EXPECT_EQ(0, LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
+        const auto* const loaded = static_cast<const DIdereda*>(HeapExtension(heap)->root);
+        EXPECT_TRUE(std::ranges::equal(version, loaded->savedVersion)) << loaded->savedVersion[0];
+        DisposeHeapWithData(heap);
+    }
 }
 
 // In the newest form a type is told by its distance from the one before.
