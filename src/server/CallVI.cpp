@@ -25,6 +25,7 @@
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction) {
@@ -81,24 +82,63 @@ void AbortVIRefCall(VIRef& ref) {
     if (VIRefs::IsInOwnCall(ref)) ref.Caller()->Abort();
 }
 
-MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
-    if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
-    const VIRefCall call(ref);
-    ProxyCaller* const caller = call.Caller();
-    if (!caller) return kErrNotInThisState;
-    MgErr err = GiveInputs(ref, *caller, params);
-    if (!err) err = caller->CallAsRoot();
+// err: that of the call, which has ended.
+static MgErr TakeResults(VIRef& ref, const ProxyCaller& caller, const VICallParams& params, MgErr err) {
     if (!err) err = ref.TakeCallError();
     const VirtualInstrument* const vi = ref.VI();
     if (err || !vi) return err ? err : MgErr{kErrCallAborted};
     for (const VICallParam& param : params.all) {
         if (!param.isOutput || !param.data) continue;
         const int32_t terminal = TerminalOf(param, vi->Settings().conPaneType);
-        const void* const value = terminal < 0 ? nullptr : caller->Value(terminal);
-        if (value) err = caller->Type(terminal).CopyDataConvert(param.type, value, param.data);
+        const void* const value = terminal < 0 ? nullptr : caller.Value(terminal);
+        if (value) err = caller.Type(terminal).CopyDataConvert(param.type, value, param.data);
         if (err) return err;
     }
     return kErrNone;
+}
+
+MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
+    if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
+    const VIRefCall call(ref);
+    ProxyCaller* const caller = call.Caller();
+    if (!caller) return kErrNotInThisState;
+    const MgErr err = GiveInputs(ref, *caller, params);
+    return err ? err : TakeResults(ref, *caller, params, caller->CallAsRoot());
+}
+
+namespace {
+
+struct StartedCall {
+    StartedCall(VIRef& its, const VICallParams& values, std::function<void(MgErr err)> atEnd)
+        : ref(&its), params(values), ended(std::move(atEnd)), call(its) {}
+    const Held<VIRef> ref;
+    const VICallParams& params;
+    const std::function<void(MgErr err)> ended;
+    std::optional<VIRefCall> call;
+};
+
+// On the thread on which the call ends.
+void StartedCallEnds(ProxyCaller* caller, MgErr err, void* call) {
+    auto* const its = static_cast<StartedCall*>(call);
+    err = TakeResults(*its->ref, *caller, its->params, err);
+    its->call.reset();  // whoever is told may start the next one
+    const UserProc tell = [](uint64_t address, uint64_t result, uint64_t, uint64_t) {
+        std::unique_ptr<const StartedCall>(reinterpret_cast<const StartedCall*>(address))->ended(MgErr(result));
+    };
+    PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(its), uint64_t(err), 0, 0);
+}
+
+}  // namespace
+
+MgErr StartVIRefCall(VIRef& ref, const VICallParams& params, std::function<void(MgErr err)> ended) {
+    if (ref.GetReservation() != VIRef::kForCalls || !ref.Caller()) return kErrBadArg;
+    auto started = std::make_unique<StartedCall>(ref, params, std::move(ended));
+    ProxyCaller* const caller = started->call->Caller();
+    if (!caller) return kErrNotInThisState;
+    MgErr err = GiveInputs(ref, *caller, params);
+    if (!err) err = caller->Start(StartedCallEnds, started.get());
+    if (!err) static_cast<void>(started.release());  // belongs to its end
+    return err;
 }
 
 MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params) {

@@ -4,6 +4,8 @@
 //     params.Input("size", GetInt32TDR(), &size).Output("name", GetStringTDR(), &name);
 //     const MgErr err = CallVIByPath(path, 0, params);
 #pragma once
+#include <functional>
+
 #include "dialogs/Above.h"  // CallVIByPath
 #include "server/References.h"
 #include "vi/VICallParams.h"
@@ -12,6 +14,8 @@
 MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves the reference for the call
 // The reference is reserved for calls already.
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);
+// The same without waiting. `ended` is called on the UI thread when the results are in their places, unless this fails.
+MgErr StartVIRefCall(VIRef& ref, const VICallParams& params, std::function<void(MgErr err)> ended);
 
 // Takes the caller of a reference that is reserved for calls, to give it values, to call, and to read the results. On
 // any thread.

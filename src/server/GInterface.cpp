@@ -77,12 +77,8 @@ MgErr GInterface::ReleaseVIRef(uint32_t refnum) {
     return kErrBadArg;
 }
 MgErr GInterface::CallAbility(int32_t ability, const VICallParams& params) {
-    VirtualInstrument* const vi = m_library.GetAbilityVI(ability);
-    return vi ? CallVI(*vi, params) : MgErr{kErrNotFound};
-}
-MgErr GInterface::CallVI(VirtualInstrument& vi, const VICallParams& params) {
-    uint32_t refnum = 0;
-    MgErr err = Reserve(vi, &refnum);
+    uint32_t refnum;
+    MgErr err = ReserveVIRef(ability, &refnum);
     if (err) return err;
     const Held<VIRef> ref = ResolveVIRef(refnum);
     err = ref ? CallVIRefWithParams(*ref, params) : MgErr{kErrNoVIRef};

@@ -40,12 +40,11 @@ public:
     bool HasComponent(int32_t ability) const;
     // kErrNotFound: the library has no such VI.
     MgErr ReserveVIRef(int32_t ability, uint32_t* refnum);
-    MgErr ReleaseVIRef(uint32_t refnum);  // kErrBadArg for a reference that isn't reserved
+    MgErr Reserve(VirtualInstrument& vi, uint32_t* refnum);  // the VI may be any of the library
+    MgErr ReleaseVIRef(uint32_t refnum);                     // kErrBadArg for a reference that isn't reserved
     MgErr CallAbility(int32_t ability, const VICallParams& params);
-    MgErr CallVI(VirtualInstrument& vi, const VICallParams& params);  // the VI may be any of the library
 
 private:
     XCtlInterfaceLinkObj& m_library;
-    MgErr Reserve(VirtualInstrument& vi, uint32_t* refnum);
     std::map<VirtualInstrument*, std::unique_ptr<VIRefCache>> m_components;
 };

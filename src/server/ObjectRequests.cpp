@@ -265,6 +265,7 @@ static MgErr AccessByIds(QXObjRef& ref, bool reads, const MethodRequest& request
     if (err) return err;
     entry.data = value.data;
     VectorRequest property;
+    property.program = request.program;
     property.options = request.options;
     property.entries = &entry;
     property.count = 1;

@@ -241,16 +241,17 @@ void ShowFacades(ObjectHeap* panel) {
         if (BasicObject* const object = kept.Get()) static_cast<DIdereda*>(object)->ShowFacade();
 }
 
-// Calls of the library's VIs. Each may run programs that close the panel, so the control is looked up again afterwards.
+// Calls of the library's VIs. For each control one of them runs at a time, beside all else:
+//
+//     Init, once  -->  requests of programs  -->  the facade, which shows what has changed
+//
+// Whatever comes meanwhile waits in the instance. A facade may wait for its user as long as it likes. It is aborted
+// when it leaves the control.
 
 DIdereda* WithLibrary(const KeptObject& kept) {
     BasicObject* const object = kept.Get();
     auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
     return control && control->instance ? control : nullptr;
-}
-static DIdereda* Alive(const KeptObject& kept) {  // null without a facade, too
-    DIdereda* const control = WithLibrary(kept);
-    return control && control->viRefnum ? control : nullptr;
 }
 
 // Tells VIs of the library whether the control is an indicator, whether its program runs, and gives them a reference to
@@ -282,42 +283,41 @@ void ReadSavedState(const DIdereda& control, QxVariant** out) {
     *out = nullptr;
 }
 
-}  // namespace
+struct InitCall {
+    explicit InitCall(const TDImpPtr& stateType) : state(stateType) {}
+    ~InitCall() { QxVariantDestroy(saved); }
+    const QXLocalValue version{GetAbilityTDR("entry 916")}, container{GetAbilityTDR("entry 457")}, state;
+    QxVariant* saved = nullptr;
+    VICallParams params;
+};
 
 // The library makes the control's state, from a saved one if there is one.
-void DIdereda::Initialise() {
-    if (std::exchange(instance->isInitialised, true)) return;
-    const KeptObject kept(this);
-    DIdereda* control = this;
+MgErr Initialise(DIdereda& control) {
+    XCtlInstance& its = *control.instance;
+    VirtualInstrument* const init = its.library.GetAbilityVI(kXCtlInit);
     TDImpPtr type;
-    const XCtlInterfaceLinkObj& library = control->instance->library;
-    if (library.GetAbilityVIType(kXCtlState, &type)) return;
-    control->instance->state.type = type;
-    if (control->instance->state.Allocate()) {
-        control->instance->state = {};
-        return;
+    if (const MgErr err = its.library.GetAbilityVIType(kXCtlState, &type)) return err;
+    its.state.type = type;
+    if (const MgErr err = its.state.Allocate()) {
+        its.state = {};
+        return err;
     }
-    const std::shared_ptr<GInterface> interface = control->instance->interface;  // kept while its VI runs
+    if (!init) return kErrNotFound;
     GAbility ability(kXCtlInit);
     ability.SetStateType(type);
-    const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
-    QXLocalValue state(type);
+    const auto call = std::make_shared<InitCall>(type);
     for (int32_t i = 0; i < 4; i++)
-        if (QXDataPtr part = version.Element(i); part.data) part.SetInt32(control->savedVersion[i]);
-    FillContainerState(*control, container);
-    QxVariant* saved = nullptr;
-    ReadSavedState(*control, &saved);
-    VICallParams params;
-    MgErr err = ability.ConstructCallParams({version.data, &saved, container.data, state.data}, &params)
-                    ? interface->CallAbility(kXCtlInit, params)
-                    : MgErr{kErrBadArg};
-    QxVariantDestroy(saved);
-    control = WithLibrary(kept);
-    if (control && !err) err = control->instance->state.CopyFrom(state);
-    if (err) DbgMsg(kDWarn) << "a control made of VIs has no state of its own: " << err;
+        if (QXDataPtr part = call->version.Element(i); part.data) part.SetInt32(control.savedVersion[i]);
+    FillContainerState(control, call->container);
+    ReadSavedState(control, &call->saved);
+    if (!ability.ConstructCallParams({call->version.data, &call->saved, call->container.data, call->state.data},
+                                     &call->params))
+        return kErrBadArg;
+    return StartXCtlCall(control, *init, call->params, [call](DIdereda* it, MgErr err) {
+        if (it && !err) err = it->instance->state.CopyFrom(call->state);
+        if (err) DbgMsg(kDWarn) << "a control made of VIs has no state of its own: " << err;
+    });
 }
-
-namespace {
 
 void RaiseFacadeEvents(ObjectHeap* facade, uint32_t changes) {
     static constexpr std::pair<uint32_t, uint32_t> kEvents[] = {
@@ -342,91 +342,98 @@ void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
     if (self && control.instance) control.instance->answer = nullptr;
 }
 
-void CallFacade(const KeptObject& kept) {
-    DIdereda* control = Alive(kept);
-    XCtlInstance& its = *control->instance;
-    // Cleared even when the facade can't be called, so that this isn't tried for ever.
+struct FacadeCall {
+    FacadeCall(const TDImpPtr& state, const TDImpPtr& data)
+        : stateIn(state), stateOut(state), dataIn(data), dataOut(data) {}
+    bool Changes(int32_t index) const {  // 0: the look; 1: the value
+        const void* const flag = action.Element(index).data;
+        return flag && *static_cast<const uint8_t*>(flag);
+    }
+    QXLocalValue stateIn, stateOut, dataIn, dataOut;
+    const QXLocalValue container{GetAbilityTDR("entry 457")}, action{GetAbilityTDR("entry 474")};
+    VICallParams params;
+    const ObjectHeap* panel = nullptr;
+    size_t events = 0;  // those that waited there
+};
+
+void TakeResults(const FacadeCall& call, DIdereda* control, MgErr err) {
+    if (!control) return;
+    const std::vector<Held<XCtlRequest>> shown = std::exchange(control->instance->shown, {});
+    // Events are left when they came too late for the call, or when it took only some of them. They may keep the panel
+    // locked, so the facade is called again.
+    const ObjectHeap* const panel = std::exchange(control->instance->panelWithEvents, nullptr);
+    const size_t left = panel || call.events ? CountWaitingEvents(panel ? panel : call.panel) : 0;
+    if (left && (panel || left < call.events)) control->TellFacade(0);
+    if (err) DbgMsg(kDPrintf) << "a call of a facade has failed: " << err;
+    if (!err && call.Changes(0)) control->instance->state.CopyFrom(call.stateOut);
+    if (!err && call.Changes(1)) TakeNewValue(*control, call.dataOut);  // the control may go
+    for (const Held<XCtlRequest>& request : shown) request->End(kErrNone);
+}
+
+MgErr CallFacade(DIdereda& control) {
+    XCtlInstance& its = *control.instance;
     const uint32_t changes = std::exchange(its.changes, 0);
-    const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
-    const TDImpPtr type = ObjGetTDR(control);
-    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
-    ObjectHeap* const facade = SubPanelGetVIHeap(control);
-    if (!ref || !type || !value || !facade) return;
+    const TDImpPtr type = ObjGetTDR(&control);
+    void* const value = control.owner ? control.owner->DataPtr(&control, kDataWritten) : nullptr;
+    ObjectHeap* const facade = SubPanelGetVIHeap(&control);
+    if (!type || !value || !facade) return kErrNoObject;
     GAbility ability(kXCtlFacade);
     ability.SetStateType(its.state.type);
     ability.SetDataType(type);
-    QXLocalValue stateIn(its.state.type), stateOut(its.state.type), dataIn(type), dataOut(type);
-    const QXLocalValue container(GetAbilityTDR("entry 457")), action(GetAbilityTDR("entry 474"));
-    if (stateIn.CopyFrom(its.state) || type.CopyData(value, dataIn.data)) return;
-    FillContainerState(*control, container);
+    const auto call = std::make_shared<FacadeCall>(its.state.type, type);
+    if (const MgErr err = call->stateIn.CopyFrom(its.state)) return err;
+    if (const MgErr err = type.CopyData(value, call->dataIn.data)) return err;
+    FillContainerState(control, call->container);
     RaiseFacadeEvents(facade, changes);
-    VICallParams params;
-    if (!ability.ConstructCallParams(
-            {stateIn.data, dataIn.data, container.data, stateOut.data, dataOut.data, action.data}, &params))
-        return;
-    if (const MgErr err = CallVIRefWithParams(*ref, params)) {
-        DbgMsg(kDPrintf) << "a call of a facade has failed: " << err;
-        return;
-    }
-    const auto isSet = [&](int32_t index) {
-        const void* const flag = action.Element(index).data;
-        return flag && *static_cast<const uint8_t*>(flag);
-    };
-    control = Alive(kept);
-    if (control && isSet(0)) control->instance->state.CopyFrom(stateOut);
-    if (control && isSet(1)) TakeNewValue(*control, dataOut);
-}
-
-// Runs the requests of programs. They come before the call of the facade, which then shows their effect.
-void RunRequests(const KeptObject& kept) {
-    while (DIdereda* control = WithLibrary(kept)) {
-        std::deque<Held<XCtlRequest>>& requests = control->instance->requests;
-        if (requests.empty()) return;
-        const Held<XCtlRequest> request = std::move(requests.front());
-        requests.pop_front();
-        bool isSlow = false;
-        MgErr err = kErrNone;
-        const MgErr thrown = TryMgErr([&] { err = request->Run(kept, &isSlow); });
-        control = WithLibrary(kept);
-        if (thrown || err || !isSlow || !control || TryMgErr([&] { control->instance->shown.push_back(request); }))
-            request->End(thrown ? thrown : err);
-    }
-}
-
-std::vector<KeptObject>& Waiting() {
-    static auto& waiting = *new std::vector<KeptObject>;
-    return waiting;
-}
-// Changes that a call causes wait for the next round: so a facade that always changes something doesn't hold up others.
-void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
-    for (const KeptObject& kept : std::exchange(Waiting(), {})) {
-        DIdereda* control = WithLibrary(kept);
-        if (!control) continue;
-        control->instance->isWaiting = false;
-        control->instance->isCalled = true;
-        const ObjectHeap* const facade = SubPanelGetVIHeap(control);
-        const size_t before = facade ? CountWaitingEvents(facade) : 0;
-        control->Initialise();
-        RunRequests(kept);
-        control = Alive(kept);
-        if (control && std::exchange(control->instance->isTold, false)) CallFacade(kept);
-        control = WithLibrary(kept);
-        if (!control) continue;
-        for (const Held<XCtlRequest>& request : std::exchange(control->instance->shown, {})) request->End(kErrNone);
-        control = WithLibrary(kept);
-        if (!control) continue;
-        control->instance->isCalled = false;
-        const ObjectHeap* const panel = std::exchange(control->instance->panelWithEvents, nullptr);
-        // Events are left when they came too late for the call, or when it took only some of them. They may keep the
-        // panel locked, so the facade is called again.
-        const size_t left = panel || before ? CountWaitingEvents(panel ? panel : facade) : 0;
-        control->instance->isTold |= left && (panel || left < before);
-        const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nothing can be called
-        if (isTold || !control->instance->requests.empty()) control->Schedule();
-    }
+    its.isTold = false;  // by these events, which are for this call
+    call->panel = facade;
+    call->events = CountWaitingEvents(facade);
+    if (!ability.ConstructCallParams({call->stateIn.data, call->dataIn.data, call->container.data, call->stateOut.data,
+                                      call->dataOut.data, call->action.data},
+                                     &call->params))
+        return kErrBadArg;
+    return StartXCtlCall(control, control.viRefnum, call->params,
+                         [call](DIdereda* it, MgErr err) { TakeResults(*call, it, err); });
 }
 
 }  // namespace
+
+bool DIdereda::FacadeRuns() const {
+    return instance && instance->running && instance->running->refnum == viRefnum;
+}
+void DIdereda::CallNext() {
+    XCtlInstance& its = *instance;
+    if (its.running) return;
+    Held<XCtlRequest> request;
+    MgErr err = kErrNone;
+    if (!std::exchange(its.isInitialised, true)) {
+        err = TryMgErr([&] { return Initialise(*this); });
+    } else if (!its.requests.empty()) {
+        request = std::move(its.requests.front());
+        its.requests.pop_front();
+        err = TryMgErr([&] { return request->Start(*this); });
+    } else if (its.isTold && viRefnum) {
+        its.isTold = false;  // also when the facade can't be called, so that this isn't tried for ever
+        err = TryMgErr([&] { return CallFacade(*this); });
+    } else {
+        for (const Held<XCtlRequest>& unseen : std::exchange(its.shown, {})) unseen->End(kErrNone);
+        return;
+    }
+    if (!err) return;
+    Schedule();
+    if (request)
+        request->End(err);
+    else
+        DbgMsg(kDWarn) << "a control made of VIs can't call its library: " << err;
+}
+bool DIdereda::Schedule() {
+    const UserProc call = [](uint64_t panel, uint64_t object, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
+        if (!IsValidObjHeap(its)) return;
+        if (DIdereda* const control = WithLibrary(KeptObject(HeapUIDToObj(its, uint32_t(object))))) control->CallNext();
+    };
+    return !PostUserProcEvent(call, reinterpret_cast<uintptr_t>(heap), uid, 0, 0, true);
+}
 
 void DIdereda::TellFacade(uint32_t changes) {
     if (!instance || !viRefnum) return;
@@ -439,16 +446,10 @@ void EventComesToPanel(const ObjectHeap* panel) {
     while (host && ObjClassId(host) != kDIderedaClass) host = HeapGetHost(host->heap);
     auto* const control = static_cast<DIdereda*>(const_cast<BasicObject*>(host));
     if (!control || !control->instance) return;
-    if (control->instance->isCalled)
+    if (control->FacadeRuns())
         control->instance->panelWithEvents = panel;
     else
         control->TellFacade(0);
-}
-bool DIdereda::Schedule() {
-    if (instance->isWaiting || instance->isCalled) return true;
-    if (TryMgErr([&] { Waiting().emplace_back(this); })) return false;
-    instance->isWaiting = !PostUserProcEvent(CallWaitingFacades, 0, 0, 0, 0, true);
-    return instance->isWaiting;
 }
 
 // What the facade is told.

@@ -54,19 +54,20 @@ public:
     void ShowFacade();                               // call it when the control's panel is open
     void ReloadFacade();                             // the library has changed; takes effect soon
     void TellFacade(uint32_t changes);               // takes effect soon; changes may be 0 when only events wait
-    void Initialise();                               // makes the control's state, once; runs a VI
-    bool Schedule();                                 // has the waiting calls of the library's VIs made soon
+    bool Schedule();                                 // has the next VI of the library called soon
+    bool FacadeRuns() const;
 
     // Whether the object's library has the property or method. id: the number under which the library lists it.
     static bool HasInLibrary(const BasicObject* object, uint32_t id);
     // Reads or writes a property of the library, or calls a method. With `pending` the request goes on by itself, and
     // the answer is error kErrInProgress. Without it programs run meanwhile, which may do anything. program: the one
-    // that asks, or null. Error kErrNotInThisState: the program belongs to the library, and the control waits for it.
+    // that asks, or null. Error kErrNotInThisState: the control waits for that program, perhaps by way of others.
     MgErr AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count, bool isMethod,
                      AsyncRef** pending, std::string* errorText);
 
 private:
     SaveLoadErr LoadVersion(LoadFormat& from);
+    void CallNext();
     bool HasNoFacade() const;
     bool IsWithinItsOwn() const;
     void TellSize(Rect before);

@@ -38,6 +38,7 @@
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
+#include "server/CallVI.h"
 #include "server/MethodParameters.h"
 #include "server/References.h"
 #include "vi/Above.h"
@@ -272,6 +273,7 @@ void StdSubPanel::LetGo() {
     const uint32_t held = std::exchange(viRefnum, 0);
     if (vi && vi->flags7 & vi7ShowsRemoteVI) ViewedPanelLeavesSubPanel(*vi);
     if (panel) TakeOut(panel, *vi, *this);
+    if (const Held<VIRef> ref = ResolveVIRef(held)) AbortVIRefCall(*ref);  // a facade may wait for its user
     StatVIRefRelease(held);  // only this control could release it; the VI leaves memory unless others need it
 }
 void StdSubPanel::Remove() {

@@ -4,16 +4,17 @@
 #include <list>
 
 #include "abilities/AbilityTypes.h"
+#include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "server/CallVI.h"
-#include "tdcore/QualifiedName.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 #include "vicontrols/DIdereda.h"
+#include "windows/MainLoop.h"
 
 XCtlInstance::~XCtlInstance() {
     for (const Held<XCtlRequest>& request : requests) request->End(kErrNoObject);
@@ -21,6 +22,51 @@ XCtlInstance::~XCtlInstance() {
     state.Dispose();
 }
 
+MgErr StartXCtlCall(DIdereda& control, uint32_t viRefnum, const VICallParams& params, XCtlCallEnded ended) {
+    const Held<VIRef> ref = ResolveVIRef(viRefnum);
+    if (!ref) return kErrNoVIRef;
+    const auto end = [kept = KeptObject(&control), ref, ended = std::move(ended)](MgErr err) {
+        DIdereda* its = WithLibrary(kept);
+        if (its && its->instance->running.get() != ref.get()) its = nullptr;
+        if (its) its->instance->running = {};
+        if (its) its->Schedule();
+        ended(its, err);
+    };
+    const MgErr err = StartVIRefCall(*ref, params, end);
+    if (!err) control.instance->running = ref;
+    return err;
+}
+MgErr StartXCtlCall(DIdereda& control, VirtualInstrument& vi, const VICallParams& params, XCtlCallEnded ended) {
+    const std::shared_ptr<GInterface> interface = control.instance->interface;  // kept while its VI runs
+    uint32_t refnum;
+    if (const MgErr err = interface->Reserve(vi, &refnum)) return err;
+    const auto end = [interface, refnum, ended = std::move(ended)](DIdereda* its, MgErr err) {
+        interface->ReleaseVIRef(refnum);
+        ended(its, err);
+    };
+    const MgErr err = StartXCtlCall(control, refnum, params, end);
+    if (err) interface->ReleaseVIRef(refnum);
+    return err;
+}
+
+namespace {
+
+struct Asking {  // a program that waits for a control
+    const XCtlRequest* request;
+    const VirtualInstrument* program;  // null for a host
+    KeptObject control;
+};
+std::vector<Asking>& AllAsking() {
+    static auto& all = *new std::vector<Asking>;
+    return all;
+}
+
+}  // namespace
+
+void XCtlRequest::End(MgErr err) {
+    std::erase_if(AllAsking(), [this](const Asking& one) { return one.request == this; });
+    Finish(err, errorText);
+}
 void XCtlRequest::UserCancel() {
     m_isCancelled = true;
     if (std::exchange(callback, nullptr)) Release();  // releases the reference of the one who waited
@@ -138,25 +184,25 @@ MgErr XCtlRequest::TakeError(const QXDataPtr& cluster) {
     return code ? code : MgErr{kErrBadArg};
 }
 
-MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
-    *isSlow = false;
-    DIdereda* control = WithLibrary(kept);
-    if (!control) return kErrNoObject;
+MgErr XCtlRequest::Start(DIdereda& control) {
     if (!IsWanted()) return kErrCallAborted;
-    Call call;
-    if (const MgErr err = Prepare(*control, &call)) return err;
-    const std::shared_ptr<GInterface> interface = control->instance->interface;  // kept while its VI runs
-    MgErr err = interface->CallVI(*call.vi, call.params);
+    const auto call = std::make_shared<Call>();
+    if (const MgErr err = Prepare(control, call.get())) return err;
+    return StartXCtlCall(
+        control, *call->vi, call->params,
+        [self = Held<XCtlRequest>(this), call](DIdereda* its, MgErr err) { self->TakeResults(*call, its, err); });
+}
+void XCtlRequest::TakeResults(const Call& call, DIdereda* control, MgErr err) {
     if (!err) err = TakeError(call.error);
-    control = WithLibrary(kept);
+    bool isShownLater = false;
     if (control && !err && control->instance->state.type.IsSame(call.stateOut.type)) {
         err = control->instance->state.CopyFrom(call.stateOut);
         if (!call.reads) control->TellFacade(DIdereda::kNewLook);
-        *isSlow = call.isSlow && control->viRefnum;
+        isShownLater = call.isSlow && m_waitsForLook;
     }
     for (const auto& [value, entry] : call.answers)
         if (!err && IsWanted()) err = value.type.CopyData(value.data, m_entries[entry].data);
-    return err;
+    if (err || !isShownLater || TryMgErr([&] { control->instance->shown.emplace_back(this); })) End(err);
 }
 
 // Requests of programs.
@@ -164,38 +210,56 @@ MgErr XCtlRequest::Run(const KeptObject& kept, bool* isSlow) {
 bool DIdereda::HasInLibrary(const BasicObject* object, uint32_t id) {
     return id > INT32_MAX && ObjClassId(object) == kDIderedaClass;
 }
-static bool BelongsTo(const VirtualInstrument* vi, const LinkObj& library) {
-    const QualifiedName& whole = library.GetIdentity().GetQualifiedName();
-    if (!IsValidVI(vi) || vi->Identity().GetContext() != library.GetIdentity().GetContext()) return false;
-    const QualifiedName& names = vi->Identity().GetQualifiedName();
-    return names.Size() > whole.Size() && names.StartsWithSameNames(whole, whole.Size());
+// Whether the program is the VI, or works for it.
+static bool RunsFor(const VirtualInstrument* program, const VirtualInstrument* vi) {
+    const DataSpace* const its = IsValidVI(program) ? program->Execution().DataBlock() : nullptr;
+    for (const DSHeader* at = its ? its->Header() : nullptr; at; at = CallerDataSpace(at))
+        if (at->vi == vi) return true;
+    return false;
+}
+// Whether the control's present call can't end before the program goes on. It may wait for that by way of other
+// controls.
+static bool WaitsFor(const DIdereda& control, const VirtualInstrument* program) {
+    std::vector<const VirtualInstrument*> running;
+    const auto add = [&running](const DIdereda* one) {
+        const VirtualInstrument* const vi =
+            one && one->instance->running ? one->instance->running->TargetVI() : nullptr;
+        if (vi && std::find(running.begin(), running.end(), vi) == running.end()) running.push_back(vi);
+    };
+    add(&control);
+    for (size_t i = 0; i < running.size(); i++) {
+        if (RunsFor(program, running[i])) return true;
+        for (const Asking& one : AllAsking())
+            if (RunsFor(one.program, running[i])) add(WithLibrary(one.control));
+    }
+    return false;
 }
 MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEntry* entries, int32_t count,
                            bool isMethod, AsyncRef** pending, std::string* errorText) {
     if (!instance || instance->library.IsBroken()) return kErrNoObjectProperty;
-    if (instance->isCalled && BelongsTo(program, instance->library))
-        return kErrNotInThisState;  // the program and the control would wait for each other
-    const auto request = Held<XCtlRequest>::Adopt(new XCtlRequest(nullptr, id, entries, count, isMethod));
+    if (WaitsFor(*this, program)) return kErrNotInThisState;
+    const auto request = Held<XCtlRequest>::Adopt(new XCtlRequest(id, entries, count, isMethod, pending));
+    AllAsking().push_back({request.get(), program, KeptObject(this)});
+    instance->requests.push_back(request);
+    if (!Schedule()) {
+        instance->requests.pop_back();
+        AllAsking().pop_back();
+        return kErrNoMemory;
+    }
+    request->AddRef();  // for the one who waits
     if (pending) {
-        instance->requests.push_back(request);
-        if (!Schedule()) {
-            instance->requests.pop_back();
-            return kErrNoMemory;
-        }
-        request->AddRef();  // for the one who waits
         *pending = request.get();
         return kErrInProgress;
     }
-    if (instance->isCalled) return kErrNotInThisState;
-    const KeptObject kept(this);
-    bool isSlow = false;
-    instance->isCalled = true;
-    Initialise();
-    const MgErr err = request->Run(kept, &isSlow);
+    bool hasEnded = false;
+    request->userData = &hasEnded;
+    request->callback = [](AsyncRef* its, void* ended) {
+        *static_cast<bool*>(ended) = true;
+        its->Release();
+    };
+    const NestedRootLoop loop;
+    RunLoopUntil(hasEnded);
+    if (!hasEnded) request->UserCancel();  // the application ends
     *errorText = request->errorText;
-    if (DIdereda* const control = WithLibrary(kept)) {
-        control->instance->isCalled = false;
-        control->TellFacade(0);
-    }
-    return err;
+    return hasEnded ? request->error : MgErr{kErrCallAborted};
 }

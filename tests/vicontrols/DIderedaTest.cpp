@@ -26,6 +26,7 @@
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
 #include "panel/PanelEvents.h"
+#include "panel/PanelOpening.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -38,17 +39,27 @@
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/Table.h"
+#include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
 #include "vi/VIState.h"
 #include "vicontrols/XCtlInstance.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
 std::atomic<int32_t> gCalls, gSeen, gState;
 std::atomic<uint32_t> gQueue;  // of which each call takes one event
 
+std::atomic<const VirtualInstrument*> gPatient[2];  // the facades that wait for their users
+std::atomic<bool> gWaits;
+
 // The facade of a knob that goes up to 10. Its state counts the calls.
-int64_t UpTo10(DSHeader* program, QE*, int64_t) {
+int64_t UpTo10(DSHeader* program, QE*, int64_t state) {
+    if (program->vi == gPatient[0] || program->vi == gPatient[1]) {
+        gWaits = true;
+        ThSleep(1);
+        return -state;  // gives control back
+    }
     struct Action {
         uint8_t state, data;
         UHandle name;
@@ -131,7 +142,9 @@ protected:
     }
     void TearDown() override {
         vi.reset();
+        WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi) && !IsVIInUse(init->vi); });
         WindowsFixture::Pump();
+        gPatient[0] = gPatient[1] = nullptr;
         if (library) library->Remove();
         facade.reset();
         init.reset();
@@ -180,6 +193,32 @@ protected:
         ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
     }
+    bool HasCalled() const {  // the facade, for the first time
+        return WindowsFixture::PumpUntil([&] { return gCalls == 1 && !control->instance->running; });
+    }
+    // Makes the facade wait for its user.
+    void Wait() { Wait(control, 0); }
+    void Wait(DIdereda* its, int number) {
+        gWaits = false;
+        gPatient[number] = SubPanelGetVI(its);
+        const int32_t value = 7;
+        its->TakeValue(GetInt32TDR(), &value);
+        ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gWaits.load(); }));
+    }
+    // As a program that reads a property, which the library doesn't have.
+    MgErr Ask(DIdereda* asked, const VirtualInstrument* program) {
+        AsyncRef* pending = nullptr;
+        std::string text;
+        answer = -1;
+        const MgErr err = asked->AskLibrary(program, 0x80000000, &property, 1, false, &pending, &text);
+        if (!pending) return err;
+        pending->userData = &answer;
+        pending->callback = [](AsyncRef* its, void* result) {
+            *static_cast<MgErr*>(result) = its->error;
+            its->Release();
+        };
+        return err;
+    }
     int32_t Value() const { return *static_cast<const int32_t*>(control->owner->DataPtr(control, 0)); }
     void Enter(int32_t value) { control->TakeValue(GetInt32TDR(), &value); }
 
@@ -193,13 +232,15 @@ protected:
     std::unique_ptr<VirtualInstrument> vi;
     SuperCluster* panel = nullptr;
     DIdereda* control = nullptr;
+    PropEntry property;
+    MgErr answer = -1;
 };
 
 TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     const VirtualInstrument* const shown = SubPanelGetVI(control);
     ASSERT_TRUE(shown);
     EXPECT_NE(&facade->vi, shown) << "each control has its own";
@@ -236,7 +277,7 @@ TEST_F(DIderedaThreadTest, ItsFacadeHearsOfValuesThatComeWhileItsWindowIsHidden)
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     WHide(HeapGetWindow(vi->GetFPHeap()));
     void* const value = control->owner->DataPtr(control, 0);
     *static_cast<int32_t*>(value) = 7;
@@ -249,7 +290,7 @@ TEST_F(DIderedaThreadTest, ItsFacadeIsCalledForTheEventsThatItWaitsFor) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     uint32_t queue = 0;  // of the facade's program
     ASSERT_EQ(0, AllocEventQueue(0, &queue));
     const EventSource shown = EventsOfPanel(SubPanelGetVI(control)->GetFPHeap());
@@ -281,18 +322,23 @@ TEST_F(DIderedaThreadTest, ItsFacadeIsCalledUntilItHasTakenAllEvents) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     uint32_t queue = 0;
     ASSERT_EQ(0, AllocEventQueue(0, &queue));
     const EventSource shown = EventsOfPanel(SubPanelGetVI(control)->GetFPHeap());
-    const EventRegistration registration = {queue, InterfaceEvent(shown, kMouseMoveEvent), true};
-    ASSERT_EQ(0, ChangeEventRegistrations({&registration, 1}));
+    const EventRegistration registrations[] = {{queue, InterfaceEvent(shown, kMouseMoveEvent), true},
+                                               {queue, InterfaceEvent(shown, kFacadeDataChangeEvent), true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(registrations));
     gQueue = queue;
     for (int16_t i = 0; i < 4; i++) EXPECT_TRUE(RaiseEvent<MouseMoveD>(shown, kMouseMoveEvent, Point{i, i}));
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 5; }));
     EXPECT_FALSE(FindEventQueue(queue)->Look(false).data);
     WindowsFixture::Pump();
     EXPECT_EQ(5, gCalls);
+    Enter(3);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gSeen == 3 && !control->instance->running; }));
+    WindowsFixture::Pump();
+    EXPECT_EQ(6, gCalls);
     gQueue = 0;
     DestroyEventQueue(queue);
 }
@@ -304,7 +350,7 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     ASSERT_NO_FATAL_FAILURE(LinkControl());
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     uint32_t ofFacade = 0, ofPanel = 0;
     ASSERT_EQ(0, AllocEventQueue(0, &ofFacade));
     ASSERT_EQ(0, AllocEventQueue(0, &ofPanel));
@@ -407,7 +453,7 @@ TEST_F(DIderedaThreadTest, ItLooksAsItWasSaved) {
     library->version[0] = 7;
     control->SetLibrary(library);
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     EXPECT_EQ(55, gState);
     EXPECT_EQ(102, gVersion) << "the library may have to convert what it saved then";
 }
@@ -416,7 +462,7 @@ TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     control->SetLibrary(library);
     Open();
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     gLast = 0;
     gGoes = std::exchange(library, nullptr);
     control->SetLibrary(nullptr);
@@ -676,11 +722,31 @@ TEST_F(DIderedaThreadTest, NobodyWaitsForAFacadeThatHasGone) {
     Open();
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     control->SetLibrary(library);
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     Enter(3);
     control->Remove();
     WindowsFixture::Pump();
-    EXPECT_FALSE(control->instance->isWaiting);
+    control->ShowFacade();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 3; }));
+}
+
+TEST_F(DIderedaThreadTest, AFacadeThatWaitsHoldsUpNoOtherControl) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(HasCalled());
+    ASSERT_NO_FATAL_FAILURE(Wait());
+    auto* const other = AddControl<DIdereda>(panel, kDIderedaClass, GetInt32TDR(), {10, 100, 60, 180});
+    AddPart<Cosmetic>(other, kCosmeticClass, kContentPart, {13, 103, 57, 177});
+    other->SetLibrary(library);
+    const int32_t value = 8;
+    other->TakeValue(GetInt32TDR(), &value);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 8; }));
+    EXPECT_EQ(55, Ask(other, SubPanelGetVI(control)));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return answer == 1058; }));
+    ASSERT_NO_FATAL_FAILURE(Wait(other, 1));
+    EXPECT_EQ(55, Ask(other, SubPanelGetVI(control)));
+    EXPECT_EQ(1000, Ask(control, SubPanelGetVI(other))) << "they would wait for each other";
 }
 
 TEST_F(DIderedaThreadTest, ItShowsWithinSubpanels) {
@@ -704,7 +770,7 @@ TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
     Open();
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     control->SetLibrary(library);  // while it is open
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     Enter(3);
     control->SetLibrary(nullptr);
     WindowsFixture::Pump();
@@ -743,7 +809,7 @@ TEST_F(DIderedaThreadTest, AFacadeCanBeLoadedAgain) {
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     const uint32_t missing = WindowsFixture::PixelAt(window, 13, 30);  // the frame of what is in its place
     control->SetLibrary(library);
-    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    ASSERT_TRUE(HasCalled());
     WindowsFixture::Pump();
     EXPECT_NE(missing, WindowsFixture::PixelAt(window, 13, 30));
     const uint32_t before = control->viRefnum;
