@@ -133,6 +133,13 @@ MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
     }
     return StdSubPanel::CompleteCopy(source, mode);
 }
+uint32_t DIdereda::Message(int32_t code, ObjMessage& message) {
+    const ObjWatcher self(this);
+    const uint32_t reply = StdSubPanel::Message(code, message);
+    // What a facade has opened closes when it is aborted, so the panel gets another one when it opens again.
+    if (self && code == kPanelClosesMessage && FacadeRuns()) LetGo();
+    return reply;
+}
 MgErr DIdereda::Dispose(int32_t mode) {
     EndInstance(std::exchange(instance, nullptr));
     DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(xCtlState, nullptr)));
@@ -219,7 +226,11 @@ void DIdereda::Draw(void* data, int32_t mode) {
     if (isSeen && HasNoFacade()) DrawPlaceholder(ContentRect(), GetAppIndString(kTexts, kNotLoaded), kCanvasColor);
 }
 void DIdereda::ShowFacade() {
-    if (SubPanelGetVI(this) || HasNoFacade()) return;
+    if (HasNoFacade()) return;
+    if (SubPanelGetVI(this)) {
+        Schedule();  // it may have been told something while the panel was closed
+        return;
+    }
     if (FindOwningRefNum(this)) return;  // within a refnum's control it only shows the type
     VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
     if (!facade) return;
@@ -235,10 +246,14 @@ void DIdereda::ShowFacade() {
 void ShowFacades(ObjectHeap* panel) {
     std::vector<KeptObject> all;
     BroadcastCall(panel, [&](BasicObject* object) {
-        if (ObjClassId(object) == kDIderedaClass && static_cast<DIdereda*>(object)->instance) all.emplace_back(object);
+        if (ObjIsKindOf(object, kSubPanelClass)) all.emplace_back(object);
     });
-    for (const KeptObject& kept : all)
-        if (BasicObject* const object = kept.Get()) static_cast<DIdereda*>(object)->ShowFacade();
+    for (const KeptObject& kept : all) {
+        if (DIdereda* const control = WithLibrary(kept)) control->ShowFacade();
+        const BasicObject* const subPanel = kept.Get();
+        ObjectHeap* const inside = subPanel ? SubPanelGetVIHeap(static_cast<const StdSubPanel*>(subPanel)) : nullptr;
+        if (inside) ShowFacades(inside);
+    }
 }
 
 // Calls of the library's VIs. For each control one of them runs at a time, beside all else:
@@ -246,7 +261,7 @@ void ShowFacades(ObjectHeap* panel) {
 //     Init, once  -->  requests of programs  -->  the facade, which shows what has changed
 //
 // Whatever comes meanwhile waits in the instance. A facade may wait for its user as long as it likes. It is aborted
-// when it leaves the control.
+// when it leaves the control, or when the panel closes: nobody could operate it any more.
 
 DIdereda* WithLibrary(const KeptObject& kept) {
     BasicObject* const object = kept.Get();
@@ -412,7 +427,7 @@ void DIdereda::CallNext() {
         request = std::move(its.requests.front());
         its.requests.pop_front();
         err = TryMgErr([&] { return request->Start(*this); });
-    } else if (its.isTold && viRefnum) {
+    } else if (its.isTold && viRefnum && HeapGetWindow(heap)) {
         its.isTold = false;  // also when the facade can't be called, so that this isn't tried for ever
         err = TryMgErr([&] { return CallFacade(*this); });
     } else {

@@ -38,6 +38,7 @@ public:
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;

@@ -292,6 +292,11 @@ MgErr StdSubPanel::Dispose(int32_t mode) {
     if (viRefnum) LetGo();
     return DDO::Dispose(mode);
 }
+uint32_t StdSubPanel::Message(int32_t code, ObjMessage& message) {
+    ObjectHeap* const panel = code == kPanelClosesMessage ? SubPanelGetVIHeap(this) : nullptr;
+    if (panel) TellObjectsOfClosing(panel);
+    return DDO::Message(code, message);
+}
 MgErr StdSubPanel::CompleteCopy(BasicObject* source, int32_t mode) {
     viRefnum = 0;
     origin = {};

@@ -27,6 +27,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;

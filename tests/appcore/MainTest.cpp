@@ -747,7 +747,7 @@ TEST_F(MainThreadTest, ABuiltApplicationShowsControlsThatItsVIsMake) {
         more.panel = PanelOf(kDDOClass, 6);
         more.kind = kFacadeVI;
         saveRole("Facade.vit", [&](const TempFolder& its, const char* file) {
-            SaveVI<CountsItsRuns>(its, file, 1, nullptr, 0, true, false, more);
+            SaveVI<RunsUntilItIsStopped>(its, file, 1, nullptr, 0, true, false, more);
             PathRef path = P(its / file);
             uint32_t vi = 0;
             UHandle record = nullptr;
@@ -776,6 +776,13 @@ TEST_F(MainThreadTest, ABuiltApplicationShowsControlsThatItsVIsMake) {
     StopEngineCore();
     EXPECT_EQ(0, MainWithUser({}));
     EXPECT_LE(1, gRuns) << "of the facade";
+    gRuns = 0;
+    std::thread user([] {
+        while (!gRuns) std::this_thread::yield();
+        PostQuitRequest();
+    });
+    EXPECT_EQ(0, Main({})) << "its panel is still open";
+    user.join();
 }
 
 TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {

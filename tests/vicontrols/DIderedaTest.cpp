@@ -730,6 +730,34 @@ TEST_F(DIderedaThreadTest, NobodyWaitsForAFacadeThatHasGone) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 3; }));
 }
 
+TEST_F(DIderedaThreadTest, AFacadeThatWaitsEndsWithItsPanelOrItsLibrary) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    Open();
+    ASSERT_TRUE(HasCalled());
+    ClosePanel(vi->GetFPHeap());
+    control->TellFacade(DIdereda::kNewRun);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, gCalls) << "it would wait, and nobody could end it";
+    Open();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 2; }));
+
+    ASSERT_NO_FATAL_FAILURE(Wait());
+    EXPECT_FALSE(IsInNestedRootLoop()) << "the application may end meanwhile";
+    EXPECT_EQ(55, Ask(control, nullptr));
+    EXPECT_EQ(1000, Ask(control, SubPanelGetVI(control))) << "it would wait for itself";
+    EXPECT_EQ(55, Ask(control, nullptr));
+    ClosePanel(vi->GetFPHeap());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return answer == 1058; })) << "whoever has waited goes on";
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi); }));
+    gPatient[0] = nullptr;
+    Open();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 7; })) << "it has another one";
+    ASSERT_NO_FATAL_FAILURE(Wait());
+    control->SetLibrary(nullptr);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi); }));
+}
+
 TEST_F(DIderedaThreadTest, AFacadeThatWaitsHoldsUpNoOtherControl) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     control->SetLibrary(library);
@@ -762,6 +790,12 @@ TEST_F(DIderedaThreadTest, ItShowsWithinSubpanels) {
     ASSERT_EQ(0, subPanel->Insert(*vi));
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
     EXPECT_TRUE(SubPanelGetVI(control));
+    ASSERT_NO_FATAL_FAILURE(Wait());
+    ClosePanel(around->GetFPHeap());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi); }));
+    gPatient[0] = nullptr;
+    ASSERT_TRUE(OpenFrontPanel(around.get(), true));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 7; }));
     subPanel->Remove();
     WindowsFixture::Pump();
 }
