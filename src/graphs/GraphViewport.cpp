@@ -68,6 +68,7 @@ void ScrollViewport(StdGraph* graph, int32_t to) {
     const auto by = int16_t(at.value - std::clamp(to, 0, std::max(at.total - at.visible, 0)));
     if (!by) return;
     ForEachScrolled(graph, [&](Part* part) { part->OffsetBy({by, 0}); });
+    LayoutMixedSignalLegend(graph);
     ReleaseGraphPixmap(graph);
     graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 0);
@@ -203,6 +204,8 @@ uint32_t ShowViewportBar(StdGraph* graph, int32_t id, bool show) {
     } else if (id == kHorizontalBarPart) {
         if (vertical) Grow(vertical, 0, sign * RectHeight(&bar->bounds));
         ScrollViewport(graph, StateOfViewport(graph).value);  // plot areas that were scrolled beyond the end come back
+    } else {
+        LayoutMixedSignalLegend(graph);
     }
     oUpdate(graph, 0);
     return kReplyResized;

@@ -122,15 +122,16 @@ void LayoutMixedSignalLegend(StdGraph* graph) {
     if (frame) Resize(legend, InsetRect(frame->bounds, kInset));
     const Rect r = legend->bounds;
     const int32_t barHeight = bar ? RectHeight(&bar->bounds) : 0;
+    const int32_t end = bar && !bar->IsHidden() ? r.bottom - kBeside - barHeight : INT16_MAX;  // of the trees
     if (Tree* const tree = graph->graphType == kMixedSignalGraph ? nullptr : TreeLegendOf(graph, 0))
         Resize(tree, {int16_t(r.top + kAbove), int16_t(r.left + kBeside), int16_t(r.bottom - barHeight - 1),
                       int16_t(r.right - kBeside)});
     for (int32_t i = 0; Tree* const tree = graph->graphType == kMixedSignalGraph ? TreeLegendOf(graph, i) : nullptr;
          i++) {
         const Part* const area = FindPart(graph, kContentPart, i);
-        if (area)
-            Resize(tree,
-                   {area->bounds.top, int16_t(r.left + kBeside), area->bounds.bottom, int16_t(r.right - kBeside)});
+        if (!area) continue;
+        const int32_t bottom = std::min<int32_t>(area->bounds.bottom, std::max<int32_t>(end, area->bounds.top));
+        Resize(tree, {area->bounds.top, int16_t(r.left + kBeside), int16_t(bottom), int16_t(r.right - kBeside)});
     }
     if (bar)
         Resize(bar, {int16_t(r.bottom - kBeside - barHeight), int16_t(r.left + kBeside), int16_t(r.bottom - kBeside),

@@ -430,6 +430,19 @@ TEST_F(TreeLegendThreadTest, AScrollBarTakesTheRoomOfTheOther) {
     EXPECT_EQ((Places{138, 250, 250, 1}), places()) << "that of the legend is none of them";
 }
 
+TEST_F(TreeLegendThreadTest, TheScrollBarOfTheLegendCoversNoRows) {
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {10, 4, 110, 35});
+    AddPart<Cosmetic>(graph, kCosmeticClass, kLegendAreaPart, {4, 0, 110, 39});
+    AddPart<Cosmetic>(graph, kCosmeticClass, kLegendHorizontalBarPart, {94, 4, 106, 35});
+    Show();
+    const int32_t bottom = FindPart(graph, kContentPart)->bounds.bottom;
+    for (const bool shows : {false, true, false}) {
+        ShowViewportBar(graph, kLegendHorizontalBarPart, shows);
+        EXPECT_EQ(shows ? 94 : bottom, tree->bounds.bottom);
+    }
+}
+
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     constexpr int32_t kYScaleMenu = 163;
     AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
