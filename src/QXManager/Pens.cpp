@@ -137,17 +137,17 @@ Pixmap PatternBitmap(const uint8_t* pattern) {
     return XCreateBitmapFromData(gDisplay, TargetOfContexts(), rows, 8, 8);
 }
 
+constexpr struct {
+    int count;
+    char lengths[6];
+} kDashes[] = {
+    {0, {}}, {2, {4, 4}}, {2, {1, 2}}, {4, {3, 4, 3, 1}}, {6, {3, 4, 3, 1, 3, 1}},
+};
 void SetDashes(GC context, uint32_t style) {
-    static constexpr struct {
-        int count;
-        char lengths[6];
-    } dashes[] = {
-        {0, {}}, {2, {4, 4}}, {2, {1, 2}}, {4, {3, 4, 3, 1}}, {6, {3, 4, 3, 1, 3, 1}},
-    };
-    if (style >= std::size(dashes)) {
+    if (style >= std::size(kDashes)) {
         DbgMsg(kDAbort) << "bad line style";
     } else if (style) {
-        XSetDashes(gDisplay, context, 0, dashes[style].lengths, dashes[style].count);
+        XSetDashes(gDisplay, context, 0, kDashes[style].lengths, kDashes[style].count);
     }
 }
 
@@ -508,6 +508,12 @@ void DResetCurPen() {
 }
 bool IsPenHidden() {
     return gPenHidden;
+}
+const char* CurrentPenDashes(int* count) {
+    const Pen* const pen = Find(gCurPen);
+    const uint32_t style = pen && pen->state.style < std::size(kDashes) ? pen->state.style : 0;
+    *count = kDashes[style].count;
+    return kDashes[style].lengths;
 }
 GC CurrentPenGC(int32_t* width) {
     const Pen* pen = Find(gCurPen);

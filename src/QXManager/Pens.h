@@ -26,6 +26,8 @@ private:
 void DResetCurPen();                           // call it when the port changes: the next drawing selects its pen again
 void DSetPenTransparent(int32_t pen);          // the pen's pattern then leaves pixels without a bit as they are
 _XGC* CurrentPenGC(int32_t* width = nullptr);  // null: nothing can be drawn, or the pen draws nothing
+// The lengths of what is drawn and of what is left out, in turn; none for solid lines.
+const char* CurrentPenDashes(int* count);
 bool IsPenHidden();
 void DSetGCClip(_XGC* context);  // sets the clip of the current port
 void ClipCurrentPen();

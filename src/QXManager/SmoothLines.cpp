@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
+#include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "windows/Display.h"
 #include "windows/X11.h"
@@ -90,12 +92,35 @@ struct Way {  // the way from one point to another, in pixels
         : h(double(to.h) - from.h), v(double(to.v) - from.v), length(std::hypot(h, v)), angle(std::atan2(v, h)) {}
     double h, v, length, angle;
 };
-void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, const Way& way, double width) {
-    const double acrossH = -way.v / way.length * width / 2, acrossV = way.h / way.length * width / 2;
-    const XPointFixed a = At(from, acrossH, acrossV), b = At(from, -acrossH, -acrossV), c = At(to, -acrossH, -acrossV),
-                      d = At(to, acrossH, acrossV);
+// The part of the way from one distance to another.
+void AddLine(std::vector<XTriangle>* out, Point32 from, const Way& way, double begin, double end, double width) {
+    const double alongH = way.h / way.length, alongV = way.v / way.length;
+    const auto corner = [&](double along, double across) {
+        return At(from, alongH * along - alongV * across, alongV * along + alongH * across);
+    };
+    const XPointFixed a = corner(begin, width / 2), b = corner(begin, -width / 2), c = corner(end, -width / 2),
+                      d = corner(end, width / 2);
     out->push_back({a, b, c});
     out->push_back({a, c, d});
+}
+struct Dashes {
+    Dashes() : lengths(CurrentPenDashes(&count)), all(std::accumulate(lengths, lengths + count, 0.0)) {}
+    int count;  // 0: a solid line
+    const char* const lengths;
+    const double all;
+};
+// gone: how much of the dashes lies before this way. True when the last one of them goes on here.
+bool AddDashes(std::vector<XTriangle>* out, Point32 from, const Way& way, const Dashes& dashes, double gone,
+               double width) {
+    bool goesOn = false;
+    double begin = -gone, end;
+    for (int i = 0; begin < way.length; i = (i + 1) % dashes.count, begin = end) {
+        end = begin + dashes.lengths[i];
+        if (i % 2 || end <= 0) continue;
+        AddLine(out, from, way, std::max(begin, 0.0), std::min(end, way.length), width);
+        goesOn |= begin < 0;
+    }
+    return goesOn;
 }
 // Closes the gap at the outer side of a bend in a broad line, by a part of a disc.
 void AddJoin(std::vector<XTriangle>* out, Point32 at, double before, double after, double width) {
@@ -119,7 +144,7 @@ bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
     const RenderLibrary* const render = LibraryForPort();
     if (!render ||
         !XGetGCValues(gDisplay, gc, GCForeground | GCFunction | GCFillStyle | GCLineStyle | GCLineWidth, &values) ||
-        values.function != GXcopy || values.fill_style != FillSolid || values.line_style != LineSolid ||
+        values.function != GXcopy || values.fill_style != FillSolid ||
         std::any_of(points, points + last + 1,
                     [](Point32 p) { return std::abs(p.h) > kFarthest || std::abs(p.v) > kFarthest; }))
         return false;
@@ -130,21 +155,28 @@ bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
     const XRenderPictFormat* const coverage = render->XRenderFindStandardFormat(gDisplay, PictStandardA8);
     if (!picture.Get() || !coverage) return false;
 
+    const Dashes dashes;
     std::vector<XTriangle> triangles;
     const double width = std::max(values.line_width, 1) + 0.5;
-    double angle = 0;
+    double angle = 0, gone = 0;
     for (int32_t i = 0, drawn = 0; i < last; i++) {
         const Point32 from = points[i], to = points[i + 1];
         const Way way(from, to);
         if (way.length == 0) continue;
+        bool goesOn = drawn++;
         if (values.line_width <= 1 && IsLevelOrUpright(from, to)) {
+            if (dashes.count) XSetDashes(gDisplay, gc, int(gone), dashes.lengths, dashes.count);
             XDrawLine(gDisplay, gPort.drawable, gc, from.h, from.v, to.h, to.v);
+        } else if (dashes.count) {
+            goesOn = AddDashes(&triangles, from, way, dashes, gone, width);
         } else {
-            AddLine(&triangles, from, to, way, width);
+            AddLine(&triangles, from, way, 0, way.length, width);
         }
-        if (drawn++ && values.line_width > 1) AddJoin(&triangles, from, angle, way.angle, width);
+        if (goesOn && values.line_width > 1) AddJoin(&triangles, from, angle, way.angle, width);
         angle = way.angle;
+        if (dashes.count) gone = std::fmod(gone + way.length, dashes.all);
     }
+    if (dashes.count) XSetDashes(gDisplay, gc, 0, dashes.lengths, dashes.count);
     const auto channel = [&](const int which) {
         const int shift = gVisualFormat.redLow ? 8 * which : 16 - 8 * which;
         return static_cast<unsigned short>((values.foreground >> shift & 0xFF) * 0x101);

@@ -329,6 +329,26 @@ TEST_F(DrawingTest, BroadSmoothLinesAreClosedWhereTheyBend) {
     EXPECT_FALSE(drawn.contains({3, 20}));
 }
 
+TEST_F(DrawingTest, SmoothLinesHaveDashes) {
+    PenState state = {};
+    state.style = 1;  // 4 pixels are drawn, then 4 are left out
+    const Point way[] = {{10, 4}, {10, 10}, {30, 30}};
+    for (const uint16_t width : {0, 5}) {
+        SCOPED_TRACE(width);
+        Clear();
+        state.width = width;
+        DSelectPen(DNewPen(-1, kPenFore | kPenWidth | kPenStyle, &state), 0, kWhite);
+        DSmoothPolyLine(way, 2);
+        const Pixels empty = Drawn(kWhite);
+        EXPECT_GT(size_t{kSize * kSize} - 10, empty.size() + Drawn().size()) << "edges are soft";
+        const struct {
+            int v, h;
+            bool isDrawn;
+        } cases[] = {{10, 5, true}, {10, 9, false}, {13, 13, true}, {16, 16, false}, {18, 18, true}, {21, 21, false}};
+        for (const auto& [v, h, isDrawn] : cases) EXPECT_EQ(isDrawn, !empty.contains({v, h})) << v << "," << h;
+    }
+}
+
 TEST_F(DrawingTest, BlackAndWhitePortsReplaceColors) {
     const Rect r = {0, 0, 5, 5};
     const PenState red = {kRed, kWhite, {}, 0, 0, 0, 0, 0};
