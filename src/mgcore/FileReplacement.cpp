@@ -223,6 +223,7 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
         if (known.hasName) return kErrNotFound;
     }
     m_former = former;
+    m_known = known;
     if (status.st_nlink) {
         if (const MgErr err = m_lock.Take(m_target)) return err;
         if (stat(m_target.c_str(), &named) || named.st_dev != status.st_dev || named.st_ino != status.st_ino)
@@ -304,8 +305,10 @@ MgErr FileReplacement::WriteOver(bool isLocked) {
     AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
     const int to = m_former < 0 ? int{opened} : m_former;
     struct stat before, made;
-    if (to < 0 || fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
-    if (const MgErr err = m_former < 0 && !isLocked ? LockWhole(to) : MgErr{kErrNone}) return err;
+    if (to < 0) return ErrnoToMgErr(-1);
+    if (const MgErr err = isLocked ? MgErr{kErrNone} : LockWhole(to)) return err;
+    if (m_former >= 0 && FileState::Of(to).IsOtherThan(m_known)) return kErrFileBusy;
+    if (fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
     const int noRoom = ReserveSpace(to, made.st_size);
     if (noRoom && noRoom != EINVAL && noRoom != EOPNOTSUPP) {  // these come from file systems that can't reserve room
         // Nothing has been changed yet: the date is restored, so that the owner may try again.
@@ -333,7 +336,11 @@ MgErr FileReplacement::Finish(bool synced, bool isLocked) {
     if (m_keepsPlace) return WriteOver(isLocked);
     if (fsync(m_new) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = GiveName()) return err;
-    if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
+    if (rename(m_temporary.c_str(), m_target.c_str())) {
+        // Something is mounted on the file, as in containers, or it is somebody else's in a folder like /tmp.
+        m_keepsPlace = errno == EBUSY || errno == EPERM;
+        return m_keepsPlace ? WriteOver(isLocked) : ErrnoToMgErr(-1);
+    }
     m_temporary.clear();
     m_keepsPlace = false;
     if (synced) SyncToDisk(FolderOf(m_target));

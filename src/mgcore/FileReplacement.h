@@ -4,9 +4,9 @@
 //
 // Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep
 // their place and get the new content there, once it is whole: those with several names, those whose folder takes no
-// new file, and those of another user who would lose a right, because only a privileged process can give files away. A
-// process that ends while it writes over one leaves the new content in a file "qxrt$$.TMP..." beside it, where the
-// folder takes one.
+// new file or doesn't let the old one go, and those of another user who would lose a right, because only a privileged
+// process can give files away. A process that ends while it writes over one leaves the new content in a file
+// "qxrt$$.TMP..." beside it, where the folder takes one.
 #pragma once
 #include <ctime>
 #include <string>
@@ -96,6 +96,7 @@ private:
     FolderLock m_lock;
     AutoDescriptor m_new;
     int m_former = -1;                     // belongs to the caller
+    FileState m_known;                     // of m_former
     std::string m_target, m_temporary;     // m_temporary is empty while the new file has no name
     bool m_keepsPlace = false;
 };

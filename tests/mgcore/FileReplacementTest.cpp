@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <grp.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -159,6 +160,25 @@ TEST(FileReplacementTest, WhoIsKilledWhileHeWritesOverAFileLeavesAWholeOne) {
     }
 }
 
+// As in a container that gets nothing but its settings from outside.
+TEST(FileReplacementTest, AMountedFileGetsTheNewContent) {
+    const TempFolder folder;
+    const std::string name = folder.Write("f", ""), outside = folder.Write("outside", "something old");
+    if (mount(outside.c_str(), name.c_str(), nullptr, MS_BIND, nullptr)) GTEST_SKIP() << "only root can mount a file";
+    EXPECT_EQ(0, Replace(name, "new"));
+    EXPECT_EQ("new", folder.Read("outside"));
+    {
+        const AutoDescriptor file(open(name.c_str(), O_RDWR));
+        FileReplacement late, replacement;
+        EXPECT_EQ(0, late.BeginWithCopy(file, FileState::Of(file)));
+        folder.Write("outside", "by others");
+        EXPECT_EQ(kErrFileBusy, late.Finish()) << "it would undo what they did";
+    }
+    EXPECT_EQ("by others", folder.Read("f"));
+    umount2(name.c_str(), MNT_DETACH);
+    EXPECT_EQ(2, folder.Count());
+}
+
 // Somebody who may write the files of others, but cannot give files away.
 TEST(FileReplacementTest, TheOwnerKeepsHisFile) {
     if (geteuid()) GTEST_SKIP() << "only root can be two users";
@@ -173,6 +193,7 @@ TEST(FileReplacementTest, TheOwnerKeepsHisFile) {
         {0777, 0660, kWriter},  // the former owner has the rights of the group
         {0777, 0760, kOwner},   // he would lose one
         {0755, 0660, kOwner},   // there can be no new file
+        {01777, 0666, kOwner},  // as in /tmp, the old one can't go
     };
     for (const auto& c : cases) {
         const std::string name = folder.Write("f", "old and longer");
