@@ -4,7 +4,6 @@
 
 #include "inifile/IniFile.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FileManagerPriv.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -101,12 +100,6 @@ ZDINIConfigOperations::~ZDINIConfigOperations() {
     IniFree(m_ini);
 }
 
-// The file to which a link leads: that one gets replaced.
-static std::string ResolvedName(std::string name) {
-    CanonicalizePathText(&name);
-    return name;
-}
-
 MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
     if (MgErr err = IniResultToMgErr(IniLoadFile(m_ini, m_filePath.c_str()))) return err;
     m_isSaved = true;
@@ -115,7 +108,7 @@ MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
         IniRenameSection(m_ini, "(null)", m_section.c_str());
         // Writers lock others out already. Settings count even when the file can't be written.
         FolderLock others;
-        if (wanted == kOfNow || (!others.Take(ResolvedName(m_filePath)) && !IniFileChanged(m_ini))) SaveLocked();
+        if (wanted == kOfNow || (!others.Take(FileBehindLinks(m_filePath)) && !IniFileChanged(m_ini))) SaveLocked();
     }
     return kErrNone;
 }
@@ -188,7 +181,7 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     if (MgErr err = FCreateFolderChain(&folder)) return err;
     ThMutexScope hold(m_mutex);
     FolderLock others;  // others wait with reading until this change is saved
-    if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
+    if (MgErr err = others.Take(FileBehindLinks(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
     if (m_isMissing) m_isMissing = m_checked = false;  // if saving fails, the file is still missing
     // Without a change there is no need to wait for the disk.
@@ -205,7 +198,7 @@ MgErr ZDINIConfigOperations::Remove(const std::string& section, const std::strin
     if (section.empty() || name.empty()) return kErrBadArg;
     ThMutexScope hold(m_mutex);
     FolderLock others;
-    if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
+    if (MgErr err = others.Take(FileBehindLinks(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow)) return err == kErrNotFound ? MgErr{kErrNone} : err;
     const int32_t removed = IniRemoveKey(m_ini, section.c_str(), name.c_str());
     return removed == 1 ? SaveLocked() : IniResultToMgErr(removed);

@@ -256,7 +256,7 @@ MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes) {
 // ---- Places
 
 // Resolves the part of the text that exists; the rest follows unchanged.
-void CanonicalizePathText(std::string* text) {
+static void CanonicalizePathText(std::string* text) {
     const int savedErrno = errno;
     for (size_t end = text->size(); end != text->npos && end > 0; end = text->find_last_of('/', end - 1)) {
         char resolved[PATH_MAX];

@@ -29,8 +29,6 @@ private:
 MgErr WriteErrorOf(int32_t error, MgErr otherwise);
 // kErrNotFound when there is no such file.
 MgErr GetStatus(const char* name, bool followLinks, struct stat* status);
-// Resolves links, and everything else that the system resolves, in the existing part of the path.
-void CanonicalizePathText(std::string* text);
 MgErr SetRights(const char* name, ConstPStr owner, ConstPStr group, const uint32_t* permissions);
 
 // Copies from the position of one file to that of the other. The name is for messages.

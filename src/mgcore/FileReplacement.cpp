@@ -155,6 +155,22 @@ bool IsFileCalled(int fd, const std::string& name) {
 
 // ---- The new file
 
+// A link to nowhere is only followed where the system follows it, too, and not when somebody else has put it into a
+// folder like /tmp.
+std::string FileBehindLinks(const std::string& name) {
+    char next[PATH_MAX];
+    if (realpath(name.c_str(), next)) return next;
+    std::string file = name;
+    struct stat status;
+    while (stat(file.c_str(), &status) && errno == ENOENT) {
+        const ssize_t length = readlink(file.c_str(), next, sizeof next);
+        if (length <= 0) break;
+        const std::string_view target(next, static_cast<size_t>(length));
+        file = (target.starts_with('/') ? "" : FolderOf(file)).append(target);
+    }
+    return file;
+}
+
 // Only a privileged process can give a file away. Otherwise the group may still fit, which is enough when it had all
 // rights of the owner.
 void FileReplacement::CopyRights(const struct stat& former) {
@@ -197,9 +213,7 @@ void FileReplacement::SetPermissions(uint32_t permissions) {
 }
 
 MgErr FileReplacement::Begin(const std::string& name, uint32_t permissions) {
-    char* const real = realpath(name.c_str(), nullptr);
-    m_target = real ? real : name;
-    std::free(real);
+    m_target = FileBehindLinks(name);
     struct stat former;
     if (stat(m_target.c_str(), &former))
         return IsThere(m_target.c_str()) ? kErrNotFound : MakeNew(nullptr, permissions);

@@ -60,6 +60,9 @@ struct FileState {
 // Whether the name still leads to the open file. Others may have moved that away, and put another one in its place.
 bool IsFileCalled(int fd, const std::string& name);
 
+// The file to which a name leads, whether or not it exists already.
+std::string FileBehindLinks(const std::string& name);
+
 // As FCopyThenRemove, but answers kErrFileBusy when others have changed the destination since that state. null:
 // whatever its state.
 MgErr FCopyThenRemoveUnlessChanged(Path source, Path destination, const FileState* known);
@@ -68,7 +71,7 @@ class FileReplacement {
 public:
     FileReplacement() : m_new(-1) {}
     ~FileReplacement();
-    // Starts with an empty file. permissions: used if no file is replaced. kErrNotFound for a link that leads nowhere,
+    // Starts with an empty file. permissions: used if no file is replaced. kErrNotFound when its folder is missing,
     // kErrIO for a folder, a pipe and the like.
     MgErr Begin(const std::string& name, uint32_t permissions);
     // Starts with a copy of an open file, whose state was known when its owner read it. kErrFileBusy when the file has

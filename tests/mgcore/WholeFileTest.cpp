@@ -19,14 +19,28 @@ TEST(WholeFileTest, ReplacesWhatALinkLeadsToAndKeepsItsPermissions) {
     EXPECT_EQ(3, folder.Count());
 }
 
+// As on devices whose system is read-only and links to a disk that is empty at the first start.
+TEST(WholeFileTest, MakesTheFileToWhichLinksLead) {
+    const TempFolder folder;
+    fs::create_directory(folder / "data");
+    fs::create_directory(folder / "app");
+    fs::create_symlink("../data/next", folder / "app/link");
+    fs::create_symlink(folder / "data/file", folder / "data/next");
+    EXPECT_EQ(0, WriteWholeFile(folder / "app/link", "new"));
+    EXPECT_EQ("new", folder.Read("data/file"));
+    EXPECT_TRUE(fs::is_symlink(folder / "app/link") && fs::is_symlink(folder / "data/next"));
+}
+
 TEST(WholeFileTest, FailsWithoutATrace) {
     const TempFolder folder;
     EXPECT_EQ(7, WriteWholeFile(folder / "none/file", "x"));
     fs::create_directory(folder / "sub");
-    fs::create_symlink("none", folder / "link");
+    fs::create_symlink("none/file", folder / "link");
+    fs::create_symlink("circle", folder / "circle");
     EXPECT_EQ(6, WriteWholeFile(folder / "sub", "x"));
     EXPECT_EQ(7, WriteWholeFile(folder / "link", "x"));
-    EXPECT_EQ(2, folder.Count());
+    EXPECT_EQ(7, WriteWholeFile(folder / "circle", "x"));
+    EXPECT_EQ(3, folder.Count());
 }
 
 }  // namespace
