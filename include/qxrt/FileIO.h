@@ -102,8 +102,8 @@ QX_EXPORT MgErr FPSetNumRecords(MagicCookie refnum, const DSTM* types, uint32_t 
 /* ---- Positions and sizes, in bytes or records. mode: relative to the start (0), the end (1) or the current
  * position (2). */
 
-/* Moves to *position, or to *offset if position is null; tellOnly: only stores the present position. 4 for a
- * position outside of the file. */
+/* Moves to *position, or to *offset if position is null. In a data log the offset counts first, and *position gets the
+ * new position. tellOnly: only stores the present position. 4 for a position outside of the file. */
 QX_EXPORT MgErr FPSeek(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t mode, const int32_t* offset,
                        int64_t* position, int32_t tellOnly);
 /* Gets or sets the size. Either size may be null; when setting, size32 counts first. Added bytes are 0. */

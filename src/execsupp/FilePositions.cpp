@@ -58,11 +58,12 @@ MgErr FPSetNumRecords(MagicCookie refnum, const DSTM* types, uint32_t logIndex, 
 
 MgErr FPSeek(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t mode, const int32_t* offset,
              int64_t* position, int32_t tellOnly) {
-    const int64_t target = position && !tellOnly ? *position : offset ? *offset : 0;
+    const bool isLog(RecordType(types, logIndex)), isResult = tellOnly || (isLog && offset);
+    const int64_t target = position && !isResult ? *position : offset ? *offset : 0;
     if (position && tellOnly) *position = 0;
     const OpenFile file(refnum);
     if (!file || mode > kMostMode) return kErrBadArg;
-    if (!RecordType(types, logIndex))
+    if (!isLog)
         return UnbufferedIOError(SeekBytes(file.Get(), mode, offset, position, tellOnly), refnum, target, false);
     if (!tellOnly) return TryMgErr([&] { return SeekDatalogRecord(refnum, mode, target, position); });
     if (position) *position = file->record;

@@ -111,7 +111,13 @@ TEST_F(Datalog, TheIndexFindsRecordsOfAnySize) {
         EXPECT_EQ(c.record, Next(refnum)) << c.offset;
     }
 
-    int64_t position = 100;
+    const int32_t offset = -3;
+    int64_t position = 0;
+    EXPECT_EQ(0, FPSeek(refnum, &m_map, m_log, 1, &offset, &position, 0));
+    EXPECT_EQ(17126, position);
+    EXPECT_EQ("record 17126", Next(refnum));
+
+    position = 100;
     EXPECT_EQ(0, Seek(refnum, 0, &position));
     const int32_t count = 300;
     Value records(TypeFromText("array string"));
