@@ -25,6 +25,7 @@
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIDescription.h"
+#include "panel/VIPanelImage.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
@@ -460,11 +461,12 @@ MgErr Monitor(const Access& at) {
 MgErr Bounds(const Access& at) {
     constexpr uint32_t kPanelBounds = 556;
     const bool isPanel = at.entry.id == kPanelBounds;
-    const Rect now = PlaceOf(at, isPanel);
+    ObjectHeap* const heap = at.vi.GetFPHeap();
+    const bool isInSubpanel = HeapGetTop(heap) != heap;  // then its place in the window around is told, and never set
+    const Rect now = isInSubpanel ? GetPanelArea(heap, false) : PlaceOf(at, isPanel);
     if (at.IsRead()) return at.Give({now.left, now.top, now.right, now.bottom});
     constexpr int32_t kLargest = 30000;
     OHExtension& panel = *at.Panel();
-    ObjectHeap* const heap = at.vi.GetFPHeap();
     const Point least = LeastPanelSize(heap, PaneHierCalcSizeRestrictions(GetPaneHierarchy(heap), false));
     const auto fit = [=](int32_t size, int32_t smallest) {
         return std::clamp(size, std::min(smallest, kLargest), kLargest);

@@ -33,6 +33,9 @@
 #include "server/MethodCalls.h"
 #include "server/References.h"
 #include "server/VIMethods.h"
+#include "server/VIProperties.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIState.h"
 #include "windows/Input.h"
@@ -170,6 +173,25 @@ TEST_F(SubPanelThreadTest, PicturesAndPagesHaveAllOfAPanelWhereverItShows) {
     subPanel->Remove();
     ASSERT_TRUE(OpenFrontPanel(other.get(), true));
     isWhole("in its window");
+}
+
+// Programs lay out their controls by it.
+TEST_F(SubPanelThreadTest, ItsProgramLearnsWhichPartOfTheWindowItHas) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    uint32_t ref = 0;
+    ASSERT_EQ(0, QXObjGetThisVIRef(other.get(), &ref));
+    const Held<VIRef> its = ResolveVIRef(ref);
+    int16_t sides[4] = {};
+    PropEntry bounds;
+    bounds.flags = PropEntry::kRead;
+    bounds.id = 556;
+    bounds.type = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    bounds.data = sides;
+    for (const Point& scrolled : {Point{0, 0}, Point{-20, -10}}) {
+        SetPaneOrigin(static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root)->GetPane(), scrolled);
+        EXPECT_EQ(0, AccessVIProperty(*its, bounds));
+        EXPECT_EQ((std::vector<int16_t>{33, 23, 157, 87}), std::vector<int16_t>(sides, std::end(sides)));
+    }
 }
 
 TEST_F(SubPanelThreadTest, TheToolbarsButtonEntersItsTexts) {
