@@ -326,14 +326,7 @@ struct ExportedBits {  // pixels in the form that the writers of files want
         IDefaultColorTable(depth, colors);
         const AsPixmap pixmap(image);
         error = pixmap.Error() ? pixmap.Error() : pixmap.Read(depth, m_data.Var(), &bounds);
-        if (error || depth != 32) return;
-        uint8_t* pixel = *m_data + 4;
-        // Makes pixels opaque; alpha and red come first.
-        for (uint32_t i = Count(m_data.Get()) / 4; i > 0; i--, pixel += 4) {
-            std::swap(pixel[0], pixel[3]);
-            std::swap(pixel[1], pixel[2]);
-            pixel[0] = 0xFF;
-        }
+        if (!error && depth == 32) ToFilePixels(*m_data + 4, Count(m_data.Get()) / 4);
     }
     const uint8_t* Pixels() const { return *m_data + 4; }  // call it only when there was no error
     uint32_t Width() const { return uint32_t(RectWidth(&bounds)); }
@@ -345,6 +338,13 @@ private:
 
 }  // namespace
 
+void ToFilePixels(uint8_t* pixels, size_t count) {
+    for (uint8_t *pixel = pixels, *const end = pixels + 4 * count; pixel != end; pixel += 4) {
+        std::swap(pixel[0], pixel[3]);
+        std::swap(pixel[1], pixel[2]);
+        pixel[0] = 0xFF;
+    }
+}
 MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* file) try {
     if (!ValidateImage(image)) return kErrBadArg;
     const ExportedBits bits(image, options.depth);

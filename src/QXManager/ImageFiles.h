@@ -35,6 +35,8 @@ MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t h
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
 MgErr WriteJPEG(std::string* jpeg, uint32_t quality, uint32_t width, uint32_t height, int32_t depth,
                 const uint8_t* pixels, const uint32_t* colors);  // depth: 1, 4, 8 or 24
+// Makes pixels with 32 bits, as images give them, opaque ones as these writers take them.
+void ToFilePixels(uint8_t* pixels, size_t count);
 // How to write an image as a file.
 struct ImageFileOptions {
     bool isJPEG = false;

@@ -184,11 +184,17 @@ MgErr EncodeImage(const AppCall& call) {
     // The record may come from a program, and be wrong.
     const int64_t rowBytes =
         its.depth >= 24 ? int64_t{its.depth} / 8 * width : (int64_t{its.depth} * width + 15) / 16 * 2;
-    constexpr int32_t kDepths[] = {1, 4, 8, 24};
+    constexpr int32_t kDepths[] = {1, 2, 4, 8, 24, 32, 48, 64};
     if (width < 1 || height < 1 || std::ranges::find(kDepths, its.depth) == std::end(kDepths) ||
         count(its.image) < rowBytes * height)
         return kErrBadArg;
-    const uint8_t* const pixels = *its.image + sizeof(int32_t);
+    const uint8_t* pixels = *its.image + sizeof(int32_t);
+    std::vector<uint8_t> opaque;
+    if (its.depth == 32) {
+        opaque.assign(pixels, pixels + rowBytes * height);
+        ToFilePixels(opaque.data(), opaque.size() / 4);
+        pixels = opaque.data();
+    }
     const auto* const colors = its.colors ? reinterpret_cast<const uint32_t*>(*its.colors + sizeof(int32_t)) : nullptr;
     return QXImageDataToPNGByteArray(reinterpret_cast<LStrHandle*>(bytes), -1, uint32_t(width), uint32_t(height),
                                      int16_t(its.depth), pixels, colors, uint32_t(count(its.colors)));

@@ -12,6 +12,7 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/ImageData.h"
+#include "qxrt/ImageFiles.h"
 #include "qxrt/Resources.h"
 #include "saveload/KeptCode.h"
 #include "server/MethodCalls.h"
@@ -72,6 +73,19 @@ TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
     EXPECT_EQ(0, std::memcmp(png.Element(1).data, "PNG", 3));
     its.right = 20000;
     EXPECT_EQ(1, Call(kEncode, {{png.type, png.data}, {image.type, image.data}}));
+
+    its.depth = 32;
+    its.right = 1;
+    setCount(8);
+    std::memcpy(*its.image + sizeof(int32_t), "\3\2\1\0\6\5\4", 8);  // as panels give them: blue, green, red, 0
+    EXPECT_EQ(0, Call(kEncode, {{png.type, png.data}, {image.type, image.data}}));
+    uint32_t width, height, rowBytes, colors;
+    uint16_t depth;
+    uint8_t pixels[8] = {};
+    EXPECT_EQ(0, PNGToQXImageDataFromMem(static_cast<const uint8_t*>(png.Element(0).data), &width, &height, &depth,
+                                         &rowBytes, pixels, nullptr, &colors, 0));
+    EXPECT_EQ(32, depth);
+    EXPECT_EQ(0, std::memcmp(pixels, "\xFF\1\2\3\xFF\4\5\6", 8)) << "they are opaque";
 }
 
 TEST_F(AppToolMethodsTest, SavedValuesChangeBetweenVersions) {
