@@ -234,7 +234,7 @@ ssize_t FileStream::FillLocked() {
 int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) {
     int error = 0;
     if (m_isRegular)
-        if (const uint64_t end = EndLocked(); end != m_at || end != m_grownTo) m_grownFrom = end;
+        if (const uint64_t end = EndLocked(); end != m_at || end != m_grownTo || end < m_grownFrom) m_grownFrom = end;
     while (*done < count && !error) {
         if (!WaitLocked(POLLOUT)) return errno;
         const uint8_t* const next = from + *done;

@@ -279,6 +279,21 @@ TEST_F(FileManagerTest, AFailedWriteLeavesNoPart) {
     }
 }
 
+// A program writes the file anew, and the disk fills up behind the place where it has cut off the old end.
+TEST_F(FileManagerTest, AFailedWriteLeavesNoPartBehindACut) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    m_folder.Write("disk/f", std::string(5000, 'a'));
+    const std::string large(70000, 'x');
+    ASSERT_EQ(0, FMOpen(&m_file, At("disk/f"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "new"));
+    EXPECT_EQ(0, FSetEOF(m_file, 3));
+    EXPECT_EQ(9, FMWrite(m_file, static_cast<int32_t>(large.size()), nullptr, large.data()));
+    FTakeBack(m_file, 3);
+    EXPECT_EQ("new", m_folder.Read("disk/f"));
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
 // They are collected, and the disk may have room for some of them.
 TEST_F(FileManagerTest, SmallWritesGetToAFullDiskWhole) {
     const SmallDisk disk(m_folder / "disk");
