@@ -195,6 +195,8 @@ MgErr FPAccessRights(Path path, LStrHandle newOwner, LStrHandle newGroup, const 
                      LStrHandle* owner, LStrHandle* group, uint16_t* permissions) {
     uint8_t names[2][256], newNames[2][256];
     uint32_t rights = newPermissions ? static_cast<uint16_t>(*newPermissions) : 0;
+    for (LStrHandle* const name : {&newOwner, &newGroup})  // an empty text names nobody
+        if (*name && !(**name)->cnt) *name = nullptr;
     MgErr err = FIsAPath(path) && !IsBadName(newOwner) && !IsBadName(newGroup) ? kErrNone : kErrBadArg;
     if (newOwner && !err) LToPStr(*newOwner, newNames[0]);
     if (newGroup && !err) LToPStr(*newGroup, newNames[1]);

@@ -387,7 +387,8 @@ TEST_F(FilePaths, TellWhatTheyLeadTo) {
     LongText owner, group, type, creator;
     uint16_t permissions = 0;
     const int16_t wanted = 0640;
-    EXPECT_EQ(0, FPAccessRights(At("f"), nullptr, nullptr, &wanted, owner.Var(), group.Var(), &permissions));
+    const LongText nobody("");
+    EXPECT_EQ(0, FPAccessRights(At("f"), nobody.Get(), nobody.Get(), &wanted, owner.Var(), group.Var(), &permissions));
     EXPECT_EQ(0640, permissions);
     EXPECT_NE("", owner.Str());
     EXPECT_EQ(0, FPTypeAndCreator(At("f"), nullptr, nullptr, type.Var(), creator.Var()));
