@@ -38,7 +38,7 @@ bool IsImageDataType(const TDImpPtr& type) {
 
 MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
-    if (!given.Has(3)) return kErrNone;
+    if (!given.Has(3) && !(request.id == kAsArrays && (given.Has(4) || given.Has(5)))) return kErrNone;
     int32_t image = 0;
     if (MgErr err = GetVIPanelImage(*ref.TargetVI(), OptionsOf(request), &image)) return err;
     ImageData made = {};

@@ -10,7 +10,9 @@
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/References.h"
+#include "tdcore/QXData.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "vi/Above.h"
 
@@ -222,6 +224,22 @@ TEST_F(PlacedPanelTest, AnOpenPanelGoesWhereItsRunsAreToBe) {
         EXPECT_EQ(8, picture.depth);
         IDisposeImageData(&picture);
     }
+}
+
+TEST_F(PlacedPanelTest, APicturesColorsAndBoundsCanBeHadWithoutItsPixels) {
+    constexpr uint32_t kPictureAsArrays = 1016;
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    QXLocalValue colors(MakeArrayTD(1, GetUInt32TDR()).Canonical());
+    CalledMethod askForColors(kPictureAsArrays, {{}, {}, {}, {}, {colors.type, colors.data}});
+    EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, askForColors));
+    EXPECT_EQ(256, colors.ArrayElementCount());
+    const TDImpPtr rectangle =
+        (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    Sides bounds = {}, panel = {};
+    CalledMethod askForBounds(kPictureAsArrays, {{}, {}, {}, {}, {}, {rectangle, &bounds}});
+    EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, askForBounds));
+    EXPECT_EQ(0, Access(kPanelBounds, &panel, PropEntry::kRead));
+    EXPECT_EQ((Sides{0, 0, int16_t(panel.right - panel.left), int16_t(panel.bottom - panel.top)}), bounds);
 }
 
 }  // namespace
