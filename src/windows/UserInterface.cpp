@@ -140,7 +140,7 @@ void Dispatch(const WEvent& event) {
 
 enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
 
-void CloseUserInterface() {
+void CloseUserInterface(bool isEnd) {
     if (gState != Interface::kRunning) return UninitImageMgr();  // images can be made without a display
     gLacksMemory = false;
     UninitNativeDesktop();
@@ -149,7 +149,7 @@ void CloseUserInterface() {
     TMgrFinish();
     if (gWM.port) IRelease(gWM.port);
     gWM.port = 0;
-    UninitImageMgr();
+    if (isEnd) UninitImageMgr();  // the caller of a start that fails may have made images
     DrawMgrExit();
     CloseInputMethod();
     if (gWM.topLevel) XDestroyWindow(gDisplay, gWM.topLevel);
@@ -184,7 +184,7 @@ class WindowManager_Service final : public RefcountedServiceObject_T<WindowManag
     MgErr Uninitialize() override {
         DestroyAllWindows();
         SetEventDispatcher(nullptr);
-        CloseUserInterface();
+        CloseUserInterface(true);
         gState = Interface::kStopped;
         DSDisposeHandle(reinterpret_cast<UHandle>(gWM.application));
         DSDisposeHandle(reinterpret_cast<UHandle>(gWM.events));
@@ -228,7 +228,7 @@ bool WStartUserInterface() {
         uint8_t text[256];
         CToPStr(problem, text);
         WAlert(text, 0);
-        CloseUserInterface();
+        CloseUserInterface(false);
         gState = Interface::kFailed;
         return false;
     }

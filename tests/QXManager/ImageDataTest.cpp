@@ -1,11 +1,15 @@
 #include "qxrt/ImageData.h"
 
+#include <cstdlib>
+#include <fstream>
+
 #include "ImagesFixture.h"
 #include "QXManager/ImageFiles.h"
 #include "QXManager/Pixels.h"
 #include "TempFolder.h"
 #include "appcore/EngineCore.h"
 #include "mgcore/MemoryManager.h"
+#include "windows/X11.h"
 
 namespace {
 
@@ -242,6 +246,28 @@ TEST(ImageDataOfHostsTest, TheDisplayIsOpenedForTheFirstImage) {
     const Rect bounds = {0, 0, 10, 10};
     EXPECT_EQ(kErrNone, ICreatePixmap(nullptr, &bounds, 24, &pixmap, 0));
     StopEngineCore();
+}
+TEST(ImageDataOfHostsTest, ImagesStayWhenTheDisplayHasNoFonts) {
+    ASSERT_TRUE(StartXServer());
+    const TempFolder folder;
+    std::ofstream(folder / "fonts.dir") << "0\n";
+    std::string none = folder / "";
+    char* path = none.data();
+    Display* const other = XOpenDisplay(nullptr);
+    XSetFontPath(other, &path, 1);
+    XSync(other, 0);
+    setenv("LC_ALL", "C", 1);  // takes the fonts of the display
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    int32_t icon = 0;
+    ASSERT_EQ(kErrNone, ICreateDataImage(kIcon1, DSNewHClr(128), &icon));
+    ImageData data = {};
+    EXPECT_NE(kErrNone, IImageToImageData(icon, 24, &data));
+    EXPECT_EQ(nullptr, gDisplay);
+    EXPECT_EQ(kErrNone, IRelease(icon));
+    StopEngineCore();
+    unsetenv("LC_ALL");
+    XSetFontPath(other, nullptr, 0);
+    XCloseDisplay(other);
 }
 
 }  // namespace
