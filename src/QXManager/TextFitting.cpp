@@ -2,7 +2,6 @@
 #include "QXManager/TextFitting.h"
 
 #include <algorithm>
-#include <future>
 #include <utility>
 
 #include "QXManager/FontsPriv.h"
@@ -11,7 +10,6 @@
 #include "qxrt/Texts.h"
 #include "qxrt/Threads.h"
 #include "windows/Display.h"
-#include "windows/EventQueue.h"
 
 bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) const {
     Rect r;
@@ -109,20 +107,9 @@ std::string FitPathInto(TextRecord* record, const PathRef& path) {
     return texts.empty() ? std::string() : texts[0];
 }
 
-// Sees to it that there are fonts, since nothing may have been shown yet. Only the UI thread can start them.
-static void AwaitFonts() {
-    if (ThIsStartUpThread() || !IsDisplayNamed() || TIsValidFont(gStandardFonts.application)) return StartFonts();
-    std::promise<void> started;
-    const UserProc start = [](uint64_t waiting, uint64_t, uint64_t, uint64_t) {
-        StartFonts();
-        reinterpret_cast<std::promise<void>*>(waiting)->set_value();
-    };
-    if (!PostUserProcEvent(start, reinterpret_cast<uintptr_t>(&started), 0, 0, 0)) started.get_future().wait();
-}
-
 MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32_t flags, int32_t size[2]) {
     if (!size || kind < 0 || kind > 3 || (!kind && !fontRecord)) return kErrBadArg;
-    AwaitFonts();
+    StartFonts();  // since nothing may have been shown yet
     int32_t font;
     if (kind) {
         const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
@@ -139,7 +126,8 @@ MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32
         font = TNewFont(name, wanted.size, uint16_t(style), wanted.bold ? 700 : 0);
     }
     constexpr uint8_t kAnyName[] = {1, '0'};
-    if (!TIsValidFont(font)) font = TNewFont(kAnyName, 10, kNotKept, 0);  // without a display sizes are estimated
+    // Without a display sizes are estimated. Other threads get none: the table of fonts has no lock.
+    if (!TIsValidFont(font) && ThIsStartUpThread()) font = TNewFont(kAnyName, 10, kNotKept, 0);
     const Rect none = {};
     const int32_t length = text ? (*text)->cnt : 0;
     TextRecord* const record = TNew(&none, kUnwrapped, text ? (*text)->str : nullptr, length, font, 0, 0xFFFFFF);

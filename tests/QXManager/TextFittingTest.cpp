@@ -1,8 +1,6 @@
 #include "QXManager/TextFitting.h"
 
-#include <atomic>
 #include <cstdlib>
-#include <thread>
 
 #include "Texts.h"
 #include "appcore/EngineCore.h"
@@ -38,26 +36,18 @@ TEST(TextFittingTest, PathsLoseTheirMiddle) {
 }
 
 // Of hosts and programs that show nothing. Where there is no display, sizes are estimated.
-TEST(TextFittingThreadTest, TextsHaveASizeBeforeAnythingShows) {
+TEST(TextFittingTest, TextsHaveASizeBeforeAnythingShows) {
     ASSERT_TRUE(StartXServer());
     const std::string display = getenv("DISPLAY");
     for (const bool hasDisplay : {true, false}) {
         hasDisplay ? setenv("DISPLAY", display.c_str(), 1) : unsetenv("DISPLAY");
         ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
         LongText text("Some text");
-        int32_t size[2] = {}, here[2] = {};
-        std::atomic<bool> isMeasured{false};
-        std::thread program([&] {
-            EXPECT_EQ(0, GetTextRect(text.Get(), 1, nullptr, 0, size));
-            isMeasured = true;
-        });
-        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return isMeasured.load(); }));
-        program.join();
+        int32_t size[2] = {};
+        EXPECT_EQ(0, GetTextRect(text.Get(), 1, nullptr, 0, size));
         EXPECT_LT(5, size[0]);
         EXPECT_LT(20, size[1]);
         EXPECT_EQ(hasDisplay, gDisplay != nullptr);
-        EXPECT_EQ(0, GetTextRect(text.Get(), 1, nullptr, 0, here));
-        EXPECT_EQ(size[1], here[1]);
         StopEngineCore();
     }
     setenv("DISPLAY", display.c_str(), 1);
