@@ -133,7 +133,6 @@ public:
     // The libraries that a debugger got, by the numbers it knows them by.
     std::map<uint32_t, LinkIdentity> sentLibraries;
     uint32_t awaitedVIKey = 0;  // the last VI that was promised to a debugger
-    bool owesAnswer = false;    // to a program that has asked what the user does, and no longer waits for it
 
 private:
     FPServerConnection(ProtocolGlobals& itsGlobals, const NCAddr& itsPeer, const std::string& itsPeerName,

@@ -44,6 +44,7 @@ bool NeedsControl(uint32_t opCode) {
         case kFPClientFreeRunButtonClick:
         case kFPClientResetButtonClick:
         case kFPClientUserUpdateDCODisplay:
+        case kFPClientDoDDOAttrCallDone:
         case kFPClientCodeSetAllDfltMsg:
         case kFPClientSignalFPActivity:
         case kFPOpClearChartHistory:
@@ -264,9 +265,6 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
         }
         case kFPClientRTMAck:
             EndRequest(requests, message.As<FPCookie>().cookie, FPAsyncRef::kMenu);
-            break;
-        case kFPClientDoDDOAttrCallDone:
-            TakeAnswerOfViewer(*this, message.As<FPPropertyReply>());
             break;
         case kFPClientUpdateRemoteTagList:
             AnswerTagList(*this, message.As<FPData>().bytes);

@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "context/UserProcTimer.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
@@ -71,12 +70,6 @@ bool IsForViewers(uint32_t method) {
                        [method](const auto& one) { return method >= one.first && method <= one.last; });
 }
 
-// The methods that ask for the last double click in a list or tree. Each click is told once.
-bool AsksForClick(uint32_t method) {
-    constexpr uint32_t kAll[] = {0x6337001, 0x18D99400, 0x18D99401, 0x756A380A};
-    return std::ranges::count(kAll, method);
-}
-
 // A viewer in control sends back each value that changes at his place: an old one could replace what the program has
 // written since.
 bool SetsValue(const MethodRequest& request) {
@@ -102,7 +95,7 @@ size_t BytesOf(const FPPropertyCall& call) {
 }
 
 std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t method, const PropEntry* entries,
-                                              int32_t count, uint32_t question = 0) {
+                                              int32_t count) {
     TCPServerPacket packet(method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, 0, kTSOwnVersion);
     packet.PutLong(method);
     PutParamVector(packet, method != 0, entries, count);
@@ -116,8 +109,6 @@ std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t meth
     call->call.assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
     const ObjectWords words = WordsOf(ref);
     std::copy(words.begin(), words.end(), call->id);
-    call->wantsReply = question != 0;
-    call->argument = question;
     gWaitingBytes += BytesOf(*call);
     return {call.release(), dispose};
 }
@@ -293,81 +284,7 @@ void WithObject(const VirtualInstrument& vi, const ObjectWords& words, Work work
     ReleaseServerRef(refnum);
 }
 
-// A program waits for what the user of a viewer has done. Until then, and without an answer, it has that of the panel
-// here.
-class UsersAnswer final : public AsyncRef {
-public:
-    explicit UsersAnswer(const PropEntry& value) : AsyncRef(nullptr), m_value(value) {}
-    const char* GetClassName() const override { return "UsersAnswer"; }
-    void UserCancel() override {
-        if (std::exchange(callback, nullptr)) Release();
-    }
-    void Finish(MgErr err, const std::string& text) override {
-        hasEnded = true;
-        AsyncRef::Finish(err, text);
-    }
-    void Take(const FPBytes& answer) {
-        if (!callback) return;  // the program has been aborted, and its variables have gone
-        TCPPacketInflateHelper body(answer.data(), answer.size(), kTSOwnVersion, 0);
-        ParamOutcome outcome;
-        TakeParamVector(body, true, &m_value, 1, &outcome);
-    }
-    bool hasEnded = false;
-
-private:
-    PropEntry m_value;
-};
-struct UsersQuestion final : FPAsyncRef {
-    UsersQuestion(uint32_t viKey, const Held<UsersAnswer>& its) : FPAsyncRef(kOther, viKey), answer(its) {}
-    void Complete() override { answer->Finish(kErrNone, {}); }
-    const Held<UsersAnswer> answer;
-};
-void EndWait(uint64_t itsConnection, uint64_t cookie, uint64_t, uint64_t) {
-    const Held<FPConnection> its = FindFPConnection(static_cast<uint32_t>(itsConnection));
-    if (!its || !its->IsServingEnd()) return;
-    auto& connection = static_cast<FPServerConnection&>(*its);
-    const auto question = connection.requests.Take(static_cast<uint32_t>(cookie), FPAsyncRef::kOther);
-    if (!question) return;
-    connection.owesAnswer = true;
-    question->Complete();
-}
-
 }  // namespace
-
-bool AskViewerOfMethod(const QXObjRef& ref, const MethodRequest& request) {
-    constexpr uint32_t kPatienceMs = 1000;
-    const bool hasAnswer = request.pending && request.count && request.parameters[0].data;
-    if (!hasAnswer || !AsksForClick(request.id) || !HasActiveObserver(ref.GetVI())) return false;
-    const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(ref.GetVI());
-    if (!viewer || !viewer->connection.IsServingEnd() || viewer->connection.isDebugging) return false;
-    auto& connection = static_cast<FPServerConnection&>(viewer->connection);
-    if (connection.owesAnswer) return false;  // a program waits for him once, and not each time
-    PropEntry value = request.parameters[0];
-    value.flags = PropEntry::kRead;
-    const auto answer = Held<UsersAnswer>::Adopt(new UsersAnswer(value));
-    const uint32_t cookie = connection.requests.Add(std::make_unique<UsersQuestion>(viewer->viKey, answer));
-    FPMsgInfo message;
-    message.opCode = kFPServerDoDDOAttrCall;
-    message.viKey = message.viRef = viewer->viKey;
-    message.content = CallFor(ref, request.id, &value, 1, cookie);
-    const bool isAsked = cookie && message.content &&
-                         !PostUserProcAfterDelay(kPatienceMs, EndWait, connection.Cookie(), cookie) &&
-                         !connection.PostMessage(std::move(message), true) && !answer->hasEnded;
-    if (!isAsked) {
-        connection.requests.Take(cookie, FPAsyncRef::kOther);
-        return false;
-    }
-    answer->AddRef();  // for the program that waits
-    *request.pending = answer.get();
-    return true;
-}
-void TakeAnswerOfViewer(FPServerConnection& connection, const FPPropertyReply& answer) {
-    connection.owesAnswer = false;
-    const auto question = connection.requests.Take(answer.replyWord, FPAsyncRef::kOther);
-    if (!question) return;
-    static_cast<UsersQuestion&>(*question).answer->Take(answer.reply);
-    question->Complete();
-}
 
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
     if (!ref.GetVI()) return;
@@ -432,7 +349,7 @@ void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     if (request.id == kInsertIntoSubPanel || request.id == kRemoveFromSubPanel) FPServerUpdateSubPanels(*ref.GetVI());
 }
 
-MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call, FPBytes* answer) {
+MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
     BasicObject* const object = vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), call.id[kUid]) : nullptr;
     if (!object) return kErrNoObject;
     uint32_t refnum = 0;
@@ -443,8 +360,7 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call, FPBytes
         TCPPacketInflateHelper body(call.call.data(), call.call.size(), kTSOwnVersion, ContextOfVI(&vi));
         const uint32_t method = body.ReadLong();
         ParamVector its(method != 0);
-        const bool asks = answer && AsksForClick(method);
-        err = method && !asks && !IsForViewers(method)
+        err = method && !IsForViewers(method)
                   ? MgErr{kErrForbidden}
                   : its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
         const auto count = static_cast<int32_t>(its.Entries().size());
@@ -460,12 +376,6 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call, FPBytes
             request.parameters = its.Entries().data();
             request.count = count;
             err = ref->owner->ObjDoMethod(*ref, request);
-            if (asks && !err) {
-                TCPServerPacket packet(kTSObjDoMethodReturn, 0, kTSOwnVersion);
-                its.Flatten(packet, {.text = {}});
-                if (const AutoDSHandle<> bytes = packet.ReleasePacket())
-                    answer->assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
-            }
         } else if (!err) {
             VectorRequest request;
             request.options = kLocalRequest | kGoOnAfterErrors;

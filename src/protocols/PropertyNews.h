@@ -19,7 +19,5 @@ void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrumen
 // them.
 void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
 void ForgetWrittenProperties(const VirtualInstrument& vi);  // the VI leaves memory
-// Repeats a call on a viewer's panel. kErrNoObject: the panel has no such object. answer: gets what the user has done
-// there, if the call asks for that.
-MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call, FPBytes* answer = nullptr);
-void TakeAnswerOfViewer(FPServerConnection& connection, const FPPropertyReply& answer);
+// Repeats a call on a viewer's panel. kErrNoObject: the panel has no such object.
+MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call);

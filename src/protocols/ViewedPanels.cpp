@@ -486,13 +486,10 @@ void ClosePanelFromThere(FPClientConnection& connection, FPClientVIRec& record, 
     isOfProgram ? RemoveForProgram(connection, record) : Remove(connection, record, kErrConnectionClosed);
 }
 
-void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message, MgErr err, FPBytes answer = {}) {
-    const auto& call = message.As<FPPropertyCall>();
-    if (!call.wantsReply) return;
-    auto reply = std::make_shared<FPPropertyReply>();
-    reply->reply = std::move(answer);
-    reply->replyWord = call.argument;
-    connection.PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::move(reply), message.number, err);
+void AnswerPropertyCall(FPClientConnection& connection, const FPMsgInfo& message, MgErr err) {
+    if (message.As<FPPropertyCall>().wantsReply)
+        connection.PostMessage(kFPClientDoDDOAttrCallDone, message.viKey, std::make_shared<FPPropertyReply>(),
+                               message.number, err);
 }
 
 // Handles a message about a panel that is shown.
@@ -553,12 +550,9 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             }
             OpenFrontPanel(&vi, true);
             break;
-        case kFPServerDoDDOAttrCall: {
-            FPBytes answer;
-            const MgErr err = RunPropertyCall(vi, message.As<FPPropertyCall>(), &answer);
-            AnswerPropertyCall(connection, message, err, std::move(answer));
+        case kFPServerDoDDOAttrCall:
+            AnswerPropertyCall(connection, message, RunPropertyCall(vi, message.As<FPPropertyCall>()));
             break;
-        }
         case kFPServerRTMInsertMenuItem:
         case kFPServerRTMLockVIMenuBar:
         case kFPServerRTMDeleteMenuItem:

@@ -40,9 +40,6 @@ void TogglePanelControl(VirtualInstrument& vi, bool regain);  // keeps the contr
 // Tells the viewers of a panel that a program has changed an object there.
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
-// Asks the viewer who operates a panel what its user has done, if the method asks for that: only his panel knows it.
-// False: the answer of the panel here counts. Otherwise the request is pending.
-bool AskViewerOfMethod(const QXObjRef& ref, const MethodRequest& request);
 // Shows the panel of a VI, which a program has opened or closed by a reference, also to the viewer who operates the
 // program's panel. True: he sees it, or has seen it until now.
 bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);

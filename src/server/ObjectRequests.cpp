@@ -312,7 +312,6 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     ActionRecord record;
     record.method = &call;
     Send(object, kMethodAction, record);
-    if (call.error) return call.error;
-    TellViewersOfMethod(ref, request);
-    return AskViewerOfMethod(ref, request) ? MgErr{kErrInProgress} : MgErr{kErrNone};
+    if (!call.error) TellViewersOfMethod(ref, request);
+    return call.error;
 }

@@ -10,7 +10,6 @@
 #include "protocols/ServedPanels.h"
 #include "server/Above.h"
 #include "server/MethodCalls.h"
-#include "tables/Listbox.h"
 #include "tables/TableControl.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
@@ -228,59 +227,6 @@ TEST_F(PropertyNewsThreadTest, ViewersSeeWhatAProgramPointsAt) {
     EXPECT_LT(0u, waiting);
     reveal();
     EXPECT_EQ(waiting, viewer.connection->CountMessages()) << "he would see nothing else";
-}
-
-// He who operates the program double-clicks on his own panel.
-TEST_F(PropertyNewsThreadTest, AProgramAsksForTheDoubleClicksOfItsUser) {
-    constexpr uint32_t kGetDoubleClick = 0x6337001;
-    const auto its = Add<Listbox>(kListboxControlClass, GetInt32TDR());
-    PanelViewer viewer(PumpFor);
-    const uint32_t viKey = Attach(viewer);
-    int32_t row = 7;
-    Held<AsyncRef> pending;
-    bool hasEnded = false;
-    const auto ask = [&] {
-        CalledMethod request(kGetDoubleClick, {{GetInt32TDR(), &row}});
-        AsyncRef* made = nullptr;
-        request.pending = &made;
-        const Held<QXObjRef> ref = RefOf(its.here);
-        const MgErr err = ref->owner->ObjDoMethod(*ref, request);
-        pending = Held<AsyncRef>::Adopt(made);
-        hasEnded = false;
-        if (!made) return err;
-        made->userData = &hasEnded;
-        made->callback = [](AsyncRef*, void* ended) { *static_cast<bool*>(ended) = true; };
-        return err;
-    };
-    EXPECT_EQ(0, ask()) << "he only looks";
-    EXPECT_GT(0, row);
-    TakeControl(viewer, viKey);
-    const auto answer = [&](const FPMsgInfo& question) {
-        auto reply = std::make_shared<FPPropertyReply>();
-        EXPECT_EQ(0, RunPropertyCall(*copy, question.As<FPPropertyCall>(), &reply->reply));
-        reply->replyWord = question.As<FPPropertyCall>().argument;
-        viewer.Send(kFPClientDoDDOAttrCallDone, viKey, reply);
-    };
-    its.there->Data().doubleClickedRow = 5;
-    EXPECT_EQ(kErrInProgress, ask());
-    answer(viewer.ReadUntil(kFPServerDoDDOAttrCall));
-    EXPECT_TRUE(PumpFor([&] { return hasEnded; }));
-    EXPECT_EQ(5, row);
-
-    EXPECT_EQ(kErrInProgress, ask());
-    EXPECT_TRUE(PumpFor([&] { return hasEnded; })) << "without an answer";
-    EXPECT_GT(0, row);
-    EXPECT_EQ(0, ask()) << "it doesn't wait each time";
-    answer(viewer.ReadUntil(kFPServerDoDDOAttrCall));
-    EXPECT_TRUE(PumpFor([&] { return ask() == kErrInProgress; }));
-    const auto aborted = pending;
-    aborted->AddRef();
-    aborted->UserCancel();
-    row = 8;
-    answer(viewer.ReadUntil(kFPServerDoDDOAttrCall));
-    EXPECT_EQ(kErrInProgress, ask());
-    viewer.HangUp();
-    EXPECT_TRUE(PumpFor([&] { return hasEnded; })) << "he has gone";
 }
 
 // The line is slower than any loop.
