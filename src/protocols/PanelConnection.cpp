@@ -23,6 +23,8 @@
 namespace {
 
 constexpr uint32_t kWindow = 10;  // messages that may go out without an acknowledgement
+// A program can change hundreds of properties in the time that an acknowledgement takes. New values wait behind them.
+constexpr uint32_t kWindowForProperties = 500;
 constexpr uint32_t kAcknowledgeEach = 5;
 constexpr uint32_t kGoodbyeMs = 5000;
 constexpr uint32_t kPanelProtocol = 20;
@@ -183,6 +185,8 @@ bool FPConnection::MaySend(const ConnWriteQueElm& next) const {
         case kFPServerCloseInstrument:
         case kFPReceivedMsgSeqNoAck:
             return true;
+        case kFPServerDoDDOAttrCall:
+            return !IsBeyond(m_nextNumber, m_acknowledgedByPeer, kWindowForProperties);
         default:
             return false;
     }

@@ -236,6 +236,7 @@ TEST_F(PropertyNewsThreadTest, ALoopThatColorsATableLosesNoViewer) {
     PanelViewer viewer(PumpFor);
     Attach(viewer);
     for (int32_t i = 0; i < int32_t(kCount); i++) Write(its.here, {{{kColor}, Number(i)}});
+    EXPECT_TRUE(PumpFor([&] { return viewer.connection->CountMessages() < kCount - 400; })) << "before he answers";
     uint32_t told = 0;
     while (told < kCount && viewer.ReadUntil(kFPServerDoDDOAttrCall).opCode == kFPServerDoDDOAttrCall) told++;
     EXPECT_EQ(kCount, told);
