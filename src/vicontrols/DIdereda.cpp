@@ -381,7 +381,9 @@ void TakeResults(const FacadeCall& call, DIdereda* control, MgErr err) {
     if (left && (panel || left < call.events)) control->TellFacade(0);
     if (err) DbgMsg(kDPrintf) << "a call of a facade has failed: " << err;
     if (!err && call.Changes(0)) control->instance->state.CopyFrom(call.stateOut);
-    if (!err && call.Changes(1)) TakeNewValue(*control, call.dataOut);  // the control may go
+    // An indicator may have got another value meanwhile, which would be lost. The facade is called again for it.
+    const bool isOutdated = control->objFlags & kObjIndicator && control->instance->changes & DIdereda::kNewValue;
+    if (!err && call.Changes(1) && !isOutdated) TakeNewValue(*control, call.dataOut);  // the control may go
     for (const Held<XCtlRequest>& request : shown) request->End(kErrNone);
 }
 

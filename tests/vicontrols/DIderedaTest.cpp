@@ -198,10 +198,9 @@ protected:
     }
     // Makes the facade wait for its user.
     void Wait() { Wait(control, 0); }
-    void Wait(DIdereda* its, int number) {
+    void Wait(DIdereda* its, int number, int32_t value = 7) {
         gWaits = false;
         gPatient[number] = SubPanelGetVI(its);
-        const int32_t value = 7;
         its->TakeValue(GetInt32TDR(), &value);
         ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gWaits.load(); }));
     }
@@ -756,6 +755,20 @@ TEST_F(DIderedaThreadTest, AFacadeThatWaitsEndsWithItsPanelOrItsLibrary) {
     ASSERT_NO_FATAL_FAILURE(Wait());
     control->SetLibrary(nullptr);
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi); }));
+}
+
+TEST_F(DIderedaThreadTest, AnIndicatorKeepsTheValueThatComesWhileItsFacadeRuns) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    control->SetIndicator(true);
+    Open();
+    ASSERT_TRUE(HasCalled());
+    ASSERT_NO_FATAL_FAILURE(Wait(control, 0, 25));  // becomes 10
+    Enter(3);
+    gPatient[0] = nullptr;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls >= 3 && !control->instance->running; }));
+    EXPECT_EQ(3, gSeen);
+    EXPECT_EQ(3, Value());
 }
 
 TEST_F(DIderedaThreadTest, AFacadeThatWaitsHoldsUpNoOtherControl) {
