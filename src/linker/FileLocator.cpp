@@ -272,9 +272,11 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
         return isSearching && err != kErrNoMemory ? MgErr{kErrNotFound} : err;
     QualifiedName name;
     MgErr err = ReadVIOwners(file, &name);
-    // A member keeps the name that its library lists, whose case may differ from that of the file's name.
+    // A member that is wanted as such keeps the name that its library lists, whose case may differ from that of the
+    // file's name.
     const std::string own = PathRef(m_found.GetPath()).ElementName();
-    const bool isListed = name.Size() && StdStringCaseEqual(own, m_found.GetName());
+    const bool isMember = name.Size() && m_found.GetQualifiedName().Size() > 1;
+    const bool isListed = isMember && StdStringCaseEqual(own, m_found.GetName());
     if (!err) err = name.Insert(isListed ? m_found.GetName() : own, name.Size());
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;

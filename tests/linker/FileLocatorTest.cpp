@@ -146,7 +146,7 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
     const struct {
         const char *name, *path, *found;
     } cases[] = {{"x.vi", "a/x.vi", "M:x.vi"},  // saved before it came into a library
-                 {"M:x.vi", "a/x.vi", "M:x.vi"},
+                 {"X.vi", "a/X.vi", "M:x.vi"},   {"M:x.vi", "a/x.vi", "M:x.vi"},
                  {"M:X.vi", "a/X.vi", "M:X.vi"},  // as the library lists it
                  {"L:x.vi", "a/x.vi", "L:x.vi"},  // another one has taken its place
                  {"N:x.vi", "a/x.vi", nullptr}};
