@@ -276,7 +276,8 @@ static std::vector<ProxyCaller*>& Waited() {
 }
 
 MgErr ProxyCaller::CallForElement() {
-    m_waiting = GetCurrentQE();
+    // An element of the UI thread may have opened a dialog, in whose loop the calls of others begin.
+    m_waiting = IsUIThreadContext() && LoopNesting() > 1 ? nullptr : GetCurrentQE();
     if (!m_waiting) return CallAsRoot();
     if (const MgErr err = TryMgErr([this] {
             const std::lock_guard hold(gWaitedMutex);

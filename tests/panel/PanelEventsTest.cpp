@@ -755,6 +755,10 @@ protected:
         Post(program, s_events[0], 0);
         return kEndOfDiagram;
     }
+    static void PostsValue(uint64_t value, uint64_t, uint64_t, uint64_t) {
+        auto number = static_cast<int32_t>(value);
+        EXPECT_EQ(0, PostQXUserEvent(s_events[0], &number));
+    }
     static void Run(std::initializer_list<LoadedVI*> programs) {
         for (LoadedVI* const program : programs) ASSERT_EQ(0, program->vi.Execution().Go());
         for (LoadedVI* const program : programs) EXPECT_TRUE(Idles(*program));
@@ -809,6 +813,45 @@ TEST_F(UserEventCallbacksThreadTest, TakeTurnsWhenProgramsPostAtOnce) {
         Run({&a, &b, &c});
         ASSERT_EQ(3 * round, s_got.size());
     }
+}
+
+// As when the user presses a second key while the VI works on the first one.
+TEST_F(UserEventCallbacksThreadTest, TakeTurnsOnTheThreadOfTheUser) {
+    Call(
+        [](DSHeader* program, QE*, int64_t state) -> int64_t {
+            if (!s_runs) return -state;
+            Note(Param<int32_t>(program, 5));
+            return kEndOfDiagram;
+        },
+        s_events[0]);
+    s_runs = false;
+    for (const uint64_t value : {1, 2, 3}) PostUserProcEvent(PostsValue, value, 0, 0, 0);
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { s_runs = true; }, 0, 0, 0, 0);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return s_got.size() == 3; }));
+}
+
+// A program may have opened a dialog there, in whose loop the events of others are handled.
+TEST_F(UserEventCallbacksThreadTest, DoNotEndWithAProgramInWhoseLoopTheyAreCalled) {
+    Call(
+        [](DSHeader* program, QE*, int64_t) -> int64_t {
+            Note(Param<int32_t>(program, 5));
+            return kEndOfDiagram;
+        },
+        s_events[0]);
+    LoadedVI dialog([](DSHeader* program, QE* element, int64_t) -> int64_t {
+        EXPECT_TRUE(IsUIThreadContext());
+        for (const uint64_t value : {1, 2}) {
+            PostUserProcEvent(PostsValue, value, 0, 0, 0);
+            WMainLoop(0, 1);
+            program->vi->Execution().Abort();
+            EXPECT_TRUE(element->rAction);
+        }
+        return kEndOfDiagram;
+    });
+    dialog.vi.Settings().execSystem = 0;
+    dialog.Init();
+    Run({&dialog});
+    EXPECT_EQ((std::vector<int32_t>{1, 2}), s_got);
 }
 
 TEST_F(UserEventCallbacksThreadTest, EndWithTheProgramThatWaitsForThem) {
