@@ -583,7 +583,7 @@ void WShowFloaters(bool hide, bool forward) {
         const bool isWanted = stays && (!forward || w.style & kOnTopStyle);
         if (isGrouped && isWanted && !w.visible && w.showPending) {
             w.showPending = 0;
-            WSetVisible(window, true, false);
+            hide ? WShowBehind(window) : WSetVisible(window, true, false);  // he goes on where he works
         } else if (isGrouped && !isWanted && w.visible && (hide || !(w.style & kOnTopStyle))) {
             WSetVisible(window, false, false);
             w.showPending = 1;

@@ -13,6 +13,7 @@
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/Scrolling.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -386,6 +387,8 @@ TEST_F(WindowsTest, StayWhenOnlyFloatingPanelsAreLeftAndTheirUserGoesElsewhere) 
     EXPECT_FALSE(WIsVisible(floating)) << "it hides beside another panel";
     WHide(panel);
     EXPECT_TRUE(WIsVisible(floating));
+    const XProperty lastUse(WGetXWindow(floating), gAtoms.netUserTime);
+    EXPECT_TRUE(lastUse.count && !lastUse.At(0)) << "it would take the keys from the other application";
     workIn(WGetXWindow(floating));
     XCloseDisplay(manager);
 }
