@@ -92,6 +92,11 @@ struct Way {  // the way from one point to another, in pixels
         : h(double(to.h) - from.h), v(double(to.v) - from.v), length(std::hypot(h, v)), angle(std::atan2(v, h)) {}
     double h, v, length, angle;
 };
+double Length(const Point32* points, int32_t last) {
+    double length = 0;
+    for (int32_t i = 0; i < last; i++) length += Way(points[i], points[i + 1]).length;
+    return length;
+}
 // The part of the way from one distance to another.
 void AddLine(std::vector<XTriangle>* out, Point32 from, const Way& way, double begin, double end, double width) {
     const double alongH = way.h / way.length, alongV = way.v / way.length;
@@ -139,7 +144,8 @@ void AddJoin(std::vector<XTriangle>* out, Point32 at, double before, double afte
 }  // namespace
 
 bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
-    constexpr int32_t kFarthest = 30000;  // largest coordinate that the library takes
+    constexpr int32_t kFarthest = 30000;      // largest coordinate that the library takes
+    constexpr double kLongestDashed = 20000;  // in pixels; the dashes of dense noise take long, and can't be told apart
     XGCValues values;
     const RenderLibrary* const render = LibraryForPort();
     if (!render ||
@@ -156,6 +162,7 @@ bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
     if (!picture.Get() || !coverage) return false;
 
     const Dashes dashes;
+    if (dashes.count && Length(points, last) > kLongestDashed) return false;
     std::vector<XTriangle> triangles;
     const double width = std::max(values.line_width, 1) + 0.5;
     double angle = 0, gone = 0;

@@ -347,6 +347,13 @@ TEST_F(DrawingTest, SmoothLinesHaveDashes) {
         } cases[] = {{10, 5, true}, {10, 9, false}, {13, 13, true}, {16, 16, false}, {18, 18, true}, {21, 21, false}};
         for (const auto& [v, h, isDrawn] : cases) EXPECT_EQ(isDrawn, !empty.contains({v, h})) << v << "," << h;
     }
+
+    Clear();
+    std::vector<Point32> noise;
+    for (int32_t i = 0; i < 2000; i++) noise.push_back({5 + i % 2 * 20, 5 + i % 7});
+    DSmoothPolyLine32(noise.data(), int32_t(noise.size()) - 1);
+    EXPECT_EQ(size_t{kSize} * kSize, Drawn(kWhite).size() + Drawn().size())
+        << "its dashes aren't smoothed: that takes long";
 }
 
 TEST_F(DrawingTest, BlackAndWhitePortsReplaceColors) {
