@@ -5,13 +5,13 @@
 #include "controls/DataClipboard.h"
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
-#include "controls/TypeDef.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "qxrt/Errors.h"
 #include "tables/CellTexts.h"
 #include "tdcore/TDArray.h"
@@ -33,9 +33,8 @@ static std::string_view FormatOfNumbers(const DDO* control, const TDImpPtr& type
 
 // What shows the elements, also within a type definition. Null in a damaged panel.
 static const DDO* ElementControl(const IndexArray* array) {
-    const DDO* its = array->Element();
-    while (ObjIsKindOf(its, kTypeDefClass)) its = static_cast<const TypeDef*>(its)->Inner();
-    return its;
+    const BasicObject* const its = WithoutTypeDef(array->Element());
+    return ObjIsKindOf(its, kDDOClass) ? static_cast<const DDO*>(its) : nullptr;
 }
 
 bool CanCopyAsText(const IndexArray* array) {

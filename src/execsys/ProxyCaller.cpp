@@ -356,10 +356,11 @@ MgErr ProxyCaller::CopyBack() {
     MgErr err = kErrNone;
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
         if (control->conNum < 0 || control->conNum >= table->count) continue;
+        const auto place = static_cast<int32_t>(PlaceOfValue(pane, static_cast<uint32_t>(control->conNum)));
+        if (place == control->conNum || place >= table->count) continue;
         const TDImpPtr& type = Type(control->conNum);
         void* const value = Value(control->conNum);
-        const auto place = static_cast<int32_t>(PlaceOfValue(pane, static_cast<uint32_t>(control->conNum)));
-        if (!value || place == control->conNum || place >= table->count || !HasSameLayout(Type(place), type)) continue;
+        if (!value || !HasSameLayout(Type(place), type)) continue;
         if (const MgErr failed = type.CopyData(Value(place), value)) err = failed;
     }
     return err;

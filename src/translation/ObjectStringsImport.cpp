@@ -457,8 +457,8 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
     if (!isType && int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
     const StringsElement* const style = element.Child("FONT");
     bool changed = style && label->textRec && Keeping(label, TextOf, SetTextOf, [&] {
-                       RunFont().Apply(*style, label->textRec, 0, (*TGetText(label->textRec))->cnt);
-                   });
+        RunFont().Apply(*style, label->textRec, 0, (*TGetText(label->textRec))->cnt);
+    });
     const auto textsOf = [](const BasicObject* its) {
         const auto* const items = static_cast<const MultiLabel*>(its);
         std::vector<std::string> texts;
