@@ -174,6 +174,7 @@ public:
 private:
     ~Connection() = default;
     void TellValue() {
+        if (m_status != kKelvastConnected) return;  // it gets the value when it connects
         IFlexData* value = nullptr;
         {
             const std::lock_guard lock(gMutex);
