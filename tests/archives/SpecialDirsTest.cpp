@@ -103,6 +103,8 @@ TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment
 
 // An engine in a host has its libraries elsewhere than beside the program.
 TEST(SpecialDirsTest, LibrariesLieWhereASettingSays) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));  // the first start of a process names its folders for good
+    StopEngineCore();
     const TempFolder folder;
     std::filesystem::create_directories(folder / "lab");
     folder.Write("test.conf", "libdir=" + (folder / "lab") + "\n");

@@ -109,6 +109,7 @@ TEST_F(LastColorsTest, TheyStayWhenNobodyNeedsMenus) {
 TEST_F(LastColorsTest, TheStandardColorsMayBeTheUsersOwn) {
     Put("[testRT]\ncolorUserItem=\"Red=0xFF0000:Window= 1000006 :Not=a color:Nor=1000002:Clear=Transparent\"\n");
     ShutDownQXMenuMgr();
+    GetColorPick().standard.Clear();
     ASSERT_TRUE(MenuMgrGetMenu(kColorMenu));
     const ColorHistory& colors = GetColorPick().standard;
     std::string all;

@@ -51,12 +51,13 @@ std::atomic<int32_t> gCalls, gSeen, gState;
 std::atomic<uint32_t> gQueue;  // of which each call takes one event
 
 std::atomic<const VirtualInstrument*> gPatient[2];  // the facades that wait for their users
-std::atomic<bool> gWaits;
+std::atomic<bool> gWaits[2];
 
 // The facade of a knob that goes up to 10. Its state counts the calls.
 int64_t UpTo10(DSHeader* program, QE*, int64_t state) {
-    if (program->vi == gPatient[0] || program->vi == gPatient[1]) {
-        gWaits = true;
+    for (int i = 0; i < 2; i++) {
+        if (program->vi != gPatient[i]) continue;
+        gWaits[i] = true;
         ThSleep(1);
         return -state;  // gives control back
     }
@@ -199,10 +200,10 @@ protected:
     // Makes the facade wait for its user.
     void Wait() { Wait(control, 0); }
     void Wait(DIdereda* its, int number, int32_t value = 7) {
-        gWaits = false;
+        gWaits[number] = false;
         gPatient[number] = SubPanelGetVI(its);
         its->TakeValue(GetInt32TDR(), &value);
-        ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gWaits.load(); }));
+        ASSERT_TRUE(WindowsFixture::PumpUntil([number] { return gWaits[number].load(); }));
     }
     // As a program that reads a property, which the library doesn't have.
     MgErr Ask(DIdereda* asked, const VirtualInstrument* program) {
