@@ -153,8 +153,11 @@ bool HasNotPagedFar(uint64_t, uint64_t, uint64_t, uint64_t) {
 void LookAndRelease(uint64_t, uint64_t, uint64_t, uint64_t) {
     const Rect thumb = FindPart(gHeldPage.bar, kThumbPart)->bounds;
     for (int x = 70; x < 150; x++)
-        if (x < thumb.left || x >= thumb.right)
-            gHeldPage.colors += WindowsFixture::PixelAt(gHeldPage.window, x, 5) == 0xFFFFFF ? '.' : '#';
+        if (x < thumb.left || x >= thumb.right) {  // on slow displays every other pixel is dark
+            const WindHandle window = gHeldPage.window;
+            const uint32_t both = WindowsFixture::PixelAt(window, x, 5) & WindowsFixture::PixelAt(window, x, 6);
+            gHeldPage.colors += both == 0xFFFFFF ? '.' : '#';
+        }
     SendButton(gHeldPage.window, ButtonRelease, 120, 10);
 }
 TEST_F(ScrollbarThreadTest, ThePageThatIsPressedIsDarkerUpToTheThumb) {
