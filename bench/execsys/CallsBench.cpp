@@ -6,6 +6,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/ExecObservers.h"
 #include "execsys/LoadedVI.h"
+#include "execsys/MarkedPanes.h"
 #include "execsys/ProxyCaller.h"
 #include "tracing/VIProfiler.h"
 #include "windows/MainLoop.h"
@@ -112,6 +113,27 @@ BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {
                 Keep(next());
             }
         });
+    }
+    GetMainLoopService()->Release();
+}
+// Callers of VIs with many terminals mostly give few of them; the others have the values of the panel.
+BENCH(CallsFromOutsideWithoutInputs, "20000 calls that give none of 24 inputs") {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        constexpr int32_t kInputs = 24;
+        LoadedVI callee([](DSHeader*, QE*, int64_t) -> int64_t { return kEndOfDiagram; },
+                        std::vector<Terminal>(kInputs, {GetInt32TDR(), false}));
+        MarkTerminals(callee, std::vector<uint32_t>(kInputs));
+        callee.Init();
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &callee.vi);
+        const auto call = [&](bool gives) {
+            for (int32_t i = 0; i < kInputs; i++) proxy->SetGiven(i, gives);
+            for (int32_t i = 0; i < kHostCalls; i++) MustBe(!proxy->Call());
+        };
+        bench.Ours([&] { call(false); });
+        bench.Against("calls that give all", [&] { call(true); });
     }
     GetMainLoopService()->Release();
 }

@@ -63,13 +63,26 @@ uint32_t PlaceOfValue(const TDImpPtr& pane, uint32_t terminal) {
         terminal = FunctionEltInPlaceIndex(pane, terminal);
     return terminal;
 }
-bool IsWrittenTo(const TDImpPtr& pane, uint32_t input) {
-    bool is = FunctionEltHas(pane, input, kPtabOverwritten);
-    for (uint32_t i = 0; i < pane.NumElts() && !is; i++) is = i != input && PlaceOfValue(pane, i) == input;
-    return is;
-}
 
 }  // namespace
+
+// How callees treat the memory of their terminals. Methods that take each other's place may differ in it.
+struct ProxyCaller::TerminalUse {
+    explicit TerminalUse(size_t terminals) : places(terminals), areWrittenTo(terminals) {}
+    void LookAt(const TDImpPtr& pane) {
+        if (known && known.Get() == pane.Get()) return;
+        known = pane;
+        const auto count = static_cast<uint32_t>(places.size());
+        for (uint32_t i = 0; i < count; i++) areWrittenTo[i] = FunctionEltHas(pane, i, kPtabOverwritten);
+        for (uint32_t i = 0; i < count; i++) {
+            const uint32_t place = places[i] = PlaceOfValue(pane, i);
+            if (place != i && place < count) areWrittenTo[place] = true;
+        }
+    }
+    TDImpPtr known;                // the pane that was looked at last
+    std::vector<uint32_t> places;  // the terminal in whose memory each value is left
+    std::vector<bool> areWrittenTo;
+};
 
 ProxyCaller::ProxyCaller() = default;
 ProxyCaller::~ProxyCaller() {
@@ -159,6 +172,7 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches, uint32_t ref
         if (!err) err = m_types->AddTD(type, 0, &index);
     };
     const uint32_t terminals = settings.conPaneType.NumElts();
+    m_use = std::make_unique<TerminalUse>(terminals);
     add(GetVoidTDR());
     for (const uint32_t table : {kForCallee, kGiven})
         if (table)
@@ -310,7 +324,7 @@ std::vector<DSHeader*> ProxyCaller::MarkCallsFor(const DSHeader* program) {
 // its control's value, as if that were given.
 MgErr ProxyCaller::BindTerminals() {
     DSHeader* const callee = Callee();
-    const TDImpPtr& pane = callee->vi->Settings().conPaneType;
+    m_use->LookAt(callee->vi->Settings().conPaneType);
     MgErr err = kErrNone;
     ParamTable* const table = m_space->Header()->paramTable;
     for (int32_t i = 0; i < table->count; i++) {
@@ -323,7 +337,7 @@ MgErr ProxyCaller::BindTerminals() {
         const TDImpPtr& type = Type(control->conNum);
         ParamTable::Entry& entry = table->Entries()[terminal];
         void* const own = entry.flags & kIsCallees ? CalleesValue(callee, terminal) : nullptr;
-        if (own && entry.data && IsWrittenTo(pane, terminal) && HasSameLayout(DCOValueType(callee, *control), type)) {
+        if (own && entry.data && m_use->areWrittenTo[terminal] && HasSameLayout(DCOValueType(callee, *control), type)) {
             if (const MgErr failed = type.CopyData(own, entry.data)) err = failed;
             entry.flags = 0;
         } else if (own) {
@@ -352,11 +366,10 @@ MgErr ProxyCaller::CopyBack() {
         const UHandle array = value && !(used.flags & kIsCallees) ? *static_cast<UHandle*>(value) : nullptr;
         if (array && slice) *reinterpret_cast<int32_t*>(*array) = static_cast<int32_t>(slice->dims[0].size);
     }
-    const TDImpPtr& pane = callee->vi->Settings().conPaneType;
     MgErr err = kErrNone;
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
         if (control->conNum < 0 || control->conNum >= table->count) continue;
-        const auto place = static_cast<int32_t>(PlaceOfValue(pane, static_cast<uint32_t>(control->conNum)));
+        const auto place = static_cast<int32_t>(m_use->places[static_cast<size_t>(control->conNum)]);
         if (place == control->conNum || place >= table->count) continue;
         const TDImpPtr& type = Type(control->conNum);
         void* const value = Value(control->conNum);

@@ -67,6 +67,8 @@ private:
     MgErr CopyBack();
 
     ParamTable* GivenValues() const;  // the second table of parameters; the first one is for the callee
+    struct TerminalUse;
+    std::unique_ptr<TerminalUse> m_use;  // that of the callee
     std::unique_ptr<VirtualInstrument> m_vi;
     std::unique_ptr<DSTM> m_types;
     CProcsPtr m_code;
