@@ -216,9 +216,9 @@ VirtualInstrument* FindVI(Panel panel, Is isIt) {  // null for none
         for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
             ObjectHeap* const heap = vi->GetFPHeap();
             const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr;
+            // A hidden floater may only wait for its user.
             const bool isHidden = window && WGetWindowState(window) == kHiddenWindow && !(*window)->showPending;
-            const Panel its =
-                isHidden ? Panel::kIsHidden : Panel::kShows;  // a hidden floater may only wait for its user
+            const Panel its = isHidden ? Panel::kIsHidden : Panel::kShows;
             if (window && its == panel && isIt(*vi)) return vi;
         }
     }

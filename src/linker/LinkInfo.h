@@ -32,8 +32,8 @@ LinkRefCreator LookupLinkRefCreator(uint32_t type);  // null for an unknown type
 uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type);
 
 // Reads all references of an object. offsets: one for each reference, or none at all. After an error the object keeps
-// the references that were read before it. kErrNotSupported: there are nodes of shared variables or
-// references to script files.
+// the references that were read before it. kErrNotSupported: there are nodes of shared variables or references to
+// script files.
 MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets, LoadState* load);
 
 // A file that a VI's references name. Nothing is loaded for it.

@@ -9,9 +9,9 @@
 #include "controls/ArrayView.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
+#include "controls/DefinedControl.h"
 #include "controls/Scrollbar.h"
 #include "controls/String.h"
-#include "controls/TypeDef.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
@@ -51,19 +51,6 @@ protected:
         TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
         Type(digits);
         Key(XK_KP_Enter);
-    }
-    // Puts the element into a type definition.
-    static void DefineElementOf(IndexArray* its) {
-        auto* const inner = static_cast<DDO*>(its->element);
-        auto* const definition = static_cast<TypeDef*>(NewObject(its->heap, 0, kTypeDefClass));
-        definition->owner = its;
-        definition->bounds = inner->bounds;
-        definition->typeDesc = inner->typeDesc;
-        definition->partsList = NewObjList(its->heap, 0);
-        ASSERT_EQ(0, ObjListInsert(&definition->partsList, inner, ObjList::kAtEnd));
-        inner->owner = definition;
-        inner->partID = kTypeDefControlPart;
-        its->element = definition;
     }
     std::string TextInCell() { return StrOf(NumberTextOf(static_cast<StdNumeric*>(array->element))->GetText()); }
 
@@ -455,7 +442,7 @@ TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
             if (!height) height = now;
             EXPECT_EQ(height, now) << lines << throughArray;
         }
-        if (throughArray && array->element == number) DefineElementOf(array);
+        if (throughArray && array->element == number) array->element = PutIntoTypeDef(array->element);
     }
     EXPECT_GT(heights[1], heights[0] + 10);
 }
@@ -793,7 +780,7 @@ TEST_F(ArrayThreadTest, ATypeDefinitionChangesNothingAboutTheTextOfItsElements) 
     ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 2));
     ASSERT_EQ(0, LStrFromPtr(&NumberTextOf(static_cast<StdNumeric*>(array->element))->format, 2,
                              reinterpret_cast<const uint8_t*>("%x")));
-    DefineElementOf(array);
+    array->element = PutIntoTypeDef(array->element);
     std::string text;
     EXPECT_EQ(0, array->DataAsText(&text));
     EXPECT_EQ("A\tFF\t\n", text);
@@ -804,7 +791,7 @@ TEST_F(ArrayThreadTest, ATypeDefinitionChangesNothingAboutTheTextOfItsElements) 
     secret->owner = secrets;
     AddText(secret, kTextPart, kPlace, kPasswordText);
     secrets->element = secret;
-    DefineElementOf(secrets);
+    secrets->element = PutIntoTypeDef(secrets->element);
     EXPECT_EQ(kErrDataHaveNoText, secrets->DataAsText(&text));
 }
 

@@ -3,8 +3,8 @@
 #include "UDClass/Above.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/DefinedControl.h"
 #include "controls/String.h"
-#include "controls/TypeDef.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -92,17 +92,7 @@ TEST_F(CollectionThreadTest, ElementsShowThroughTheirTypeDefinition) {
         panel = MakeFullPanel(*vi);
         CollectionDDO* const set = AddSet();
         auto* const member = static_cast<StdCluster*>(set->List()->element);
-        if (isDefined) {
-            auto* const text = static_cast<StdString*>(member->ElementAt(0));
-            auto* const definition = static_cast<TypeDef*>(NewObject(panel->heap, 0, kTypeDefClass));
-            definition->bounds = member->bounds;
-            definition->partsList = NewObjList(panel->heap, 0);
-            ASSERT_EQ(0, ObjListInsert(&definition->partsList, text, ObjList::kAtEnd));
-            text->partID = kTypeDefControlPart;
-            text->owner = definition;
-            definition->owner = member;
-            member->ddoList->SetAt(0, definition);
-        }
+        if (isDefined) member->ddoList->SetAt(0, PutIntoTypeDef(member->ElementAt(0)));
         Insert(set, "b");
         Open();
         pictures[isDefined] = PictureOf(window);

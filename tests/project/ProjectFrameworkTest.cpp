@@ -65,6 +65,14 @@ constexpr char kItems[] = R"(<Item Name="My Computer" Type="My Computer">
     <Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
     <Item Name="Dependencies" Type="Dependencies"/><Item Name="Build Specifications" Type="Build"/></Item>)";
 
+// An item as modules see it.
+template <class Face>
+InterfaceRef<Face> FaceOf(CProjectItem* item, const InterfaceId& id) {
+    InterfaceRef<IqxProjectItem> wrapper;
+    EXPECT_EQ(CProjectItem::GetWrapper(item, wrapper.Var()), 0);
+    return InterfaceRef<Face>(QueryFor<Face>(wrapper.Get(), id));
+}
+
 TEST_F(ProjectFrameworkThreadTest, OpensAProjectFileWithTheEngineAlone) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
@@ -394,9 +402,7 @@ TEST_F(ProjectFrameworkThreadTest, TellsModulesWhatBecomesOfItsFile) {
 TEST_F(ProjectFrameworkThreadTest, GivesModulesItsDocument) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
-    InterfaceRef<IqxProjectItem> wrapper;
-    ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
-    const InterfaceRef<IqxProject> face(QueryFor<IqxProject>(wrapper.Get(), kIqxProjectId));
+    const auto face = FaceOf<IqxProject>(project, kIqxProjectId);
     ASSERT_TRUE(face);
     InterfaceRef<IqxProjectData> document;
     ASSERT_EQ(face->GetProjectData(document.Var()), kHResultOK);
@@ -482,16 +488,13 @@ TEST_F(ProjectFrameworkThreadTest, LetsThreadsReadPropertiesWhileItChanges) {
 TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
-    InterfaceRef<IqxProjectItem> wrapper;
-    ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
-    const InterfaceRef<IqxProject> face(QueryFor<IqxProject>(wrapper.Get(), kIqxProjectId));
+    const auto face = FaceOf<IqxProject>(project, kIqxProjectId);
     ASSERT_TRUE(face);
     EXPECT_EQ(face->SetFilePath((folder / "Other.qxproj").c_str()), kHResultOK);
     EXPECT_EQ(project->GetProjectName(), "Other.qxproj");
     EXPECT_EQ(CProject::FindByFile(P(folder / "Other.qxproj")), project);
     EXPECT_FALSE(CProject::FindByFile(P(folder / "Lab.qxproj")));
-    const InterfaceRef<IqxProjectMachineAliases> machines(
-        QueryFor<IqxProjectMachineAliases>(wrapper.Get(), kIqxProjectMachineAliasesId));
+    const auto machines = FaceOf<IqxProjectMachineAliases>(project, kIqxProjectMachineAliasesId);
     ASSERT_TRUE(machines);
     EXPECT_EQ(machines->SetAlias(L"rig", L"alias.value", L"10.0.0.7"), kHResultOK);
     EXPECT_TRUE(std::filesystem::exists(folder / "Other.aliases"));

@@ -1,8 +1,4 @@
 // The dialog that asks for a panel of another machine.
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
@@ -10,6 +6,7 @@
 #include "network/connect.h"
 #include "panel/VIWindows.h"
 #include "protocols/PanelService.h"
+#include "protocols/PumpedSocket.h"
 #include "protocols/ViewedPanels.h"
 
 namespace {
@@ -41,14 +38,7 @@ TEST_F(ConnectionDialogThreadTest, ItSaysThatItsUserHasCancelled) {
     ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
     ASSERT_EQ(0, GetFPProtocolService()->Acquire());
     const int silent = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ASSERT_EQ(0, bind(silent, reinterpret_cast<const sockaddr*>(&address), size));
-    ASSERT_EQ(0, listen(silent, 1));
-    ASSERT_EQ(0, getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size));
-    const std::string port = std::to_string(ntohs(address.sin_port));
+    const std::string port = std::to_string(PumpedSocket::Listen(silent));
     const AppTexts texts;
     std::string status;
     Answer([&](WindHandle window) {

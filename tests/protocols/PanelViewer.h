@@ -91,14 +91,7 @@ private:
     };
     static Ends NewPair() {
         const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        sockaddr_in address = {};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        EXPECT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
-        EXPECT_EQ(0, listen(listener, 1));
-        EXPECT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
-        const int ours = PumpedSocket::ConnectTo(ntohs(address.sin_port));
+        const int ours = PumpedSocket::ConnectTo(PumpedSocket::Listen(listener));
         const int engines = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         close(listener);
         return {ours, engines};

@@ -81,16 +81,6 @@ protected:
         EXPECT_EQ(expected, Await(err, pending)) << path.ToString();
         return refnum;
     }
-    static uint16_t Listen(int listener) {  // its port
-        sockaddr_in address = {};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        EXPECT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
-        EXPECT_EQ(0, listen(listener, 2));
-        EXPECT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
-        return ntohs(address.sin_port);
-    }
     TestContext here;
 };
 
@@ -252,7 +242,7 @@ TEST_F(ProxyAppThreadTest, ProgramsHearWhyTheyAreRefused) {
     uint32_t refnum = 0;
     AsyncRef* pending = nullptr;
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    const uint16_t port = Listen(listener);
+    const uint16_t port = PumpedSocket::Listen(listener);
     const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", port, 20000, &refnum, &pending);
     Pump();
     PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
@@ -270,7 +260,7 @@ TEST_F(ProxyAppThreadTest, ProgramsHearWhyTheyAreRefused) {
 TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     constexpr uint32_t kCheck = 2039, kSetCheck = 2040;
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    const uint16_t port = Listen(listener);
+    const uint16_t port = PumpedSocket::Listen(listener);
     uint32_t refnum = 0;
     AsyncRef* pending = nullptr;
     MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", port, 200, &refnum, &pending);

@@ -32,6 +32,17 @@ public:
         close(made);
         return -1;
     }
+    static uint16_t Listen(int socket, uint16_t port = 0) {  // on this machine; answers the port, of which 0 takes any
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        EXPECT_EQ(0, bind(socket, reinterpret_cast<const sockaddr*>(&address), size));
+        EXPECT_EQ(0, listen(socket, 4));
+        EXPECT_EQ(0, getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size));
+        return ntohs(address.sin_port);
+    }
 
     bool IsOpen() const { return m_socket >= 0; }
     void PullCable() {  // nothing reaches it any more, and it answers nothing

@@ -12,17 +12,9 @@ public:
     // all lines end once nothing has come for a moment.
     using Change = std::function<bool(size_t line, std::string* bytes)>;
     Relay(uint16_t peer, Change change, uint16_t itsPort = 0) : m_peer(peer), m_change(std::move(change)) {
-        sockaddr_in address = {};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(itsPort);
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
         const int on = 1;
         setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-        EXPECT_EQ(0, bind(m_listener, reinterpret_cast<const sockaddr*>(&address), size));
-        EXPECT_EQ(0, listen(m_listener, 4));
-        EXPECT_EQ(0, getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size));
-        port = ntohs(address.sin_port);
+        port = PumpedSocket::Listen(m_listener, itsPort);
         m_thread = std::thread([this] {
             while (RelayOnce()) {}
             HangUp();

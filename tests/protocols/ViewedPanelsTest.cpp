@@ -99,13 +99,9 @@ protected:
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
         EXPECT_EQ(0, GetFPProtocolService()->Acquire());
         SetWebServerSettings({});
-        SaveVI<WaitsForItsControl>(folder, "loop.vi", 1, nullptr, 0, true);
-        OpenRequest request;
-        request.open = kOpenTrusted;
-        EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "loop.vi")), request));
-        refnum = request.ref->refnum;
-        program = request.ref->VI();
-        program->windowKind = 0xC;
+        const Held<VIRef> loop = OpenWaiting("loop.vi");
+        refnum = loop->refnum;
+        program = loop->VI();
     }
     ~ViewedPanelsThreadTest() override {
         if (toViewer >= 0) close(toViewer);
@@ -116,6 +112,15 @@ protected:
         PumpFor([turns = 0]() mutable { return ++turns > 3; });
         GetContextService()->Release();
         GetWindowManagerService()->Release();
+    }
+    // A VI that runs until its control has the value kStop.
+    Held<VIRef> OpenWaiting(const char* name) const {
+        SaveVI<WaitsForItsControl>(folder, name, 1, nullptr, 0, true);
+        OpenRequest request;
+        request.open = kOpenTrusted;
+        EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
+        request.ref->VI()->windowKind = 0xC;
+        return request.ref;
     }
     template <class Condition>
     static bool PumpFor(Condition condition) {
@@ -327,12 +332,8 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     EXPECT_EQ(nullptr, other.errorText);
 
     // A window that its program has opened goes without a message, too.
-    SaveVI<WaitsForItsControl>(folder, "dialog.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "dialog.vi")), request));
-    VirtualInstrument& dialog = *request.ref->VI();
-    dialog.windowKind = 0xC;
+    const Held<VIRef> ref = OpenWaiting("dialog.vi");
+    VirtualInstrument& dialog = *ref->VI();
     EXPECT_EQ(0, ExecBehaviorOf(dialog).RunVI(dialog, false));
     open();
     EXPECT_EQ(0, FPServerSendDynamicVI(*AllFPServerConnections().back(), dialog));
@@ -350,7 +351,7 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
     SetFrontPanelExec(nullptr);
     dialog.Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return dialog.GetExecState() == kVIIsIdle; }));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 
     other.viName[0] = 0;
     EXPECT_EQ(1, FPCreateNewPluginClient(&other));
@@ -378,15 +379,11 @@ TEST_F(ViewedPanelsThreadTest, APanelShowsInAPageOfABrowser) {
 TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     const AppTexts texts;
     ASSERT_NO_FATAL_FAILURE(Show());
-    SaveVI<WaitsForItsControl>(folder, "dialog.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "dialog.vi")), request));
-    request.ref->VI()->windowKind = 0xC;
+    const Held<VIRef> ref = OpenWaiting("dialog.vi");
     const auto call = [&](uint32_t method) {
         CalledMethod opening(method, {{}});
         opening.program = program;
-        return request.ref->owner->VIDoMethod(*request.ref, opening);
+        return ref->owner->VIDoMethod(*ref, opening);
     };
     EXPECT_EQ(0, call(1080));
     EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 2 && viewer->shown[1]->vi; }));
@@ -397,7 +394,7 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     EXPECT_TRUE(own->HasControl());
     EXPECT_EQ(0, call(1061));
     EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 1; }));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
 // It closes before the answer whether he may operate it.
@@ -405,12 +402,8 @@ TEST_F(ViewedPanelsThreadTest, APanelThatShowsBrieflyLeavesNoMessage) {
     const AppTexts texts;
     ASSERT_NO_FATAL_FAILURE(Show());
     ServePanelsOfPrograms();
-    SaveVI<WaitsForItsControl>(folder, "wait.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "wait.vi")), request));
-    VirtualInstrument& panel = *request.ref->VI();
-    panel.windowKind = 0xC;
+    const Held<VIRef> ref = OpenWaiting("wait.vi");
+    VirtualInstrument& panel = *ref->VI();
     const Held<FPServerConnection> server = AllFPServerConnections()[0];
     int messages = 0;
     Watch([&messages](WindHandle message) {
@@ -432,7 +425,7 @@ TEST_F(ViewedPanelsThreadTest, APanelThatShowsBrieflyLeavesNoMessage) {
     }
     Watch(nullptr);
     SetFrontPanelExec(nullptr);
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
 // Nobody waits for the answer any more.
@@ -523,19 +516,15 @@ TEST_F(ViewedPanelsThreadTest, WhatTheUserHasTypedCountsWhenHisPanelIsClosed) {
 // Nobody sees the program any more. Its viewers refer to it until they have been told.
 TEST_F(ViewedPanelsThreadTest, APanelThatClosesForItsViewersEndsItsProgram) {
     Show();
-    SaveVI<WaitsForItsControl>(folder, "pump.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "pump.vi")), request));
-    VirtualInstrument* const pump = request.ref->VI();
-    pump->windowKind = 0xC;
+    Held<VIRef> ref = OpenWaiting("pump.vi");
+    VirtualInstrument* const pump = ref->VI();
     const auto requester = Held<Requester>::Adopt(new Requester);
     EXPECT_EQ(55, FPOpenRemotePanel("pump.vi", "127.0.0.1", PanelElsewhere::kUsualPort, false, requester.get()));
     ASSERT_TRUE(PumpFor([&] { return requester->result == 0 && VIHasRemoteClients(pump); }));
     ASSERT_TRUE(OpenFrontPanel(pump, true));
     EXPECT_EQ(0, ExecBehaviorOf(*pump).RunVI(*pump, false));
     ASSERT_TRUE(pump->Execution().IsRunning());
-    EXPECT_EQ(0, VIRefRelease(std::exchange(request.ref, {})->refnum));
+    EXPECT_EQ(0, VIRefRelease(std::exchange(ref, {})->refnum));
     EXPECT_EQ(0, FPCloseRemoteInstrumentsOfVI(*pump));
     ClosePanelFromCloseBox(pump->GetFPHeap(), false);
     EXPECT_TRUE(PumpFor([&] { return !IsValidVI(pump); }));
@@ -580,11 +569,7 @@ TEST_F(ViewedPanelsThreadTest, WhoClosesAPanelWaitsBrieflyForTheNameOfItsServer)
 TEST_F(ViewedPanelsThreadTest, PanelsThatNobodyWaitsForAreNotKeptThere) {
     Show();
     ASSERT_TRUE(own);
-    SaveVI<WaitsForItsControl>(folder, "second.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "second.vi")), request));
-    request.ref->VI()->windowKind = 0xC;
+    const Held<VIRef> ref = OpenWaiting("second.vi");
     const auto requester = Held<Requester>::Adopt(new Requester);
     const uint16_t port = PanelElsewhere::kUsualPort;
     EXPECT_EQ(55, FPOpenRemotePanel("second.vi", "127.0.0.1", port, false, requester.get()));
@@ -600,7 +585,7 @@ TEST_F(ViewedPanelsThreadTest, PanelsThatNobodyWaitsForAreNotKeptThere) {
     EXPECT_EQ(55, FPOpenRemotePanel("Project/Target/loop.vi", "127.0.0.1", port, false, requester.get()));
     EXPECT_TRUE(PumpFor([&] { return requester->result == 0; }));
     EXPECT_EQ(1u, viewer->shown.size()) << "that is the same one";
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
 TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
@@ -680,11 +665,8 @@ TEST_F(ViewedPanelsThreadTest, WhatSubPanelsThereShowIsHereToo) {
         subPanels[vi == shown] = made;
     }
     ASSERT_EQ(subPanels[0]->uid, subPanels[1]->uid);
-    SaveVI<WaitsForItsControl>(folder, "inner.vi", 1, nullptr, 0, true);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "inner.vi")), request));
-    VirtualInstrument* const inner = request.ref->VI();
+    const Held<VIRef> ref = OpenWaiting("inner.vi");
+    VirtualInstrument* const inner = ref->VI();
     ASSERT_EQ(0, subPanels[0]->Insert(*inner));
     EXPECT_EQ(0, FPServerSendSubPanelVIs(*AllFPServerConnections()[0], *program));
     EXPECT_TRUE(PumpFor([&] { return SubPanelGetVI(subPanels[1]) != nullptr; }));
@@ -702,7 +684,7 @@ TEST_F(ViewedPanelsThreadTest, WhatSubPanelsThereShowIsHereToo) {
     subPanels[0]->Remove();
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
 TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {

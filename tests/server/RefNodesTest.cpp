@@ -1,9 +1,5 @@
 #include "qxrt/ReferenceNodes.h"
 
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include <thread>
 
 #include "archives/OpenArchives.h"
@@ -11,6 +7,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "protocols/PumpedSocket.h"
 #include "protocols/TSMessages.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
@@ -113,13 +110,7 @@ TEST_F(RefNodesThreadTest, VIsAreOpenedByPathAndByName) {
 TEST_F(RefNodesThreadTest, WhoLosesTheOtherMachineHearsWhichVIItWasAbout) {
     ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ASSERT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
-    ASSERT_EQ(0, listen(listener, 1));
-    ASSERT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+    const uint16_t port = PumpedSocket::Listen(listener);
     std::thread machine([listener] {
         const int client = accept(listener, nullptr, nullptr);
         uint8_t header[TSHeader::kSize], greeting[256];
@@ -133,7 +124,7 @@ TEST_F(RefNodesThreadTest, WhoLosesTheOtherMachineHearsWhichVIItWasAbout) {
     const LongText there("127.0.0.1"), name("b.vi");
     OpenApplicationNode application = {};
     application.machine = there.Get();
-    application.port = ntohs(address.sin_port);
+    application.port = port;
     application.timeoutMs = 20000;
     EXPECT_EQ(0, Run(application, kOpenApplicationNodeProc)) << m_text;
     OpenVINode node = {};

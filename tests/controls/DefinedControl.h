@@ -1,0 +1,18 @@
+// A control within a type definition.
+#pragma once
+#include "controls/TypeDef.h"
+#include "heapobjs/ObjList.h"
+
+// The caller puts the definition where the control was.
+inline TypeDef* PutIntoTypeDef(BasicObject* object) {
+    auto* const control = static_cast<DDO*>(object);
+    auto* const definition = static_cast<TypeDef*>(NewObject(control->heap, 0, kTypeDefClass));
+    definition->owner = control->owner;
+    definition->bounds = control->bounds;
+    definition->typeDesc = control->typeDesc;
+    definition->partsList = NewObjList(control->heap, 0);
+    EXPECT_EQ(0, ObjListInsert(&definition->partsList, control, ObjList::kAtEnd));
+    control->owner = definition;
+    control->partID = kTypeDefControlPart;
+    return definition;
+}
