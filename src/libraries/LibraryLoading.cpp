@@ -31,6 +31,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Errors.h"
+#include "qxrt/Files.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
@@ -410,6 +411,23 @@ MgErr LibraryReader::MakeAside(QXLibrary** made) {
 
 }  // namespace
 
+// The library in memory that has been loaded from this file by another path, as symbolic links make them. A hard link in
+// another folder is another library: its members lie beside it.
+static LinkObj* FindByOtherPath(const LinkIdentity& found) {
+    const auto fileOf = [](const LinkIdentity& one) {  // not a path for a library without a file
+        const AutoPath path(RealPath(one));
+        AutoPath file;
+        if (FIsAbsPath(path)) FGetCanonicalPath(path, file.Var());
+        return PathRef(file);
+    };
+    for (LinkObj* const one : FindNamesakes(found, kLibraryLink)) {
+        if (one->GetIdentity().GetContext() != found.GetContext() || one->GetFlags() & kLinkObjNeverMatches) continue;
+        const PathRef file = fileOf(found);
+        if (file.IsAPath() && file.Compare(fileOf(one->GetIdentity()), PathRef::kExact)) return one;
+    }
+    return nullptr;
+}
+
 static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadState& load, bool anyOwner) {
     const auto fail = [&](MgErr code) {
         *err = code;
@@ -438,6 +456,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
         if (const MgErr failed = reader.Read()) return failed;
         if (isOther(reader.GetIdentity())) return kErrNotFound;
         known = FindMatchingLinkObj(reader.GetIdentity(), kLibraryLink, false);
+        if (!known) known = FindByOtherPath(reader.GetIdentity());
         return known ? kErrNone : reader.Make(&library);
     });
     if (known) return static_cast<QXLibrary*>(known);

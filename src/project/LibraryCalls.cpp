@@ -64,14 +64,15 @@ MgErr OpenLibraryRefnum(AppRefCore& application, const PathRef& path, int32_t cl
     *refnum = 0;
     if (!path.Depth()) return kErrBadArg;
     MgErr err = kErrGeneric;
+    PathRef own;
     CProject* const project = CProject::OpenLibraryAsProject(path, kLoadProjectAsksNothing | kLoadProjectSilently, &err,
-                                                             QXContext::Find(application.context));
+                                                             QXContext::Find(application.context), true, &own);
     if (!project) return err ? err : MgErr{kErrGeneric};
     CProjectItem* item = project->GetLibraryOnlyItem();
     // The path is that of a library within the opened one.
-    if (item && !item->GetResolvedPath().Compare(path, PathRef::kExact)) {
+    if (item && !item->GetResolvedPath().Compare(own, PathRef::kExact)) {
         CProject::Wanted wanted;
-        wanted.path = path;
+        wanted.path = own;
         wanted.parent = project;
         wanted.insideLibraries = true;
         item = project->FindExistingProjectItem(wanted);

@@ -58,8 +58,9 @@ public:
     static MgErr OpenDefaultProject();  // does nothing when it is open already
     static CProject* CreateProjectForContext(QXContext* context, bool withoutProviders, MgErr* err);
     // Opens a library's file as a project of its own. outermost: opens the outermost library that contains this one.
+    // own: gets the path that this one has in memory, which may lead to the file in another way.
     static CProject* OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
-                                          bool outermost = true);
+                                          bool outermost = true, PathRef* own = nullptr);
 
     CProject();  // doesn't load the framework yet
     ~CProject() override;

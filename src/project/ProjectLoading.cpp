@@ -9,6 +9,7 @@
 #include "libraries/QXLibrary.h"
 #include "linker/Above.h"
 #include "linker/CloseOperation.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "linker/NameClash.h"
@@ -225,7 +226,7 @@ CProject* CProject::CreateProjectForContext(QXContext* context, bool withoutProv
 
 // Makes a project for a single library, whose members it shows.
 CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,
-                                         bool outermost) {
+                                         bool outermost, PathRef* own) {
     const ProjectBusyScope busy;
     const AutoCloseOperation closing;
     *err = kErrNone;
@@ -235,8 +236,9 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     QXLibrary* library = LoadQXLibraryFromPath(err, AutoPath(path), number, load.Get());
     if (!library && !*err) *err = kErrNotFound;
     if (*err) return nullptr;
+    if (own) *own = RealPath(library->GetIdentity());
     while (outermost && library->GetOwner()) library = library->GetOwner();
-    const PathRef file(library->GetIdentity().GetPath());
+    const PathRef file = RealPath(library->GetIdentity());
     for (CProject* const open : All()) {
         const CProjectItem* const its = open->m_libraryOnlyItem;
         if (!its || !its->GetResolvedPath().Compare(file, PathRef::kExact)) continue;

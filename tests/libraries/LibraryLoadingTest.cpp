@@ -370,6 +370,17 @@ TEST_F(LibraryLoadingTest, OneThatWasMovedIsLoadedOnce) {
     EXPECT_EQ(0, err);
 }
 
+TEST_F(LibraryLoadingTest, EachWayToItsFileLeadsToTheOneInMemory) {
+    const StartTypes types;
+    for (const char* const place : {"real", "backup"}) std::filesystem::create_directory(folder / place);
+    std::filesystem::create_directory_symlink("real", folder / "link");
+    folder.Write("real/L.qxlib", Lib(""));
+    std::filesystem::create_hard_link(folder / "real/L.qxlib", folder / "backup/L.qxlib");
+    QXLibrary* const library = Load("L.qxlib", "real/L.qxlib");
+    EXPECT_EQ(library, Load("L.qxlib", "link/L.qxlib"));
+    EXPECT_NE(library, Load("L.qxlib", "backup/L.qxlib")) << "its members lie beside it";
+}
+
 TEST_F(LibraryLoadingTest, MembersFollowItsNewName) {
     folder.Write("Outer.qxlib", Lib("<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>" +
                                     VI("a.vi") + VI("missing.vi")));

@@ -308,6 +308,22 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     }
 }
 
+TEST_F(ProjectCallsTest, LibrariesOpenByEachWayToTheirFile) {
+    constexpr uint32_t kOpenLibrary = 2085, kQualifiedName = 0x4D10E81D;
+    std::filesystem::create_directory(folder / "disk");
+    std::filesystem::create_directory_symlink("disk", folder / "data");
+    const std::string head = "<?xml version='1.0' encoding='UTF-8'?>\n<Library QXVersion=\"22308000\">";
+    folder.Write("disk/Outer.qxlib",
+                 head + R"(<Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
+    folder.Write("disk/Inner.qxlib", head + R"(<Property Name="ZD.Lib.ContainingLib" Type="Str">Outer.qxlib</Property>
+        <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Outer.qxlib</Property></Library>)");
+    for (const std::string place : {"disk/", "data/"}) {
+        EXPECT_EQ(Text(OpenByApplication(kOpenLibrary, place + "Outer.qxlib"), kQualifiedName), "Outer.qxlib");
+        EXPECT_EQ(Text(OpenByApplication(kOpenLibrary, place + "Inner.qxlib"), kQualifiedName),
+                  "Outer.qxlib:Inner.qxlib");
+    }
+}
+
 TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
     constexpr uint32_t kGet = 0x4D10E404;
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
