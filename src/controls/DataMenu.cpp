@@ -53,9 +53,7 @@ static void ExplainError(DDO* control) {
     ShownError error;
     if (!ErrorIn(control, &error)) return;
     const std::string sentence = GetAppIndString(kErrorTexts, error.isError ? kErrorAt : kWarningAt);
-    uint8_t explanation[256];
-    GetErrorTextOrUnspecified(error.code, explanation);
-    ShowText(control, ErrorInWords(sentence, error.code, error.source) + "\n\n" + PStrToStdString(explanation));
+    ShowText(control, ErrorInWords(sentence, error.code, error.source) + "\n\n" + MeaningOfError(error.code));
 }
 
 // Adds the items that change or copy the value. That of an indicator can only be copied.

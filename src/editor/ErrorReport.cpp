@@ -13,7 +13,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
-#include "mgcore/StringUtils.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "server/CallVI.h"
@@ -75,10 +74,8 @@ void ShowAutomaticErrorReport(const UnhandledError& error) {
         if (stops && IsValidVI(error.vi)) StopProgramOf(error.vi);
         return;
     }
-    uint8_t meaning[256];
-    GetErrorTextOrUnspecified(error.code, meaning);
     const std::string message = ErrorInWords(text(kWhere), error.code, error.source) + "\n\n" +
-                                PStrToStdString(meaning) + "\n\n" + FillText(text(kProgram), {error.callers});
+                                MeaningOfError(error.code) + "\n\n" + FillText(text(kProgram), {error.callers});
     // Without an answer the program goes on, as it may hold a machine in a safe state.
     constexpr int32_t kFirstButton = 1, kStopButton = 2;
     const int32_t answer = AskUser(message, {text(kContinue), text(kStop)}, kFirstButton);

@@ -306,6 +306,12 @@ int32_t GGetOneErrorCode(int32_t code, LStrHandle* text) {
     return 1;
 }
 
+std::string MeaningOfError(int32_t code) {
+    AutoDSHandle<LStrHandle> text;
+    if (!GGetOneErrorCode(code, text.Var())) text.Reset(GetTextOrUnspecified(code));
+    return LStrHandleToStdString(text.Get());
+}
+
 int32_t ZDGetOneErrorCode(int32_t code, LStrHandle* text) {
     return GGetOneErrorCode(code, text);
 }

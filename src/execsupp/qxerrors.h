@@ -1,5 +1,7 @@
 // The texts of error codes; what external code may call stands in the public header.
 #pragma once
+#include <string>
+
 #include "mgcore/Strings.h"
 #include "qxrt/ErrorTexts.h"
 
@@ -11,6 +13,8 @@ bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text);
 // Gets the text of a code, or that of the unspecified error for codes that have none; an empty text for code 0.
 void GetErrorTextOrUnspecified(int32_t code, PStr text);
 MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text);
+// The same for codes that programs report: they and their drivers may have files with texts of their own.
+std::string MeaningOfError(int32_t code);
 
 // The texts as they are sent to other machines. Big-endian: the number of codes, and for each a 32-bit code, a 32-bit
 // length and the bytes.

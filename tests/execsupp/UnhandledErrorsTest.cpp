@@ -3,10 +3,13 @@
 #include "DebugCapture.h"
 #include "archives/SpecialDirs.h"
 #include "context/QXContext.h"
+#include "debugger/ErrorTools.h"
 #include "dialogs/DialogUser.h"
 #include "editor/InstalledVI.h"
+#include "execsupp/Above.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
+#include "execsupp/qxerrors.h"
 #include "execsys/CleanupProcs.h"
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
@@ -95,6 +98,21 @@ TEST_F(UnhandledErrorsThreadTest, TheUserMayStopTheProgram) {
     WhenAsked(vkRight);
     EXPECT_EQ(0, Runs());
     gGoesOnForever = false;
+}
+
+TEST_F(UnhandledErrorsThreadTest, DriversTellWhatTheirCodesMean) {
+    ASSERT_EQ(0, GetQXErrorsService()->Acquire());
+    constexpr char kTexts[] = "\0\0\0\1\0\0\x13\x89\0\0\0\xBNo current.";
+    const AutoDSHandle<> texts(DSNewHandle(sizeof kTexts - 1));
+    memcpy(*texts.Get(), kTexts, sizeof kTexts - 1);
+    ASSERT_EQ(0, ImportErrorTexts(texts.Get()));
+    DebugCapture messages;
+    gDebugSwitches.unattended = 1;
+    ShowAutomaticErrorReport({nullptr, 5001, "Start Motor", "Test.vi"});
+    gDebugSwitches.unattended = 0;
+    ASSERT_FALSE(DebugCapture::Messages().empty());
+    EXPECT_NE(std::string::npos, DebugCapture::Messages().back().text.find("\nNo current.\n"));
+    GetQXErrorsService()->Release();
 }
 
 int32_t gToldCode;

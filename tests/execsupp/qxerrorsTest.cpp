@@ -61,6 +61,7 @@ TEST_F(qxerrorsTest, TheEnginesTextsStayApartFromThoseOfOthers) {
     EXPECT_EQ("not found\n=========================\nno motor", Any(7));
     EXPECT_EQ("more", Any(8));
     EXPECT_EQ("(none)", Any(9));
+    EXPECT_EQ("more", MeaningOfError(8));
     EXPECT_EQ("not found", Own(7));
 }
 
