@@ -32,7 +32,7 @@ VesprilWaveformTranslator::VesprilWaveformTranslator(const TDImpPtr& type, uint3
       m_sampleBytes(sampleBytes),
       m_isArray(isArray) {
     const TDRead<TDAnalogWaveformImp> waveform(m_waveform);
-    if (waveform && !waveform.IsOldFloat64Waveform()) m_samples = MakeArrayTD(1, waveform->GetYTD());
+    if (waveform && !waveform.IsOldFloat64Waveform()) m_samples = MakeArrayTD(1, WaveformSampleTD(m_waveform));
     if (isArray) m_array = type.IsArray() ? type : MakeArrayTD(1, type);
 }
 

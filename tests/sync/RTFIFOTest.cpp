@@ -200,6 +200,30 @@ TEST_F(RTFIFOThreadTest, WaveformsPassWithTheirTime) {
     EXPECT_EQ(-2206, RTFIFOReadWaveform(nullptr, back.Data(), 0, nullptr, 0, 0, 0));
 }
 
+TEST_F(RTFIFOThreadTest, WaveformsKeepTheirLengthWhateverTheirSamplesAre) {
+    const StartTypes types;
+    const StartWaveforms waveforms;
+    ASSERT_EQ(0, RTFIFOSysInit());
+    for (const int16_t kind : {kMDTInt8Waveform, kMDTInt16Waveform, kMDTFloat32Waveform, kMDTFloat64Waveform,
+                               kMDTComplexExtWaveform}) {
+        const TDImpPtr type = MakeMeasureDataTD(kind).Canonical(), sample = WaveformSampleTD(type);
+        uint32_t refnum = 0;
+        ASSERT_EQ(0, RTFIFOCreateCore(type, 2, 1, 3, nullptr, 1, 24, sample.DataSize(), 0, true, false, nullptr,
+                                      &refnum, nullptr, false))
+            << kind;
+        Value sent(type), read(type);
+        UHandle* const y = &static_cast<WaveformRec*>(sent.Data())->y;
+        for (const uint32_t count : {3, 1, 2}) {  // each takes the place of the one before
+            ASSERT_EQ(0, SetArraySizeFromTDPtr(MakeArrayTD(1, sample), y, count));
+            *reinterpret_cast<uint32_t*>(**y) = count;
+            std::memset(ArrayElts(MakeArrayTD(1, sample), *y), int(count), count * sample.DataSize());
+            EXPECT_EQ(0, RTFIFOWriteWaveform(&refnum, sent.Data(), 0, nullptr, 0, 0, 0));
+            EXPECT_EQ(0, RTFIFOReadWaveform(&refnum, read.Data(), 0, nullptr, 0, 0, 0));
+            EXPECT_EQ(Saved(type, sent.Data()), Saved(type, read.Data())) << kind;
+        }
+    }
+}
+
 TEST_F(RTFIFOThreadTest, ARefnumGoesWithItsProgram) {
     ASSERT_EQ(0, RTFIFOSysInit());
     ASSERT_EQ(0, InitCleanupProcManager());
