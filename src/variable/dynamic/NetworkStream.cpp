@@ -170,8 +170,9 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
     *wait = {};
     const TDImpPtr own = GetDataType(status);
     if (status->IsError()) return;
+    // The stream has kept neither the items of enumerations nor limits, so its type comes first: it may be plainer.
     constexpr uint32_t kAsValues = 0x108, kNoDifference = 0x808;
-    if (type.CmpTD(own, kAsValues) & ~kNoDifference) return RECORD(kErrStreamOtherType);
+    if (own.CmpTD(type, kAsValues) & ~kNoDifference) return RECORD(kErrStreamOtherType);
     const uint32_t able = GetAccessCapabilities(status);
     if (status->IsError()) return;
     if (able != access) return RECORD(able == kWrite ? kErrStreamNotAReader : kErrStreamNotAWriter);

@@ -12,6 +12,7 @@
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
 #include "variable/StreamConverters.h"
@@ -197,7 +198,7 @@ protected:
 
     StartTypes m_types;
     StartWaveforms m_waveforms;
-    const TDImpPtr m_element = (MakeClusterTD() << GetStringTDR() << GetInt32TDR()).Canonical();
+    const TDImpPtr m_element = (MakeClusterTD() << GetStringTDR() << GetNumericRepresentationTD()).Canonical();
     DSTM m_map;
     std::unique_ptr<uint8_t[]> m_program;
     DSHeader* m_header;
