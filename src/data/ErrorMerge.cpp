@@ -1,10 +1,12 @@
 #include "data/ErrorMerge.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <string_view>
 #include <utility>
 
+#include "data/JSONText.h"
 #include "dataformats/YAJLDataFormat.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
@@ -49,15 +51,18 @@ std::string RecordOf(const ErrorCluster& error) {
     const std::string_view text = TextOf(error.source);
     const size_t mark = text.find('<');
     const bool hasSubstitution = mark != text.npos && StdStringCaseEqual(std::string(text.substr(mark, 5)), "<err>");
-    const std::string_view source = hasSubstitution ? text.substr(0, mark) : text;
     YAJLDataFormat json(true);
+    const auto generate = [&json](const char* name, std::string_view value) {
+        std::string buffer;
+        value = AnsiStrToUtf8Str(value, &buffer);
+        json.GenerateStringMember(name, value.data(), value.size());
+    };
     {
         const YAJLDataFormat::Map record(json);
         json.GenerateBoolMember("status", error.status);
         json.GenerateIntegerMember("code", error.code);
-        if (hasSubstitution)
-            json.GenerateStringMember("substitutionText", text.data() + mark + 5, text.size() - mark - 5);
-        json.GenerateStringMember("source", source.data(), source.size());
+        if (hasSubstitution) generate("substitutionText", text.substr(mark + 5));
+        generate("source", hasSubstitution ? text.substr(0, mark) : text);
     }
     std::string record = json.GetText();
     record.pop_back();  // removes the line break
@@ -73,6 +78,24 @@ std::string WithRecords(std::string_view text, std::string_view records) {
     if (!old.body.empty() && !records.empty()) joined += ',';
     joined += records;
     return joined += ']';
+}
+
+// Leaves out the records that are known already. An error that was handed to several nodes comes back from each of
+// them, and in a loop the text would double each time.
+std::string NewRecords(std::string_view known, std::string_view records) {
+    std::string added;
+    for (size_t next = 0; !records.empty();) {  // where the next one is likely, as most lists begin alike
+        const size_t last = records.find("\n},{\n");  // there are no line breaks within texts
+        const std::string_view record = records.substr(0, last == records.npos ? last : last + 2);
+        records.remove_prefix(std::min(record.size() + 1, records.size()));
+        size_t at = known.find(record, next);
+        if (at == known.npos && next) at = known.find(record);
+        if (at == known.npos)
+            added.append(added.empty() ? "" : ",").append(record);
+        else
+            next = at + record.size();
+    }
+    return added;
 }
 
 // Adds records to a text. Programs do this repeatedly, so a text that is a list already is only extended.
@@ -117,11 +140,13 @@ MgErr ErrorToJSON(const ErrorCluster& error, LStrHandle* text, bool append) {
 MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second) {
     if (!first || !second) return kErrBadArg;
     return TryMgErr([&] {
-        const std::string_view own = TextOf(first->source);
-        const JSONErrors other = Parse(TextOf(second->source));
-        const std::string records = other.kind == kPlainSource ? RecordOf(*second) : std::string(other.body);
-        if (Parse(own).kind != kPlainSource) return AddRecords(&first->source, records);
-        return Store(&first->source, WithRecords(std::string(kOneMarker) + RecordOf(*first), records));
+        const JSONErrors own = Parse(TextOf(first->source)), other = Parse(TextOf(second->source));
+        const std::string record = own.kind == kPlainSource ? RecordOf(*first) : std::string();
+        const std::string added = NewRecords(own.kind == kPlainSource ? record : own.body,
+                                             other.kind == kPlainSource ? RecordOf(*second) : std::string(other.body));
+        if (added.empty()) return MgErr{kErrNone};
+        if (own.kind != kPlainSource) return AddRecords(&first->source, added);
+        return Store(&first->source, WithRecords(std::string(kOneMarker) + record, added));
     });
 }
 

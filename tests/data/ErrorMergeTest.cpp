@@ -1,6 +1,7 @@
 #include "data/ErrorMerge.h"
 
 #include "Texts.h"
+#include "mgcore/StringUtils.h"
 
 namespace {
 
@@ -59,11 +60,33 @@ TEST(MergeErrorClusters, ListsJoin) {
     EXPECT_EQ(expected, one.Text());
 }
 
+// A loop keeps its errors, hands them to parallel nodes and merges what they answer.
+TEST(MergeErrorClusters, AnErrorThatComesBackSeveralTimesIsOne) {
+    Error errors(true, 1, "a");
+    const auto merge = [&errors](const Error& other) {
+        Error back(true, other.code, other.Text());
+        EXPECT_EQ(0, MergeErrorClusters(&errors, &back));
+    };
+    merge(errors);
+    EXPECT_EQ("a", errors.Text());
+    merge(Error(true, 2, "b"));
+    const std::string both = kList + Record("true", 1, "a") + "," + Record("true", 2, "b");
+    for (int32_t round = 0; round < 3; round++) {
+        merge(errors);
+        merge(Error(true, 2, "b"));
+        merge(Error(true, 1, "a"));
+        EXPECT_EQ(both + "]", errors.Text());
+    }
+    merge(Error(true, 1, kList + Record("true", 3, "a") + "," + Record("true", 1, "a") + "]"));  // one of them is new
+    EXPECT_EQ(both + "," + Record("true", 3, "a") + "]", errors.Text());
+}
+
 TEST(MergeErrorClusters, SubstitutionTextsAndEscapes) {
     const struct { const char *source, *expected; } cases[] = {
         {"prefix<err>detail<x>", "    \"substitutionText\": \"detail<x>\",\n    \"source\": \"prefix\"\n}"},
         {"a<b<ERR>c", "    \"source\": \"a<b<ERR>c\"\n}"},
         {"\"\\\n\x01", "    \"source\": \"\\\"\\\\\\n\\u0001\"\n}"},
+        {"Ger\xE4t.vi", "t.vi\"\n}"},  // in an old encoding
     };
     for (const auto& c : cases) {
         const Error error(true, 1, c.source);
@@ -71,6 +94,7 @@ TEST(MergeErrorClusters, SubstitutionTextsAndEscapes) {
         EXPECT_EQ(0, ErrorToJSON(error, text.Var(), true));
         const std::string json = text.Str(), expected = c.expected;
         EXPECT_EQ(expected, json.substr(json.size() - std::min(json.size(), expected.size())));
+        EXPECT_TRUE(IsValidUTF8(json));
     }
 }
 
