@@ -24,7 +24,10 @@ void Exchange(void* a, void* b, size_t size) {
 
 bool ServeAs(const TDImpPtr& elements, const TDImpPtr& wanted) {
     constexpr uint32_t kMayDiffer = kTDTypedefsDiffer | kTDServes;
-    return !(wanted.CmpTD(elements) & ~kMayDiffer) && HasSameLayout(elements, wanted);
+    // There are no arrays of arrays: elements that are arrays are handed out in a cluster each.
+    const bool isInCluster = elements.IsArray() && wanted.IsCluster() && wanted.NumElts() == 1;
+    const TDImpPtr value = isInCluster ? GetEltTDR(wanted, 0) : wanted;
+    return !(value.CmpTD(elements) & ~kMayDiffer) && HasSameLayout(elements, wanted);
 }
 
 CircularQXDataBuffer::CircularQXDataBuffer(const TDImpPtr& type, int32_t maximum, bool lossy)

@@ -57,6 +57,28 @@ TEST(ElementBufferTest, KeepsTheOrderWhileItGrows) {
     DSDisposeHandle(all);
 }
 
+TEST(ElementBufferTest, ArraysComeInAClusterEach) {
+    CircularQXDataBuffer blocks(GetInt32ArrayTDR(), -1, false);
+    for (const int32_t number : {7, 8}) {
+        Value block(GetInt32ArrayTDR());
+        auto* const array = static_cast<UHandle*>(block.Data());
+        ASSERT_EQ(0, SetArraySizeFromTDPtr(GetInt32ArrayTDR(), array, 1));
+        const int32_t content[] = {1, number};
+        std::memcpy(**array, content, sizeof content);
+        EXPECT_EQ(0, blocks.Add(array, true, false));
+    }
+    const auto arrayOf = [](const TDImpPtr& element) { return MakeArrayTD(1, (MakeClusterTD() << element).Canonical()); };
+    Value all(arrayOf(GetInt32ArrayTDR())), texts(arrayOf(GetStringTDR()));
+    auto* const array = static_cast<UHandle*>(all.Data());
+    for (const bool keep : {true, false}) {
+        ASSERT_EQ(0, blocks.GetAll(all.Type(), array, keep));
+        EXPECT_EQ(2, *reinterpret_cast<int32_t*>(**array));
+        const auto* const second = reinterpret_cast<const UHandle*>(ArrayElts(all.Type(), *array)) + 1;
+        EXPECT_EQ(8, reinterpret_cast<const int32_t*>(**second)[1]);
+        EXPECT_EQ(42, blocks.GetAll(texts.Type(), static_cast<UHandle*>(texts.Data()), true));
+    }
+}
+
 TEST(ElementBufferTest, AFullOneRefusesOrGivesAway) {
     CircularQXDataBuffer buffer(GetStringTDR(), 2, false);
     const auto add = [&buffer](const char* text, bool atBack, bool lossy) {
