@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/NumberText.h"
@@ -514,9 +515,14 @@ void RelTimeToText(std::string_view formatText, double seconds, int32_t digitsAv
 }
 
 MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double* seconds, char decimalPoint) {
-    const size_t start = std::min(text->find_first_not_of(" +-"), text->size());
-    const bool negative = text->substr(0, start).find('-') != std::string_view::npos;
-    std::string_view rest = text->substr(start);
+    std::string_view rest = *text;
+    bool negative = false, isFirst = true;
+    const auto takeSign = [&] {
+        const size_t length = std::min(rest.find_first_not_of(" +-"), rest.size());
+        negative |= rest.substr(0, length).find('-') != std::string_view::npos;
+        rest.remove_prefix(length);
+    };
+    takeSign();
     if (rest.size() >= 3 && (!strncasecmp(rest.data(), "inf", 3) || !strncasecmp(rest.data(), "nan", 3))) {
         *seconds = static_cast<double>(ReadReal(text, decimalPoint));
         return kErrNone;
@@ -536,6 +542,7 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
             good = ReadFraction(&rest, decimalPoint, &fraction) || good;
             sum += static_cast<double>(fraction) / 18446744073709551616.0;
         } else {
+            if (std::exchange(isFirst, false)) takeSign();  // it may stand behind text of the format: "T -00:30"
             int64_t count = 0;
             good = ReadDigits(&rest, 18, &count);
             sum += static_cast<double>(count) * UnitOf(token.code);

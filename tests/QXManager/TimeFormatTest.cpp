@@ -382,7 +382,9 @@ TEST(TimeFormat, Durations) {
     EXPECT_EQ(" h", text);
     EXPECT_EQ(0, TextToRelTime("%S", &infinite, &seconds, '.'));
     EXPECT_TRUE(std::isinf(seconds));
-    std::string_view whole = "1:30", nothing = "";
+    std::string_view whole = "1:30", nothing = "", behindText = "in -02:05";
+    EXPECT_EQ(0, TextToRelTime("in %M:%S", &behindText, &seconds, '.'));
+    EXPECT_EQ(-125, seconds);
     EXPECT_EQ(0, TextToRelTime("%M:%S%3u", &whole, &seconds, '.'));
     EXPECT_EQ(90, seconds);
     EXPECT_EQ(1, TextToRelTime("%S", &nothing, &seconds, '.'));
