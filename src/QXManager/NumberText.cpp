@@ -101,9 +101,11 @@ bool TextToInteger(std::string_view text, int32_t type, void* out, int32_t code)
 size_t NumberLength(std::string_view text, char decimalPoint) {
     Cursor cursor{text};
     cursor.Blanks();
-    const bool hasSign = cursor.Take('+', '-');
+    const bool isNegative = cursor.Now() == '-';
+    cursor.Take('+', '-');
     cursor.Blanks();
-    if (cursor.Word("inf") || (!hasSign && cursor.Word("nan"))) return cursor.at;
+    // An imaginary part always has a sign: "1.5 +NaN i".
+    if (cursor.Word("inf") || (!isNegative && cursor.Word("nan"))) return cursor.at;
     size_t digits = cursor.Digits();
     if (cursor.Now() == decimalPoint && cursor.at < text.size()) {
         const size_t point = cursor.at++;

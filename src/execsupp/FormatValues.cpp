@@ -85,6 +85,11 @@ private:
     }
     void StringText(const FormatSpec& spec, std::string_view text);
     void Field(const FormatSpec& spec, std::string_view text, bool zeros, bool takesSign = true);
+    void NumberField(const FormatSpec& spec, std::string_view text) {
+        const std::string_view digits = text.substr(text.starts_with('-'));
+        const bool isFinite = !digits.starts_with("NaN") && !digits.starts_with("Inf");
+        Field(spec, text, spec.zeros && isFinite);  // "000NaN" would be read as 0
+    }
     bool TextValue(const FormatSpec& spec, const TDImpPtr& type, const void* data);
     void Time(const FormatSpec& spec, const TDImpPtr& type, const void* data);
     void NumberValue(const FormatSpec& spec, const TDImpPtr& type, const void* data);
@@ -179,7 +184,7 @@ void Formatting::Time(const FormatSpec& spec, const TDImpPtr& type, const void* 
         const std::string format = spec.hasTime ? std::string(spec.time) : DurationFormat(seconds, fraction, spec.trim);
         RelTimeToText(format, seconds, digits, m_decimalPoint, &text);
     }
-    Field(spec, text, spec.zeros);
+    NumberField(spec, text);
 }
 
 std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number, int32_t code, int32_t* prefix) const {
@@ -214,7 +219,7 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
         const int32_t length = NumToTextEx(own, type, isInteger ? FixedForm(0) : DisplayFormatToKCode(format), text,
                                            sizeof text, m_decimalPoint, prefix);
         if (spec.significant) ZeroExtraDigits(text, length, spec.precision < 0 ? kUsualDigits : spec.precision);
-        if (i) all += std::signbit(value) ? " " : " +";
+        if (i) all += text[0] == '-' ? " " : " +";
         all.append(text, static_cast<size_t>(length));
         if (i) all += " i";
     }
@@ -327,7 +332,7 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
     } else {
         text = NumberText(spec, number, code, nullptr);
     }
-    Field(spec, text, spec.zeros);
+    NumberField(spec, text);
     if (hasUnit) *m_out += ' ' + (unit.empty() ? UnitsToText(type.GetUnits()->Units()) : unit);
 }
 
@@ -371,7 +376,7 @@ void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void*
             const int32_t precision = std::min(spec.precision < 0 ? kUsualDigits : spec.precision, kMostDigits);
             const int32_t length =
                 NumToTextEx(data, kNumDouble, FixedForm(precision), text, sizeof text, decimalPoint, nullptr);
-            return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
+            return NumberField(spec, {text, static_cast<size_t>(length)});
         }
         const bool isSingle = plain == kNumSingle && spec.significant && spec.precision <= kUsualDigits;
         if ((plain == kNumDouble || isSingle) && spec.trim && !type.HasUnits()) {

@@ -332,6 +332,21 @@ TEST(ScanTest, Numbers) {
     EXPECT_EQ(-2, complex[1]);
 }
 
+TEST(ScanTest, NaNAndInfinityComeBackAsTheyWereWritten) {
+    for (const std::string format : {"%f", "%+.2f", "%012.2f", "%#_g"}) {
+        for (const double value : {double{NAN}, -double{NAN}, double{INFINITY}, -double{INFINITY}}) {
+            double number = value, complex[] = {value, value};
+            Args args;
+            args.Add(GetFloat64TDR(), number).Add(GetComplex128TDR(), complex);
+            const std::string text = args.Format(format + " " + format);
+            number = complex[0] = complex[1] = 0;
+            EXPECT_EQ("", args.Scan("%f %f", text));
+            for (const double read : {number, complex[0], complex[1]})
+                EXPECT_TRUE(std::isnan(value) ? std::isnan(read) : read == value) << text;
+        }
+    }
+}
+
 TEST(ScanTest, OtherValues) {
     LongText first, second;
     uint8_t flag = 0;
