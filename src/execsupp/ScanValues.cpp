@@ -180,7 +180,8 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
                           : type.IsFixedPoint() ? int32_t{kNumExtended}
                                                 : PlainNumericCode(type.TypeCode());
     const bool isUnsigned = letter == 'u' || (NumTypeClass(plain) == kNumClassUnsigned && !most.starts_with('-'));
-    // Decimal numbers are read in full and then pinned; other digits are the bits of a number of the type's width.
+    // Decimal numbers are read in full and then pinned; other digits are the bits of a number of the type's width. "%u"
+    // writes a negative number by its bits, so what fits in there comes back.
     const int32_t wide = isUnsigned ? kNumU64 : kNumI64;
     const int32_t readAs = base != 10 && IsIntegerType(plain) ? plain : wide;
     const char* at = most.data();
@@ -189,14 +190,13 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
     const auto length = static_cast<size_t>(at - most.data());
     if (!length) return kScanMismatch;
     Take(plus + length);
-    if (plain == kNumI64 && isUnsigned && base == 10 && value < 0) value = INT64_MAX;
     if (IsIntegerType(plain) && base == 10 && NumTypeSize(plain) < 8) {
         const int32_t bits = 8 * NumTypeSize(plain);
         const int64_t most64 = (int64_t{1} << (NumTypeClass(plain) == kNumClassUnsigned ? bits : bits - 1)) - 1;
-        if (isUnsigned)
-            value = static_cast<int64_t>(std::min(static_cast<uint64_t>(value), static_cast<uint64_t>(most64)));
-        else
+        if (!isUnsigned)
             value = std::clamp(value, -(int64_t{1} << (bits - 1)), most64);
+        else if (static_cast<uint64_t>(value) >> bits)
+            value = most64;
     }
     if (type.HasEnum()) value = std::clamp<int64_t>(value, 0, std::max<int64_t>(type.GetEnum()->NumItems(), 1) - 1);
     if (type.IsBoolean())

@@ -315,6 +315,13 @@ TEST(ScanTest, Numbers) {
     EXPECT_EQ(-1, small);
     EXPECT_EQ(UINT32_MAX, wide);
     EXPECT_EQ(5u, large);
+    int64_t negative = 0;
+    integers.Add(GetInt64TDR(), negative).Scan("%u %u %u %u", "254 5000000000 5 18446744073709551614");
+    EXPECT_EQ(-2, small);
+    EXPECT_EQ(UINT32_MAX, wide);
+    EXPECT_EQ(-2, negative);
+    integers.Scan("%u %u %u %u", "300 5 5 5");
+    EXPECT_EQ(127, small);
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 8, 4);
     for (const char* format : {"%x", "%o", "%010x"})
