@@ -162,16 +162,29 @@ MgErr Scanning::Time(const FormatSpec& spec, const TDImpPtr& type, void* out) {
     return kErrNone;
 }
 
+// A fixed-point number as the same conversion writes it: "FDx2^-4", or "1111.1101" with all of its bits. Empty for other
+// texts, which hold whole numbers.
+std::string_view FixedPointDigits(const TDImpPtr& type, std::string_view text, int32_t base) {
+    if (base != 2) {
+        const size_t digits = std::min(text.find_first_not_of("0123456789ABCDEFabcdef"), text.size());
+        return digits && text.substr(digits).starts_with("x2^") ? text : std::string_view();
+    }
+    text = text.substr(0, text.find_first_not_of("01."));
+    if (text.ends_with('.')) text.remove_suffix(1);
+    const size_t bits = text.size() - (text.find('.') != text.npos);
+    return bits >= static_cast<size_t>(type.NumBits()) ? text : std::string_view();
+}
+
 MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out) {
     const char letter = spec.letter | 0x20;
     const int32_t base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
     std::string_view most = Most(spec);
     const size_t plus = most.size() > 1 && most[0] == '+' && isxdigit(static_cast<unsigned char>(most[1]));
     most.remove_prefix(plus);  // unsigned numbers have no sign of their own
-    if (base != 10 && type.IsFixedPoint()) {  // "FDx2^-4", as the same conversion writes it
-        const size_t digits = std::min(most.find_first_not_of("0123456789ABCDEFabcdef"), most.size());
-        if (digits && most.substr(digits).starts_with("x2^")) {
-            const size_t length = TDFixedPointFromText(type, most, out, base == 16 ? kHexCode : kOctalCode);
+    if (base != 10 && type.IsFixedPoint()) {
+        if (const std::string_view written = FixedPointDigits(type, most, base); !written.empty()) {
+            const int16_t code = base == 16 ? kHexCode : base == 8 ? kOctalCode : kBinaryCode;
+            const size_t length = TDFixedPointFromText(type, written, out, code);
             if (length) Take(plus + length);
             return length ? MgErr{kErrNone} : MgErr{kScanMismatch};
         }

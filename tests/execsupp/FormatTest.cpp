@@ -324,7 +324,7 @@ TEST(ScanTest, Numbers) {
     EXPECT_EQ(127, small);
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 8, 4);
-    for (const char* format : {"%x", "%o", "%010x"})
+    for (const char* format : {"%x", "%o", "%010x", "%b", "%012b"})
         for (const uint64_t word : {uint64_t{0}, uint64_t{0x5A}, uint64_t(-3)}) {
             uint64_t number = word;
             Args args;
