@@ -22,6 +22,7 @@
 #include "objmgr/Sessions.h"
 #include "qxrt/Errors.h"
 #include "saveload/SaveVersions.h"
+#include "tdcore/Slices.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -335,8 +336,8 @@ MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type) {
     const OpenFile file(refnum);
     if (!file || !record || !type || !data) return kErrBadArg;
-    if (type.IsSubArray()) {
-        const TDImpPtr whole = MakeArrayTD(type.NumDims(), GetEltTDRFromContainer(type));
+    if (IsSliceTDR(type)) {
+        const TDImpPtr whole = GetNonSliceTDR(type);
         UHandle copy = nullptr;
         MgErr err = type.CopyDataConvert(whole, data, &copy);
         if (!err) err = WriteDatalogRecords(refnum, record, &copy, whole);
@@ -381,6 +382,13 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
     return err;
 }
 
+// There are no arrays of arrays: records that are arrays come in a cluster each, which is saved as its element is.
+static bool IsInClusters(const TDImpPtr& record, const TDImpPtr& array) {
+    const TDImpPtr element = record.IsArray() && array.IsArray() ? GetEltTDRFromContainer(array) : TDImpPtr();
+    return element.IsCluster() && element.NumElts() == 1 &&
+           !(GetEltTDR(element, 0).CmpTD(record) & ~(kTDTypedefsDiffer | kTDServes));
+}
+
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
                          const TDImpPtr& type, uint32_t version) {
     const OpenFile file(refnum);
@@ -390,7 +398,8 @@ MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32
     const FlatForm form = {version, GetSwappingEndianizer(), file->context};
     LogRecords records(file, log);
     if (count) {
-        const MgErr err = ReadArrayOfElements(file.Get(), record, count, 1, type, data, form, &records);
+        const TDImpPtr element = IsInClusters(record, type) ? GetEltTDRFromContainer(type) : record;
+        const MgErr err = ReadArrayOfElements(file.Get(), element, count, 1, type, data, form, &records);
         return err == kErrEOF && *count == -1 ? MgErr{kErrNone} : err;
     }
     if (!records.Left()) return kErrEOF;

@@ -8,8 +8,8 @@ TEST(NumberText, FindsTheEndOfANumber) {
     const struct {
         const char* text;
         size_t length;
-    } kCases[] = {{"1.5E", 3}, {"1.5E 3", 6}, {"1.5 E3", 3}, {"-nan", 0}, {"nan", 3}, {"+ nan", 5}, {"- inf", 5}, {".", 0},
-                  {".5x", 2},  {"5.", 2},     {"+ 7 ", 3},   {"x", 0},    {"", 0},    {"1e+", 1}};
+    } kCases[] = {{"1.5E", 3}, {"1.5E 3", 6}, {"1.5 E3", 3}, {"-nan", 0}, {"nan", 3}, {"+ nan", 5}, {"- inf", 5},
+                  {".", 0},    {".5x", 2},   {"5.", 2},     {"+ 7 ", 3}, {"x", 0},   {"", 0},      {"1e+", 1}};
     for (const auto& test : kCases) EXPECT_EQ(test.length, NumberLength(test.text, '.')) << test.text;
 }
 

@@ -10,6 +10,7 @@
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/Slices.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDExtData.h"
@@ -71,6 +72,38 @@ TEST_F(Datalog, RecordsOfOneSizeFollowEachOther) {
     EXPECT_EQ(0,
               FPReadDatalog(refnum, &all, array.Data(), &m_map, Type("array cluster { i16, u8 }"), 0, log, 0, nullptr));
     EXPECT_EQ("\0\0\0\2\0\1\2\0\3\4"s, Saved(array.Type(), array.Data()));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(Datalog, RecordsThatAreArraysComeInAClusterEach) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("array u8", kFileCreate, kOpenReadWrite, &refnum));
+    const uint32_t log = LogType("array u8");
+    for (const std::string& bytes : {"ab"s, "c"s})
+        EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, Type("array u8"), LongText(bytes).Var(), 0));
+    const int32_t all = -1;
+    for (const char* const wanted : {"array cluster { array u8 }", "array cluster { array i32 }"}) {
+        int64_t start = 0;
+        EXPECT_EQ(0, FPSeek(refnum, &m_map, log, 0, nullptr, &start, 0));
+        Value records(TypeFromText(wanted));
+        const bool fits = records.Type().IsSame(TypeFromText("array cluster { array u8 }"));
+        const DebugCapture messages;
+        EXPECT_EQ(fits ? 0 : 1,
+                  FPReadDatalog(refnum, &all, records.Data(), &m_map, Type(wanted), 0, log, 0, nullptr));
+        EXPECT_EQ(fits ? "\0\0\0\2\0\0\0\2ab\0\0\0\1c"s : "\0\0\0\0"s, Saved(records.Type(), records.Data()));
+    }
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(Datalog, PartsOfTextsAreWritten) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    char text[] = "one record";
+    const SubStringRec part = {reinterpret_cast<uint8_t*>(text) + 4, 3, 1};
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, m_log, AddType(m_map, GetSliceTDR(GetStringTDR())), &part, 0));
+    int64_t start = 0;
+    EXPECT_EQ(0, Seek(refnum, 0, &start));
+    EXPECT_EQ("rec", Next(refnum));
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
