@@ -30,8 +30,6 @@
 
 namespace {
 
-constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer |
-                                    kCmpIgnoreThralls | kCmpIgnoreHeldTypes;  // options for types that come from a file
 // Differences between the types of a value and of the records that don't matter.
 constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
 constexpr uint32_t kRecordsInBlock = 128;

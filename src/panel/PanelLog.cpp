@@ -172,7 +172,8 @@ bool Fits(const TDImpPtr& record, const PanelValues& values) {
     if (!time.IsCluster() || time.NumElts() != 2 || !all.IsCluster() || int32_t(all.NumElts()) != values.Count())
         return false;
     for (int32_t i = 0; i < values.Count(); i++)
-        if (GetEltTDR(all, uint32_t(i)).CmpTD(values.Type(i)) & ~(kTDTypedefsDiffer | kTDServes)) return false;
+        if (GetEltTDR(all, uint32_t(i)).CmpTD(values.Type(i), kCompareStored) & ~(kTDTypedefsDiffer | kTDServes))
+            return false;
     return true;
 }
 

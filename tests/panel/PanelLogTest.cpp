@@ -31,6 +31,7 @@
 #include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Values.h"
+#include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
 #include "windows/Input.h"
@@ -304,6 +305,15 @@ TEST_F(PanelLogThreadTest, ObjectsOfTheApplicationsClassesAreLogged) {
     ProgRetrieveRun(&station.vi, nullptr, &first, &logged, &invalid);
     EXPECT_FALSE(invalid);
     EXPECT_EQ(8, logged.At<int64_t>(0));
+}
+
+// The log has the oldest format that will do, which doesn't keep the names in such refnums.
+TEST_F(PanelLogThreadTest, NamesOfTasksAreLogged) {
+    const OpenTable table;
+    LoadedVI station(Count, {{MakeClassRefnumTDR("Task", "Measurements"), true}}, {}, {}, "Station.vi");
+    station.Init();
+    ASSERT_EQ(0, SetLogPath(station.vi, AutoPath(PathRef(folder / "tasks.log", PathRefFormatUnix()))));
+    for (int i = 0; i < 2; i++) EXPECT_EQ(0, LogFrontPanelData(station.vi, false));
 }
 
 TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {
