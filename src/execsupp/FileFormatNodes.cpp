@@ -34,7 +34,8 @@ MgErr ReadMore(File file, bool isDevice, size_t piece, std::string* text) {
 }
 
 // Scanning sees only what was read of the file. When it comes near the end of that, more is read and scanning starts
-// again.
+// again. A device can't take back the next line, which is read only when the scan lacks text, or has ended in a set of
+// characters that may go on there.
 ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& values, const void* const* defaults) {
     const bool isDevice = BytesLeftInFile(file) == kUnknownFileSize;
     std::string text;
@@ -43,7 +44,9 @@ ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& 
         if (err && err != kErrEOF) return {err, 0};
         std::string_view rest = text;
         const ScanResult result = ScanValues(format, values, defaults, true, &rest);
-        if (!err && rest.size() < (isDevice ? 1 : kLookAhead)) continue;
+        const bool isCutOff =
+            isDevice ? rest.empty() && (result.status || format.ends_with(']')) : rest.size() < kLookAhead;
+        if (!err && isCutOff) continue;
         if (rest.empty()) return result;
         const MgErr back = FMSeek64(file, -static_cast<int64_t>(rest.size()), kFromCurrent);
         return back && !isDevice ? ScanResult{back, 0} : result;

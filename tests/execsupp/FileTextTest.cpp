@@ -196,6 +196,32 @@ TEST_F(FileText, FormatsAndScans) {
     EXPECT_EQ(-7, DoFilScanfNode(scan.Get(), AsFile(At("none")), 1, nullptr, 2, &badArg, nullptr, args, &m_map));
 }
 
+TEST_F(FileText, NoLineOfAPipeIsLost) {
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));
+    const int writer = open((m_folder / "pipe").c_str(), O_RDWR);
+    const MagicCookie refnum = Open("pipe", kFileOpen, kOpenReadOnly);
+    const std::string lines = "T=1\nT=2\n3\n4\n5\n6;\n";
+    EXPECT_EQ(ssize_t(lines.size()), write(writer, lines.data(), lines.size()));
+    close(writer);
+    int32_t a = 0, b = 0;
+    Value text(GetStringTDR());
+    const FormatArg first = {Type("i32"), 0, &a}, second = {Type("i32"), 0, &b}, third = {Type("string"), 0, text.Data()};
+    const auto scan = [&](const char* format, const std::vector<FormatArg>& args) {
+        EXPECT_EQ(0, DoFilScanfNode(LongText(format).Get(), refnum, 0, nullptr, int32_t(args.size()), nullptr, nullptr,
+                                    args.data(), &m_map))
+            << format;
+    };
+    scan("T=%d\n", {first});
+    EXPECT_EQ(1, a);
+    scan("T=%d ", {first});
+    EXPECT_EQ(2, a);
+    scan("%d %d\n", {first, second});
+    EXPECT_EQ(34, 10 * a + b);
+    scan("%[^;]", {third});
+    EXPECT_EQ("5\n6", StrOf(text.As<LStrHandle>()));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 // Files are read in pieces; that must not show.
 TEST_F(FileText, FuzzedFilesAreScannedAsTheirTextIs) {
     constexpr std::string_view kFormats[] = {"%d", "%f", "%s", "%x", ";", " ", "%[a-z]", "%5s", "\\n", "%[^;]"};
