@@ -168,9 +168,19 @@ void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UD
     }
 }
 
+// A context has one class of a name. A program that brings a copy uses the class that came first, unless that is broken.
+static UDClassLibrary* FindSoundClass(const LinkIdentity& udClass) {
+    for (LinkObj* const one : FindNamesakes(udClass, kClassLink))
+        if (UDClassLibrary* const library = AsClassLibrary(one);
+            library->GetIdentity().Matches(udClass) && library->GetClassObject() && !library->IsBad())
+            return library;
+    return nullptr;
+}
 UDClassLibrary* LoadUDClassLibrary(const LinkIdentity& udClass, LoadState& load) {
     MgErr err = kErrNone;
-    UDClassLibrary* const library = udClass.IsNull() ? nullptr : AsClassLibrary(LoadQXLibraryFile(&err, udClass, load));
+    if (udClass.IsNull()) return nullptr;
+    UDClassLibrary* library = FindSoundClass(udClass);
+    if (!library) library = AsClassLibrary(LoadQXLibraryFile(&err, udClass, load));
     if (library) library->LoadMethodsAgain();
     return library;
 }

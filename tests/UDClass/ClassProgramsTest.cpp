@@ -327,6 +327,30 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
+TEST_F(ClassProgramsThreadTest, ProgramsShareAClassOfWhichEachBringsACopy) {
+    const TempFolder folders[2];
+    VirtualInstrument* programs[2];
+    for (const int i : {0, 1}) {
+        const TempFolder& folder = folders[i];
+        const std::string name = "main" + std::to_string(i) + ".vi";
+        SaveMethod(folder, "Dog", "Speak.vi", DynamicPane(), 12);
+        SaveClass(folder, "Dog", {.methods = {{.name = "Speak.vi", .folder = "./"}}});
+        const SavedMore uses{InstanceOf("Dog.qxclass", *context), 2, [&](SavedLinks& links) {
+                                 AddClassLink(links, folder, "Dog.qxclass", ":\x01\x08Speak.vi");
+                                 AddClassLink(links, folder, "Dog.qxclass", ":\x07");
+                             }};
+        SaveVI<Listens>(folder, name.c_str(), 1, nullptr, 0, false, false, uses);
+        MgErr err;
+        programs[i] = LoadVIByIdentity(LinkId(name.c_str(), *context, (folder / name).c_str()),
+                                       kLoadQuietly | kLoadSearchesNot, &err);
+        ASSERT_TRUE(programs[i]) << err;
+        gHeard = 0;
+        RunUntilIdle(*programs[i]);
+        EXPECT_EQ(12, gHeard);
+    }
+    EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
+}
+
 // The control with its data lies in the class's file.
 TEST_F(ClassProgramsThreadTest, TheDataOfAClassAreSoughtInItsFileAlone) {
     SetExtensionLists(HandleOf(std::string("\1\0\0\0CLIBqxclass\0", 16)), nullptr);
