@@ -5,8 +5,8 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Strings.h"
 
-// Ours is slower: each error is a handle, and the JSON writer checks the order of values, and characters that need an
-// escape.
+// Ours is slower: each error is looked for among the last ones, since the same one may come again, and the JSON writer
+// checks the order of values, and characters that need an escape.
 BENCH(MergeErrors, "8000 errors merged into one") {
     static constexpr char kSource[] = "Read.vi in Main.vi";
     bench.Ours([] {

@@ -81,19 +81,21 @@ std::string WithRecords(std::string_view text, std::string_view records) {
 }
 
 // Leaves out the records that are known already. An error that was handed to several nodes comes back from each of
-// them, and in a loop the text would double each time.
+// them, and in a loop the text would double each time. Lists mostly begin alike; what else comes again does so soon, so
+// that only the end of a long list is searched.
 std::string NewRecords(std::string_view known, std::string_view records) {
+    constexpr size_t kSearched = 65536;
+    const size_t from = known.size() - std::min(known.size(), kSearched);
     std::string added;
-    for (size_t next = 0; !records.empty();) {  // where the next one is likely, as most lists begin alike
+    for (size_t next = 0; !records.empty();) {
         const size_t last = records.find("\n},{\n");  // there are no line breaks within texts
         const std::string_view record = records.substr(0, last == records.npos ? last : last + 2);
         records.remove_prefix(std::min(record.size() + 1, records.size()));
-        size_t at = known.find(record, next);
-        if (at == known.npos && next) at = known.find(record);
+        const size_t at = known.substr(next).starts_with(record) ? next : known.find(record, from);
         if (at == known.npos)
             added.append(added.empty() ? "" : ",").append(record);
         else
-            next = at + record.size();
+            next = std::min(at + record.size() + 1, known.size());
     }
     return added;
 }

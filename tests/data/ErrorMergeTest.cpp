@@ -79,6 +79,10 @@ TEST(MergeErrorClusters, AnErrorThatComesBackSeveralTimesIsOne) {
     }
     merge(Error(true, 1, kList + Record("true", 3, "a") + "," + Record("true", 1, "a") + "]"));  // one of them is new
     EXPECT_EQ(both + "," + Record("true", 3, "a") + "]", errors.Text());
+    for (int32_t code = 4; code < 1500; code++) merge(Error(true, code, "c"));
+    const std::string many = errors.Text();
+    merge(errors);
+    EXPECT_EQ(many.size(), errors.Text().size());
 }
 
 TEST(MergeErrorClusters, SubstitutionTextsAndEscapes) {
