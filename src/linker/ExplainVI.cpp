@@ -62,12 +62,16 @@ enum Reason : int32_t {
     kUnusable = 23,
 };
 
-// Why the VI can't run when this reference finds nothing; 0: that doesn't matter.
+// Why the VI can't run when this reference finds nothing; 0: it has found something, or that doesn't matter.
 int32_t ReasonOf(const LinkRef& ref, const LinkObj& refer) {
     const uint32_t type = ref.GetType();
-    const bool isCall = type == FourCC("VIVI") || type == FourCC("VIPR") || type == FourCC("VIPV");
+    const bool isCall = type == FourCC("VIVI") || type == FourCC("VIPR") || type == FourCC("VIPV") ||
+                        type == FourCC("VIAV") || type == FourCC("BSVR");
     const bool isControl = type == FourCC("VICC") || type == FourCC("TDCC");
-    if (type == FourCC("DSEF")) return kMissingFunction;
+    // External functions have link objects also while they are missing.
+    if (type == FourCC("DSEF")) return !ref.GetRefee() || ref.GetRefee()->IsBad() ? int32_t{kMissingFunction} : 0;
+    if (!ref.IsMissed()) return 0;
+    if (refer.IsKindOf(kDataSpaceLink)) return kUnusable;  // a server for scripts, or code that can't run any more
     if (type == kVIToXCtl) return kMissingInterface;
     if (refer.IsKindOf(kControlLink)) return isCall || isControl ? kMissingControlOfControl : 0;
     return !refer.IsKindOf(kAnyVILink) ? 0 : isCall ? kMissingSubVI : isControl ? kMissingControl : 0;
@@ -187,7 +191,9 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         const std::string fault = reason == kMissingFunction ? "" : FaultOfItem(ref.GetIdentity(), vi);
         // Its file may have been repaired since the VI was loaded without it.
         const bool isThere = reason != kMissingFunction && RealPath(ref.GetIdentity()).IsFile();
-        const std::string text = Line(isThere || !fault.empty() ? kUnusable : reason, {item.GetDisplayString(), user});
+        std::string name = item.GetDisplayString();
+        if (reason == kMissingFunction) name.resize(name.rfind(':'));  // the linker's own letter stands behind it
+        const std::string text = Line(isThere || !fault.empty() ? kUnusable : reason, {name, user});
         add(fault.empty() ? text : text + "\n" + fault);
     };
     // Tells which parents a class lacks, or those above it.
@@ -272,16 +278,15 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                         add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetName()}));
                     if (reason == kBrokenClass) addMissingParents(udClass, vi);
                     isExplained = true;
-                } else if (ref.GetRefee()) {
-                    VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
-                    if (used && IsVIAccessDenied(&vi, *used)) {
-                        add(Line(kPrivate, {used->Identity().GetDisplayString(), vi.Identity().GetDisplayString()}));
-                        isExplained = true;
-                    }
-                    if (ref.IsKindOf(FourCC("BSVB")) && used && !used->GetExecState()) visitVI(*used);
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     addMissing(reason, ref, ref.GetIdentity(), vi.Identity().GetDisplayString(), vi);
                     isExplained = true;
+                } else if (VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee())) {
+                    if (IsVIAccessDenied(&vi, *used)) {
+                        add(Line(kPrivate, {used->Identity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                        isExplained = true;
+                    }
+                    if (ref.IsKindOf(FourCC("BSVB")) && !used->GetExecState()) visitVI(*used);
                 }
             }
         };

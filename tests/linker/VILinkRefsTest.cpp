@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <vector>
 
+#include "AppTexts.h"
 #include "Fuzz.h"
 #include "TempFolder.h"
 #include "Texts.h"
@@ -20,6 +21,7 @@
 #include "execsys/Reservations.h"
 #include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
+#include "linker/ExplainVI.h"
 #include "linker/ExtFuncLinks.h"
 #include "linker/FileRefs.h"
 #include "linker/LinkIds.h"
@@ -111,6 +113,7 @@ TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
 }
 
 TEST(VILinkRefsTest, AProgramRunsWithoutWhatItMayLack) {
+    const AppTexts texts;
     for (const bool isWeak : {false, true}) {
         const uint32_t state = isWeak ? uint32_t{kVIIsIdle} : 0;
         LinkedVI refer("refer.vi", {}, viLoadedToRun);
@@ -118,6 +121,8 @@ TEST(VILinkRefsTest, AProgramRunsWithoutWhatItMayLack) {
         (new VIToStaticVILinkRef(LinkId("named.vi", 0), *refer.object, refer->Settings().conPaneType, flags))
             ->Load(nullptr);
         EXPECT_EQ(state, refer->GetExecState());
+        EXPECT_EQ(isWeak ? "" : "The VI named.vi, which refer.vi calls, is missing.",
+                  ExplainWhyVINotRunnable(refer.program.vi));
         LinkedVI named("named.vi", kOneNumber);
         EXPECT_EQ(state, refer->GetExecState());
         named->flags |= viHasErrors;
@@ -474,6 +479,7 @@ TEST(VILinkRefsTest, AProxyGetsItsCalleeWhileItRuns) {
 }
 
 TEST(VILinkRefsTest, ExternalFunctionsGetTheirRecords) {
+    const AppTexts texts;
     LoadedVI none(nullptr);
     LinkedVI caller("caller.vi", {}, {}, {&none, &none});
     // In the memory of two nodes: what the compiler says of the call, and the record.
@@ -508,6 +514,8 @@ TEST(VILinkRefsTest, ExternalFunctionsGetTheirRecords) {
 
     LinkObj* missing = call("noSuchFunction")->GetRefee();
     EXPECT_EQ(0u, caller->GetExecState());
+    EXPECT_EQ("The external function libc.so.6:noSuchFunction, which caller.vi calls, is missing.",
+              ExplainWhyVINotRunnable(caller.program.vi));
     missing->Remove();
 }
 
