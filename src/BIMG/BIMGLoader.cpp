@@ -4,7 +4,9 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/BIMGLoaderPriv.h"
 #include "execsys/CodeBlock.h"
+#include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
+#include "linker/LinkObj.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -318,5 +320,9 @@ MgErr BIMGLoader::LoadAndWait(const LinkIdentity& item, LoadState& load, bool* f
     }
     DbgMsg(kDPrintf) << "BIMGLoader::LoadAndWait: " << item << "; END: elapsed ms:" << MilliSecs() - start;
     *fallback = !m_error && m_fallback;
+    if (m_error) {  // what was loaded before the error would keep other builds out
+        TryMgErr([this] { CloseRefees(); });
+        if (LinkObj* const own = LookupLinkObj(m_identity, kAnyLinkKind)) RequestDeferredClose(*own);
+    }
     return m_error;
 }

@@ -423,6 +423,22 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesTakeThoseAlongThatOnlyTheyNeeded) {
     }
 }
 
+// Or their old code would run on when all have been replaced.
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesGoWhenAnotherOneDoesNotLoad) {
+    for (const char* const name : {"Tools.qxlibp", "Damaged.qxlibp", "Lab.qxlibp"}) {
+        SavedImage image(name);
+        image.Save<TellsItsNumber>("x.vi", 7);
+        image.hasLibrary = true;
+        if (*name == 'L') image.refees = {"../Tools.qxlibp", "../Damaged.qxlibp"};
+        folder.Write(name, image.Bytes().substr(0, *name == 'D' ? 1000 : std::string::npos));
+    }
+    bool fallback = false;
+    EXPECT_NE(0, Load("Lab.qxlibp", &fallback));
+    DeliverWhatIsPosted();
+    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+    EXPECT_FALSE(FindVIByIdentity(Id("Tools.qxlibp:x.vi", "Tools.qxlibp/x.vi")));
+}
+
 // While nobody uses it, another version may take its place.
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereReplacedAreReadAgain) {
     for (const uint8_t number : {uint8_t{7}, uint8_t{9}}) {
