@@ -178,17 +178,20 @@ static void BindToOwnFile(const PathRef& file, uint64_t context) {
 }
 static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     PathRef file(gProgramFile, PathRefFormatUnix());
+    bool isOpening = false;
     gOwnError = TryMgErr([&]() -> MgErr {
         const uint64_t context = GetMainContext()->GetNumber();
         BindToOwnFile(file, context);
-        if (!(gTrailerFlags & kHasBuiltImage)) return OpenTopLevelVIs(file, context, 0);
+        isOpening = !(gTrailerFlags & kHasBuiltImage);
+        if (isOpening) return OpenTopLevelVIs(file, context, 0);
         const MgErr err = LoadOwnImage(file, context, &gOwnImage);
         if (err && gOwnImage) file = gOwnImage->GetFileAtFault();
+        isOpening = !err;
         const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
-    const bool isTold = gOwnError == kErrNotExecutable || gOwnError == kErrNotInThisState;
-    if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
+    // Those who open a program tell all other errors themselves.
+    if (gOwnError && (!isOpening || gOwnError == kErrNotFound)) ErrDialog(gOwnError, &file);
 }
 
 // Called when all documents have been opened. If none were named, the user chooses some. Without a user there is

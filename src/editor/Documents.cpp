@@ -73,12 +73,6 @@ MgErr TellNobodyOpens(Text why, const PathRef& path, uint16_t mode) {
 }
 
 MgErr OpenArchiveDocument(const PathRef& archive, uint64_t context, uint16_t mode) {
-    uint32_t file = 0;
-    if (const MgErr err = ROpenFile(AutoPath(archive), 1, &file, nullptr, nullptr)) {
-        if (!(mode & kOnlyOfferDocument)) ErrDialog(err, &archive);
-        return err;
-    }
-    RCloseFile(file);
     const MgErr err = OpenTopLevelVIs(archive, context, mode);
     return err == kErrNotFound ? TellNobodyOpens(kNothingToOpen, archive, mode) : err;
 }
@@ -167,8 +161,11 @@ MgErr ListFilesWithin(const PathRef& archive, std::vector<FileWithin>* files) {
 MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
     constexpr uint32_t kIsTopLevel = 16;
     std::vector<FileWithin> files;
-    MgErr err = ListFilesWithin(archive, &files);
-    if (err) return err;
+    if (const MgErr err = ListFilesWithin(archive, &files)) {
+        if (err != kErrNotFound && !(mode & kOnlyOfferDocument)) ErrDialog(err, &archive);
+        return err;
+    }
+    MgErr err = kErrNone;
     bool hasOpened = false;
     for (const FileWithin& file : files) {
         if (!(file.attributes & kIsTopLevel)) break;
@@ -176,8 +173,9 @@ MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
         const uint16_t how = isTemplate ? mode | kNewFromDocument : mode;
         const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(file.path), context, how); });
         hasOpened |= !failed;
-        if (!err) err = failed;
+        if (failed && (!err || err == kErrNotInThisState)) err = failed;
     }
+    if (err == kErrNotInThisState && hasOpened) return kErrNone;  // the others only wait for a user
     return err || hasOpened ? err : MgErr{kErrNotFound};
 }
 

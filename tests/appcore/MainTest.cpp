@@ -148,6 +148,18 @@ protected:
         user.join();
         return code;
     }
+    // A VI of the folder, in a VI archive or in the file of an application.
+    void PutInto(const std::string& archive, const char* name, bool isTopLevel, const char* vi = nullptr) {
+        PathRef inside = P(archive + "/" + name), file = P(folder / (vi ? vi : name));
+        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &file, 0, nullptr));
+        ArchiveInfoRecord info = {};
+        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
+        info.shown = isTopLevel;
+        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    }
+    static void AddTrailer(const std::string& application) {
+        std::ofstream(application, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    }
     TempFolder folder;
     std::string program = "/opt/lab/bench";
 };
@@ -548,14 +560,9 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     program = folder / "bench";
     folder.Write("my.conf", "[QXRT]\nspeed=1\n[bench]\nspeed=7\n");
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    PathRef inside = P(program + "/a.vi"), vi = P(folder / "a.vi");
-    EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
-    ArchiveInfoRecord info = {};
-    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
-    info.shown = 1;
-    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    PutInto(program, "a.vi", true);
     StopEngineCore();
-    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    AddTrailer(program);
     static int32_t speed;
     static std::string file;
     std::thread user([] {
@@ -582,16 +589,10 @@ TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
     program = folder / "bench";
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<CountsItsRuns>(folder, "b.vi", 1, nullptr, 0, true, true);
-    for (const char* const name : {"a.vi", "About bench.vi"}) {
-        PathRef inside = P(program + "/" + name), vi = P(folder / (*name == 'a' ? "a.vi" : "b.vi"));
-        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
-        ArchiveInfoRecord info = {};
-        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
-        info.shown = *name == 'a';
-        EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
-    }
+    PutInto(program, "a.vi", true);
+    PutInto(program, "About bench.vi", false, "b.vi");
     StopEngineCore();
-    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    AddTrailer(program);
     std::thread user([] {
         constexpr uint32_t kAbout = 806;
         while (!gRuns) std::this_thread::yield();
@@ -658,6 +659,42 @@ TEST_F(WithoutDisplayThreadTest, ABuiltApplicationTellsOnceThatNobodyCanStartIt)
         EXPECT_NE(std::string::npos, told.find("panel.vi doesn't run"));
         EXPECT_EQ(std::string::npos, told.find(program)) << "the user knows: " << told;
         EXPECT_EQ(hasProgram, gRuns);
+    }
+}
+
+TEST_F(WithoutDisplayThreadTest, EachFileThatDoesNotOpenIsToldOnce) {
+    const std::string archive = folder / "pack.vpk";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "damaged.vi", 1, nullptr, FourCC("VCTP"), true, true);
+    SaveVI<CountsItsRuns>(folder, "waits.vi", 1, nullptr, 0, true, false);
+    PutInto(archive, "a.vi", true);
+    for (const char* const other : {"damaged.vi", "waits.vi"}) {
+        PutInto(folder / other + "-bench", "a.vi", true);
+        PutInto(folder / other + "-bench", other, true);
+    }
+    StopEngineCore();
+    std::string bytes = folder.Read("pack.vpk");
+    const size_t directory = bytes.find("adir");
+    ASSERT_NE(bytes.npos, directory);
+    bytes[directory + 4] = 0x7F;  // of a later version
+    folder.Write("pack.vpk", bytes);
+    const auto start = [this](std::vector<std::string> words, const std::string& file, int times) {
+        testing::internal::CaptureStderr();
+        const int32_t code = Main(std::move(words));
+        const std::string told = testing::internal::GetCapturedStderr();
+        int count = 0;
+        for (size_t at = told.find(file); at != told.npos; at = told.find(file, at + 1)) count++;
+        EXPECT_EQ(times, count) << told;
+        return code;
+    };
+    EXPECT_NE(0, start({archive}, archive, 1));
+    EXPECT_EQ(0, gRuns);
+    for (const std::string other : {"damaged.vi", "waits.vi"}) {
+        program = folder / other + "-bench";
+        AddTrailer(program);
+        gRuns = 0;
+        EXPECT_EQ(other != "waits.vi", start({}, other, 1) != 0) << "one program has run";
+        EXPECT_EQ(1, gRuns);
     }
 }
 
