@@ -192,6 +192,7 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     });
     // Those who open a program tell all other errors themselves.
     if (gOwnError && (!isOpening || gOwnError == kErrNotFound)) ErrDialog(gOwnError, &file);
+    if (gOwnError && !isOpening) NotifyHiddenProgramEnded();  // a part of the image may be in memory
 }
 
 // Called when all documents have been opened. If none were named, the user chooses some. Without a user there is

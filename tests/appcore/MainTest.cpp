@@ -698,6 +698,31 @@ TEST_F(WithoutDisplayThreadTest, EachFileThatDoesNotOpenIsToldOnce) {
     }
 }
 
+// A service would never be started again.
+TEST_F(WithoutDisplayThreadTest, ABuiltApplicationEndsWhenItLacksALibrary) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    for (const char* const name : {"Tools.qxlibp", "Damaged.qxlibp"}) {
+        SavedImage image(name);
+        image.Save<CountsItsRuns>("tool.vi", 1);
+        image.hasLibrary = true;
+        folder.Write(name, image.Bytes().substr(0, *name == 'T' ? std::string::npos : 1000));
+    }
+    {
+        SavedImage image;
+        image.Save<CountsItsRuns>("first.vi", 1, nullptr, true, true);
+        image.refees = {"../Tools.qxlibp", "../Damaged.qxlibp"};
+        image.exports = {"first.vi"};
+        WriteProgramFile(program, image.Bytes());
+    }
+    StopEngineCore();
+    testing::internal::CaptureStderr();
+    EXPECT_NE(0, Main({}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find(folder / "Damaged.qxlibp")) << told;
+    EXPECT_EQ(0, gRuns);
+}
+
 TEST_F(MainThreadTest, TheProgramOfABuiltApplicationMayBelongToALibrary) {
     constexpr char kLab[] = "Lab.qxlib";
     program = folder / "bench";
