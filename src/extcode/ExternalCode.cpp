@@ -57,10 +57,38 @@ std::vector<std::string> NamesHere(const std::string& name) {
     return names;
 }
 
+// Reads from an open file; false when it has less.
+bool ReadAt(std::ifstream& file, uint64_t size, uint64_t at, void* to, uint64_t count) {
+    if (at > size || count > size - at) return false;
+    file.seekg(static_cast<std::streamoff>(at));
+    return !!file.read(static_cast<char*>(to), static_cast<std::streamsize>(count));
+}
+
+// Whether a file is shorter than its header says, as after half a copy. The system's loader would end the process.
+bool IsCut(const std::string& path) {
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    if (!file || path.find('/') == std::string::npos) return false;  // other names are looked up by the loader
+    const auto size = static_cast<uint64_t>(file.tellg());
+    Elf64_Ehdr header;
+    Elf64_Phdr part;
+    if (!ReadAt(file, size, 0, &header, sizeof header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) ||
+        header.e_phentsize != sizeof part)
+        return false;
+    for (uint64_t i = 0; i < header.e_phnum; i++) {
+        if (!ReadAt(file, size, header.e_phoff + i * sizeof part, &part, sizeof part)) return true;
+        if (part.p_type == PT_LOAD && (part.p_offset > size || part.p_filesz > size - part.p_offset)) return true;
+    }
+    return false;
+}
+
 void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
     const KeptFloatControls kept;
     const KeptLetters letters;
     for (const std::string& one : NamesHere(name)) {
+        if (IsCut(one)) {
+            if (error->empty()) *error = one + ": file too short";
+            continue;
+        }
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
             WatchExceptionsOf(library);
@@ -103,11 +131,7 @@ MgErr ReadFunctions(const char* path, std::vector<std::string>* names) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     if (!file) return kErrNone;
     const auto size = static_cast<uint64_t>(file.tellg());
-    const auto read = [&](uint64_t at, void* to, uint64_t count) {
-        if (at > size || count > size - at) return false;
-        file.seekg(static_cast<std::streamoff>(at));
-        return !!file.read(static_cast<char*>(to), static_cast<std::streamsize>(count));
-    };
+    const auto read = [&](uint64_t at, void* to, uint64_t count) { return ReadAt(file, size, at, to, count); };
     Elf64_Ehdr header;
     if (!read(0, &header, sizeof header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) ||
         header.e_machine != EM_X86_64)

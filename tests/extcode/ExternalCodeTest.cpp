@@ -47,6 +47,20 @@ TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
     LStrArraySetSize(&symbols, 0);
 }
 
+// The system's loader ends the process when it reads behind the end of a file.
+TEST(ExternalCodeTest, HalfACopyOfALibraryIsRefused) {
+    const TestApp app;
+    const TempFolder folder;
+    Compile(folder, "libwhole.so", "int table[100000] = {1}; extern \"C\" int sum() { return table[0]; }");
+    const std::string whole = folder.Read("libwhole.so");
+    for (const size_t size : {size_t{10}, size_t{100}, size_t{5000}, whole.size() / 2}) {
+        ExtLib_t* library;
+        ShortText error;
+        folder.Write("libhalf.so", whole.substr(0, size));
+        EXPECT_EQ(kErrNotFound, LoadExternalLib((folder / "half.dll").c_str(), &library, error)) << size;
+    }
+}
+
 TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
     const TestApp app;
     const TempFolder folder;
