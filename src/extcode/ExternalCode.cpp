@@ -105,7 +105,8 @@ MgErr Classify(const std::string& error, const std::string& name) {
     const auto has = [&error](const std::string& text) { return error.find(text) != std::string::npos; };
     if (has("unknown file type")) return kErrNotOnThisPlatform;
     if (has("undefined symbol") || has("symbol not found")) return kErrWrongFileType;
-    return has("No such file or directory") && !has(name) ? kErrWrongFileType : MgErr{kErrNotFound};
+    // The system says it in the language of its user.
+    return has(std::strerror(ENOENT)) && !has(name) ? kErrWrongFileType : MgErr{kErrNotFound};
 }
 
 MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::string* opened) {

@@ -1,8 +1,12 @@
 #include "extcode/ExternalCode.h"
 
 #include <gtest/gtest.h>
+#include <libintl.h>
 
+#include <cerrno>
+#include <clocale>
 #include <cstdlib>
+#include <cstring>
 
 #include "CompiledLibrary.h"
 #include "DebugCapture.h"
@@ -47,6 +51,35 @@ TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
     LStrArraySetSize(&symbols, 0);
 }
 
+// The system's texts in the language "de", with a single one that is translated.
+class OtherLanguage {
+public:
+    explicit OtherLanguage(const TempFolder& folder) : m_folder(bindtextdomain("libc", nullptr)) {
+        const std::string text = "No such file or directory", other = "nicht gefunden";
+        const auto words = [](std::initializer_list<uint32_t> all) {
+            return std::string(reinterpret_cast<const char*>(all.begin()), 4 * all.size());
+        };
+        std::filesystem::create_directories(folder / "de/LC_MESSAGES");
+        const auto size = static_cast<uint32_t>(text.size()), otherSize = static_cast<uint32_t>(other.size());
+        folder.Write("de/LC_MESSAGES/libc.mo", words({0x950412DE, 0, 1, 28, 36, 0, 0, size, 44, otherSize, 45 + size}) +
+                                                   text + '\0' + other + '\0');
+        setenv("LANGUAGE", "de", 1);
+        bindtextdomain("libc", folder.Path().c_str());
+        setlocale(LC_MESSAGES, "C.UTF-8");
+        EXPECT_STREQ(other.c_str(), std::strerror(ENOENT));
+    }
+    ~OtherLanguage() {
+        unsetenv("LANGUAGE");
+        bindtextdomain("libc", m_folder.c_str());
+        setlocale(LC_MESSAGES, "C");
+    }
+    OtherLanguage(const OtherLanguage&) = delete;
+    OtherLanguage& operator=(const OtherLanguage&) = delete;
+
+private:
+    const std::string m_folder;
+};
+
 // The system's loader ends the process when it reads behind the end of a file.
 TEST(ExternalCodeTest, HalfACopyOfALibraryIsRefused) {
     const TestApp app;
@@ -77,12 +110,19 @@ TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
     } cases[] = {{"none.so", kErrNotFound, "none.so"},
                  {"text.so", kErrNotFound, "text.so"},
                  {"libneeds.so", kErrWrongFileType, "libneeded.so"}};
-    for (const auto& c : cases) {
-        ExtLib_t* library;
-        ShortText error;
-        EXPECT_EQ(c.err, LoadExternalLib((folder / c.name).c_str(), &library, error)) << c.name;
-        EXPECT_EQ(nullptr, library);
-        EXPECT_NE(std::string::npos, error.Str().find(c.text)) << error.Str();
+    const auto check = [&] {
+        for (const auto& c : cases) {
+            ExtLib_t* library;
+            ShortText error;
+            EXPECT_EQ(c.err, LoadExternalLib((folder / c.name).c_str(), &library, error)) << c.name;
+            EXPECT_EQ(nullptr, library);
+            EXPECT_NE(std::string::npos, error.Str().find(c.text)) << error.Str();
+        }
+    };
+    check();
+    {
+        const OtherLanguage german(folder);
+        check();
     }
     CPStrHandle names = nullptr;
     LStrArrayHandle symbols = nullptr;
