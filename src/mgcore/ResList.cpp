@@ -39,7 +39,7 @@ MgErr FindPathInList(const uint8_t* list, size_t size, int32_t index, const uint
         const size_t position = buffer.Position();
         const uint32_t tag = in.ReadFourCC(), length = in.ReadUInt32();
         if (in.Status()) return kErrNotInFile;
-        if (tag != FourCC("PTH0")) {
+        if (tag != FourCC("PTH0") && tag != FourCC("PTH2")) {  // the second form has letters beyond ASCII
             DbgMsg(kDWarn) << "This doesn't contain a path resource";
             return kErrNotInFile;
         }

@@ -199,6 +199,7 @@ TEST_F(ResourceManagerTest, ReadsTextsAndPaths) {
         {"LST#", 2, "\0\0\0\2\0\0\0\3one\0\x7F\xFF\xFF\xFFtwo"s},
         {"PTH#", 1, "\0\0\0\2"s + path + path},
         {"PTH#", 2, "\0\0\0\1PTH1\0\0\0\0"s},
+        {"PTH#", 3, "\0\0\0\2PTH2\0\0\0\12abs \0\4\xC3\xBC.v\0\0"s + path},  // letters beyond ASCII
         {"HLPP", 1, path},
     };
     for (const auto& r : resources) {
@@ -244,6 +245,8 @@ TEST_F(ResourceManagerTest, ReadsTextsAndPaths) {
         return shown;
     };
     EXPECT_EQ("0/a/b", pathItem(1, 2));
+    EXPECT_EQ("0/ü.v", pathItem(3, 1));
+    EXPECT_EQ("0/a/b", pathItem(3, 2));
     DebugCapture messages;
     EXPECT_EQ("15", pathItem(2, 1));
     EXPECT_TRUE(messages.Has(kDWarn, "This doesn't contain a path resource"));
