@@ -121,6 +121,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
     if (step == kLoadEnds) {
         if (m_dialog) DlgUnload(std::exchange(m_dialog, nullptr));
         m_hasTried = false;
+        m_step = {};  // a window that opens again shows all of it
         return kNothingStops;
     }
     if (m_title.empty()) m_title = item.GetName().empty() ? " " : item.GetName();

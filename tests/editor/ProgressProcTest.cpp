@@ -45,8 +45,15 @@ TEST_F(ProgressProcThreadTest, TheUserEndsASearchOrTheLoad) {
         EXPECT_EQ(button.answer, PostLoadProgress(kSearchesFile, item, folder)) << button.h;
     }
     EXPECT_EQ(kStopLoad, PostLoadProgress(kLoadsItem, item, folder));
+    for (int i = 0; i < 2; i++) {
+        PostLoadProgress(kLoadEnds, item, PathRef());
+        EXPECT_FALSE(WActiveDocWind(0));
+        PostLoadProgress(kSearchesFile, item, folder);
+        ASSERT_TRUE(WActiveDocWind(0));
+        EXPECT_EQ(shown, DlgGetCtrlValText(HeapFromWindow(WActiveDocWind(0)), kFolder)) << "it opens again";
+    }
     EndLoadProgress();
-    EXPECT_FALSE(WIsWindow(window));
+    EXPECT_FALSE(WActiveDocWind(0));
     EXPECT_EQ(kNobodySees, PostLoadProgress(kLoadsItem, item, folder));
 }
 
