@@ -19,11 +19,13 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/Time.h"
 
 namespace {
 
 constexpr int kCompression = 6;
+constexpr uLong kHasUTF8Name = 0x800;  // other tools take names without it for those of old code pages
 
 // The file on which the changes are made.
 class WorkingCopy {
@@ -88,12 +90,15 @@ zip_fileinfo InfoOfNow(uLong attributes) {
     return info;
 }
 
+// madeBy: the system whose attributes the entry has.
+bool BeginEntry(void* zip, const std::string& name, const zip_fileinfo& info, int level, uLong madeBy, uLong flags) {
+    return !zipOpenNewFileInZip4(zip, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, level, 0,
+                                 -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, madeBy, flags);
+}
+
 MgErr WriteFolder(void* zip, const std::string& name) {
-    const zip_fileinfo info = InfoOfNow(0x10);
-    if (zipOpenNewFileInZip(zip, (name + '/').c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 0) ||
-        zipCloseFileInZip(zip))
-        return kErrNoMemory;
-    return kErrNone;
+    const bool isBegun = BeginEntry(zip, name + '/', InfoOfNow(0x10), 0, 0, IsValidUTF8(name) ? kHasUTF8Name : 0);
+    return isBegun && !zipCloseFileInZip(zip) ? kErrNone : MgErr{kErrNoMemory};
 }
 
 // With its compressed bytes as they are.
@@ -147,7 +152,7 @@ MgErr AddToArchive(ZipReader zip, const PathRef& inner, const std::string& folde
 MgErr WriteArchive(void* zip, const ZipEntry& entry, UHandle image) {
     zip_fileinfo info = InfoOfNow(entry.info.external_fa);
     info.internal_fa = entry.info.internal_fa;
-    if (zipOpenNewFileInZip(zip, entry.name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, kCompression))
+    if (!BeginEntry(zip, entry.name, info, kCompression, entry.info.version, entry.info.flag & kHasUTF8Name))
         return kErrNoMemory;
     const bool failed = zipWriteInFileInZip(zip, *image, static_cast<unsigned>(DSGetHandleSize(image)));
     return zipCloseFileInZip(zip) || failed ? kErrNoMemory : kErrNone;

@@ -254,6 +254,13 @@ TEST_F(QXZipTest, MakesFolders) {
     EXPECT_EQ("a:1 L.vpk:1 new:128 ", List("p.zip"));
     EXPECT_EQ("deeper:128 ", List("p.zip/new"));
 
+    // Other tools take names without this mark for those of an old code page. It stands behind the name's signature.
+    EXPECT_EQ(0, ZipCreateDir(In("p.zip/Größe")));
+    const std::string zip = m_folder.Read("p.zip");
+    const size_t entry = zip.rfind("PK\1\2", zip.rfind("Größe/"));
+    ASSERT_NE(zip.npos, entry);
+    EXPECT_EQ(8, zip[entry + 9]);
+
     MakeZip("empty.zip", {});
     EXPECT_EQ("", List("empty.zip"));
     EXPECT_EQ(0, ZipCreateDir(In("empty.zip/new")));
