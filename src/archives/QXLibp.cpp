@@ -287,11 +287,13 @@ int32_t QXLibpPathInQXLibp(Path path) {
     return path && QXLibpPathInQXLibp(*path);
 }
 MgErr QXLibpDivideQXLibpPath(Path path, Path* library, Path* inner) {
-    if (!path) return kErrBadArg;
-    PathRef first, second;
-    MgErr err = QXLibpDivideQXLibpPath(*path, &first, &second);
-    if (!err && library) err = first.CopyToPath(library);
-    return !err && inner ? second.CopyToPath(inner) : err;
+    if (!path || !path->IsAPath()) return kErrBadArg;
+    PathRef first, second;  // not-a-path when nothing in the path is a packed library
+    const MgErr err = QXLibpDivideQXLibpPath(*path, &first, &second);
+    if (err && err != kErrBadArg) return err;
+    MgErr failed = library ? first.CopyToPath(library) : kErrNone;
+    if (!failed && inner) failed = second.CopyToPath(inner);
+    return failed ? failed : err;
 }
 static void DisposePaths(PathListHandle* list) {
     if (!*list) return;

@@ -653,7 +653,9 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     PathRef file, inner;
     ASSERT_EQ(0, QXLibpDivideQXLibpPath(inside("sub").Append("a.vi"), &file, &inner));
     EXPECT_EQ("sub/a.vi", inner.ToString(PathRefFormatUnix()));
-    EXPECT_EQ(1, QXLibpDivideQXLibpPath(P("/a/b.vi"), &file, &inner));
+    AutoPath known(file);
+    EXPECT_EQ(1, QXLibpDivideQXLibpPath(AutoPath(P("/a/b.vi")), known.Var(), nullptr));
+    EXPECT_FALSE(FIsAPath(known)) << "not that of the last call";
 
     const BIMGLoaderManagerUser user;
     ArchivedFileInfo info = {};
