@@ -194,9 +194,11 @@ MgErr FileLocator::AskUser() {
 }
 
 // The folders that an entry of the search paths means in this load.
-static std::vector<PathRef> FoldersOf(const PathRef& entry, const LoadState& load, uint64_t context) {
-    if (entry.Depth() && StdStringCaseEqual(entry.ItemAt(0), "<foundvi>"))  // users leave out the slash in front
-        return load.GetFoundFolders();
+static std::vector<PathRef> FoldersOf(PathRef entry, const LoadState& load, uint64_t context) {
+    const bool isSymbolic = entry.Depth() && entry.ItemAt(0).starts_with('<');
+    if (isSymbolic && entry.IsOfRootKind(PathRef::kRelative))  // users leave out the slash in front
+        entry = PathRef(PathRef::kAbsolute).Append(entry);
+    if (isSymbolic && StdStringCaseEqual(entry.ItemAt(0), "<foundvi>")) return load.GetFoundFolders();
     if (GetPseudoPathType(entry) != kPseudoTopVI) {
         std::vector<PathRef> folders = ResolvePseudoFolder(entry, context);
         if (entry.ElementName() == kWithSubfolders)
@@ -205,8 +207,11 @@ static std::vector<PathRef> FoldersOf(const PathRef& entry, const LoadState& loa
     }
     const LoadState* const first = LoadState::Outermost();
     const PathRef top = RealPath((first ? first : &load)->root);
-    return top.IsOfRootKind(PathRef::kAbsolute) && top.Depth() ? std::vector<PathRef>{top.Parent()}
-                                                               : std::vector<PathRef>();
+    if (!top.IsOfRootKind(PathRef::kAbsolute) || !top.Depth()) return {};
+    PathRef folder = top.Parent();
+    const uint32_t end = entry.Depth() - (entry.ElementName() == kWithSubfolders ? 1 : 0);
+    for (uint32_t i = 1; i < end; i++) folder.Append(entry.ItemAt(static_cast<int32_t>(i)));
+    return {folder};
 }
 
 MgErr FileLocator::Search() {

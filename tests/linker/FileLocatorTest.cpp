@@ -83,12 +83,22 @@ TEST_F(FileLocatorTest, SettingsNameTheFoldersWhereSomethingWasFound) {
 }
 
 TEST_F(FileLocatorTest, WhatATopVIUsesMayLieAnywhereBelowIt) {
-    std::filesystem::create_directories(folder / "program/parts");
-    folder.Write("program/parts/moved.vi", "");
+    std::filesystem::create_directories(folder / "program/parts/deep");
+    folder.Write("program/parts/deep/moved.vi", "");
     const LoadState outer(LinkId("top.vi", 1, (folder / "program/top.vi").c_str()));
-    LoadState inner(LinkId("part.vi", 1, (folder / "elsewhere/part.vi").c_str()));
-    EXPECT_EQ(folder / "program/parts/moved.vi",
-              Found(LinkId("moved.vi", 1, "/old/moved.vi"), inner, kLocatedElsewhere));
+    const auto find = [&](const char* path) {
+        LoadState inner(LinkId("part.vi", 1, (folder / "elsewhere/part.vi").c_str()));
+        if (path) inner.SetSearchPaths({PathRef(path, PathRefFormatUnix())});
+        return Found(LinkId("moved.vi", 1, "/old/moved.vi"), inner, kLocatedElsewhere);
+    };
+    const std::string place = folder / "program/parts/deep/moved.vi";
+    EXPECT_EQ(place, find(nullptr));
+    for (const char* const path : {"/<topvi>/*", "<topvi>/*", "<topvi>/parts/*", "/<topvi>/parts/deep"})
+        EXPECT_EQ(place, find(path)) << path;
+    for (const char* const path : {"<topvi>", "<topvi>/parts", "<topvi>/other/*"})
+        EXPECT_EQ("error 7", find(path)) << path;
+    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"<topvi>/*:<foundvi>:/srv/drivers/*\"\n");
+    EXPECT_EQ(place, find(nullptr));
 }
 
 // Each folder is searched once, on the first way that leads to it.
