@@ -233,11 +233,13 @@ MgErr FileLocator::Search() {
         }
     }
     for (const PathRef& entry : std::vector<PathRef>(m_load.GetSearchPaths())) {
-        for (PathRef folder : FoldersOf(entry, m_load, m_wanted.GetContext())) {
+        for (const PathRef& folder : FoldersOf(entry, m_load, m_wanted.GetContext())) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
             // The "folder" may be an archive.
             const bool isDeep = entry.ElementName() == kWithSubfolders && !folder.IsFile();
-            const MgErr err = isDeep ? SearchFolder(folder) : Try(folder.Append(m_wanted.GetName()), true);
+            MgErr err = isDeep ? SearchFolder(folder) : MgErr{kErrNotFound};
+            // Libraries may have another name here.
+            if (err == kErrNotFound) err = Try(PathRef(folder).Append(m_wanted.GetName()), true);
             if (err != kErrNotFound) return err;
         }
     }

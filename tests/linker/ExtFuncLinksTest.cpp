@@ -51,48 +51,65 @@ TEST_F(ExtFuncLinksTest, LibrariesAreFoundWhereProgramsAreAndUnderTheNamesOfThis
                  {"libnone.so", "", false}};
     for (const auto& c : cases) EXPECT_EQ(c.isFound, Finds(c.library, "qxsnInitNew", c.path, load)) << c.path;
     EXPECT_TRUE(Finds("libc.so.6", "getpid", "/old/libc.so.6", load)) << "the system has it";
+    load.SetSearchPaths({PathRef(program).Append("*")});
+    EXPECT_TRUE(Finds("counter.dll", "qxsnInitNew", "", load)) << "under another name beside the program";
 }
+
+// A program that calls a function of libx.so, in several folders.
+class Caller {
+public:
+    Caller(const char* name, const std::vector<std::string>& folders)
+        : m_none(nullptr),
+          m_program(nullptr, {}, std::vector<LoadedVI*>(folders.size() * kRoom / sizeof(LoadedVI::Node) + 1, &m_none),
+                    {}, name) {
+        const uint8_t* const start = reinterpret_cast<uint8_t*>(m_program.Get());
+        std::memset(RoomOf(0), 0, folders.size() * kRoom);
+        SavedLinks links(static_cast<uint32_t>(folders.size()));
+        for (size_t i = 0; i < folders.size(); i++) {
+            const auto offset = static_cast<int32_t>(RoomOf(i) - start);
+            reinterpret_cast<ExtFuncNode*>(RoomOf(i))->state = offset + int32_t{sizeof(ExtFuncNode)};
+            links.AddBasic("DSEF", "libx.so", 0, (folders[i] + "/libx.so").c_str());
+            for (const int32_t value : {1, offset}) links.writer.WriteInt32(value);
+            links.writer.WriteBytes("\13qxsnInitNew\0\0\0", 15);
+        }
+        MgErr err = -1;
+        data = CreateDSLinkObj(&err, *m_program.space, m_program.vi.Identity(), nullptr);
+        EXPECT_EQ(0, err);
+        LoadState load(m_program.vi.Identity(), kLoadQuietly | kLoadSearchesNot);
+        EXPECT_EQ(0, links.ReadWith([&](QXDataReader& in) { return UnflattenLinkRefs(*data, in, {}, &load); }));
+    }
+    ~Caller() { data->Remove(); }
+    std::string LibraryOf(size_t call) {
+        const auto* const state = reinterpret_cast<const ExtFuncState*>(RoomOf(call) + sizeof(ExtFuncNode));
+        Dl_info info{};
+        return dladdr(reinterpret_cast<void*>(state->function), &info) ? std::string(info.dli_fname) : std::string();
+    }
+    DSLinkObj* data = nullptr;
+
+private:
+    static constexpr size_t kRoom = sizeof(ExtFuncNode) + sizeof(ExtFuncState);  // what the compiler says, and more
+    uint8_t* RoomOf(size_t call) {
+        return reinterpret_cast<uint8_t*>(&LoadedVI::NodeOf(m_program.Get(), 0)) + call * kRoom;
+    }
+    LoadedVI m_none, m_program;
+};
 
 // Drivers bring libraries that have the same name, and the same functions.
 TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
-    const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests";
+    const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/adder.so";
     for (const char* const place : {"one", "other", "late"}) {
         std::filesystem::create_directories(folder / place);
-        if (*place != 'l') std::filesystem::copy_file(tests / "adder.so", folder / (std::string(place) + "/libx.so"));
+        if (*place != 'l') std::filesystem::copy_file(library, folder / (std::string(place) + "/libx.so"));
     }
-    constexpr size_t kRoom = sizeof(ExtFuncNode) + sizeof(ExtFuncState);  // what the compiler says of a call, and more
-    LoadedVI none(nullptr), program(nullptr, {}, std::vector<LoadedVI*>(4 * kRoom / sizeof(LoadedVI::Node) + 1, &none));
-    const uint8_t* const start = reinterpret_cast<uint8_t*>(program.Get());
-    uint8_t* const rooms = reinterpret_cast<uint8_t*>(&LoadedVI::NodeOf(program.Get(), 0));
-    std::memset(rooms, 0, 4 * kRoom);
-    SavedLinks links(4);
-    const char* const places[] = {"one", "other", "one", "late"};
-    for (uint32_t i = 0; i < 4; i++) {
-        uint8_t* const room = rooms + i * kRoom;
-        const auto offset = static_cast<int32_t>(room - start);
-        reinterpret_cast<ExtFuncNode*>(room)->state = offset + int32_t{sizeof(ExtFuncNode)};
-        links.AddBasic("DSEF", "libx.so", 0, (folder / (std::string(places[i]) + "/libx.so")).c_str());
-        for (const int32_t value : {1, offset}) links.writer.WriteInt32(value);
-        links.writer.WriteBytes("\13qxsnInitNew\0\0\0", 15);
+    {
+        Caller caller("caller.vi", {folder / "one", folder / "other", folder / "one", folder / "late"});
+        EXPECT_EQ(folder / "one/libx.so", caller.LibraryOf(0));
+        EXPECT_EQ(folder / "other/libx.so", caller.LibraryOf(1));
+        EXPECT_EQ(folder / "one/libx.so", caller.LibraryOf(2));
+        EXPECT_EQ(folder / "one/libx.so", caller.LibraryOf(3)) << "it has gone from its folder";
+        EXPECT_EQ(2u, caller.data->GetHeldLinkRefs().size());
     }
-    MgErr err = -1;
-    DSLinkObj* const data = CreateDSLinkObj(&err, *program.space, program.vi.Identity(), nullptr);
-    ASSERT_EQ(0, err);
-    LoadState load(program.vi.Identity(), kLoadQuietly | kLoadSearchesNot);
-    EXPECT_EQ(0, links.ReadWith([&](QXDataReader& in) { return UnflattenLinkRefs(*data, in, {}, &load); }));
-    const auto libraryOf = [&](size_t i) {
-        const auto* const state = reinterpret_cast<const ExtFuncState*>(rooms + i * kRoom + sizeof(ExtFuncNode));
-        Dl_info info{};
-        return dladdr(reinterpret_cast<void*>(state->function), &info) ? std::string(info.dli_fname) : std::string();
-    };
-    EXPECT_EQ(folder / "one/libx.so", libraryOf(0));
-    EXPECT_EQ(folder / "other/libx.so", libraryOf(1));
-    EXPECT_EQ(folder / "one/libx.so", libraryOf(2));
-    EXPECT_EQ(folder / "one/libx.so", libraryOf(3)) << "it has gone from its folder";
-    EXPECT_EQ(2u, data->GetHeldLinkRefs().size());
-    std::vector<LinkObj*> functions = ListLinkObjs(FourCC("XFun"));
-    data->Remove();
-    RemoveLinkObjs(functions);
+    RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
 }
 
 // The names of the functions are values that never change, and so shared by all instances of a program.
