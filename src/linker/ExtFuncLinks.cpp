@@ -1,6 +1,7 @@
 #include "linker/ExtFuncLinks.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "context/QXTarget.h"
 #include "execsys/DataSpace.h"
@@ -102,9 +103,24 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
     m_library = locator.library;
     m_function = err ? nullptr : Find(m_library, function);
     if (!m_function && isNeeded) SetFirstMissingDependency(library, true);
+    if (!m_function) load.AddSearchedFor(GetIdentity());
     if (err && !LibraryLocator::IsMissing(err) && locator.why[0])
         TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
     return err;
+}
+
+void ExtFuncLinkObj::LookAgain(LoadState& load) {
+    if (!IsBad() || load.HasSearchedFor(GetIdentity())) return;
+    std::string library, function;
+    bool isD = false;
+    ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
+    if (m_library) UnloadExternalLib(std::exchange(m_library, nullptr));  // it may be an older one without the function
+    LoadLibrary(library, function, load);
+    LinkRefWalk callers;
+    callers.refs = GetReferringLinkRefs();
+    for (size_t i = 0; i < callers.refs.size(); i++)
+        if (callers.refs[i]) callers.refs[i]->Patch(this);
+    TestBroken();
 }
 
 bool DSToExtFuncLinkRef::MayReferTo(const LinkObj& object) const {
@@ -225,6 +241,8 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
         if (const MgErr err = name.Insert(MakeExtFuncName(library, saved.function, hasMarks, saved.isD), 0)) return err;
         const LinkIdentity function = saved.refee.WithQualifiedName(name);
         if (function.IsNull()) return kErrNoMemory;
+        for (LinkObj* const missed : load ? FindNamesakes(function, FourCC("XFun")) : std::vector<LinkObj*>())
+            static_cast<ExtFuncLinkObj*>(missed)->LookAgain(*load);
         if (DSToExtFuncLinkRef* const known = FindCallOf(refer, function))
             known->AddOffsets(saved.offsets);
         else

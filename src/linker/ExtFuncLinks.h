@@ -44,6 +44,8 @@ public:
     uint32_t GetType() const override { return FourCC("XFun"); }
     // Loads the library from its path, else from the folders where programs are searched, or by the system's loader.
     MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
+    // The library may have been installed since another program has missed it: then both get the function.
+    void LookAgain(LoadState& load);
     bool IsThatOf(const LinkIdentity& wanted) const;  // the function has that name
     ExtLib_t* GetLibrary() const { return m_library; }
     ExtProc GetFunction() const { return m_function; }

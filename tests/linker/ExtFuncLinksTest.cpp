@@ -110,6 +110,19 @@ TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
         EXPECT_EQ(2u, caller.data->GetHeldLinkRefs().size());
     }
     RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
+
+    // Who installs a missing library goes on with the next program that needs it.
+    {
+        Caller first("first.vi", {folder / "late"});
+        EXPECT_EQ("", first.LibraryOf(0));
+        const LinkObj& function = *first.data->GetHeldLinkRefs().at(0)->GetRefee();
+        EXPECT_TRUE(function.IsBad());
+        std::filesystem::copy_file(library, folder / "late/libx.so");
+        Caller second("second.vi", {folder / "late"});
+        for (Caller* const one : {&first, &second}) EXPECT_EQ(folder / "late/libx.so", one->LibraryOf(0));
+        EXPECT_FALSE(function.IsBad());
+    }
+    RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
 }
 
 // The names of the functions are values that never change, and so shared by all instances of a program.
