@@ -97,15 +97,19 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
     const bool isNeeded = !MayBeElsewhere();
     const AutoFlag<uint64_t, LoadState*> asksNobody(&load, isNeeded ? uint64_t{0} : uint64_t{kLoadQuietly});
     const AutoPath file(PlaceOf(GetIdentity(), library));
+    MgErr err = kErrNone;
+    if (load.HasFailedPath(file, &err)) return err;  // the user has read why
     const bool hasFolder = FIsAbsPath(file);
     LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
-    const MgErr err = locator.Load(hasFolder);
+    err = locator.Load(hasFolder);
     m_library = locator.library;
     m_function = err ? nullptr : Find(m_library, function);
     if (!m_function && isNeeded) SetFirstMissingDependency(library, true);
     if (!m_function) load.AddSearchedFor(GetIdentity());
-    if (err && !LibraryLocator::IsMissing(err) && locator.why[0])
+    if (err && !LibraryLocator::IsMissing(err) && locator.why[0]) {
+        load.AddFailedPath(file, err);
         TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
+    }
     return err;
 }
 

@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "CompiledLibrary.h"
 #include "UDClass/SavedClasses.h"
 #include "XServer.h"
 #include "abilities/AbilityTypes.h"
@@ -409,6 +410,30 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
         EXPECT_NE(told.npos, told.find("my.conf")) << "-pref names a file that isn't there: " << told;
     }
     EXPECT_EQ(0, gRuns);
+}
+
+// Not for each function that its library has.
+TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
+    Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
+    Compile(folder, "libdriver.so", "extern \"C\" void needed(); extern \"C\" void start() { needed(); }",
+            "-L'" + (folder / "") + "' -lneeded");
+    std::filesystem::remove(folder / "libneeded.so");
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SavedLinks calls(2);
+    for (const char* const function : {"\5start\0\0\0", "\5ended\0\0\0"}) {
+        calls.AddBasic("DSEF", "libdriver.so", 0, (folder / "libdriver.so").c_str());
+        calls.writer.WriteInt32(0);
+        calls.writer.WriteBytes(function, 9);
+    }
+    SaveVI<CountsItsRuns>(folder, "main.vi", 1, nullptr, 0, true, true,
+                          {.blocks = {{FourCC("LIds"), BytesOf(AutoDSHandle<>(calls.Release()).Get())}}});
+    StopEngineCore();
+    testing::internal::CaptureStderr();
+    EXPECT_NE(0, Main({folder / "main.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("libneeded.so"));
+    EXPECT_EQ(told.find("libneeded.so"), told.rfind("libneeded.so")) << told;
+    EXPECT_NE(told.npos, told.find("The external function libdriver.so:start, which main.vi calls, is missing."));
 }
 
 TEST_F(WithoutDisplayThreadTest, ALinkOpensTheVIWhereItLies) {
