@@ -105,96 +105,117 @@ MgErr ForEachRefnum(const TDImpPtr& type, const void* value, const Visit& visit)
     return first;
 }
 
-// Collects the changes for refnums that are registered, or no longer registered.
+// Collects what a registration changes, and makes all of it in one step: a refnum may have moved from one entry to
+// another, and whoever raises its event meanwhile must find it.
 class Changes {
 public:
     // caller: the VI that registers.
-    Changes(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& entry, bool on)
-        : m_caller(caller), m_queue(queue), m_entry(entry), m_on(on) {}
-    MgErr Add(uint64_t ref) {
-        EventRegistration change{m_queue,
-                                 {m_entry.source, m_entry.type, m_entry.flags, ref},
-                                 m_on,
-                                 ref,
-                                 (m_entry.options & kLocksPanel) != 0};
-        MgErr err = m_entry.source == kSourceInterface ? FindSource(&change) : MgErr{kErrNone};
-        if (!err && m_on) err = MakeCallback(&change.callback);
-        if (err && !m_on) change.kind = InterfaceEvent({nullptr, 0, m_entry.flags}, m_entry.type);
-        if (!err || !m_on) list.push_back(std::move(change));
-        return err;
+    Changes(VirtualInstrument* caller, uint32_t queue) : m_caller(caller), m_queue(queue) {}
+    // For the refnums in a value of the entry.
+    MgErr Add(DynEventEntry& entry, const void* value, bool on) try {
+        const auto add = [&](const TDImpPtr&, uint64_t ref) {
+            m_refs.push_back({&entry, ref, on});
+            return MgErr{kErrNone};
+        };
+        return entry.typeOfValue ? ForEachRefnum(entry.typeOfValue, value, add)
+                                 : add(TDImpPtr(), reinterpret_cast<uintptr_t>(value));
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
     }
-    std::vector<EventRegistration> list;
+    // Answers the first error of a refnum that is to be on, or off; the other changes are made all the same.
+    MgErr Make(bool on) {
+        std::stable_partition(m_refs.begin(), m_refs.end(), [](const Ref& one) { return !one.on; });
+        const auto make = [this, on]() -> MgErr {
+            try {
+                std::vector<EventRegistration> all;
+                MgErr first = kErrNone;
+                for (const Ref& one : m_refs) {
+                    const MgErr err = Find(one, &all);
+                    if (!first && one.on == on) first = err;
+                    if (!err || !one.on) continue;
+                    DbgMsg(kDPrintf) << "DynEventRegister err=" << err;
+                    if (!one.entry->typeOfValue) one.entry->value = nullptr;
+                }
+                const MgErr err = ChangeEventRegistrations(all);
+                return err ? err : first;
+            } catch (const std::bad_alloc&) {
+                return kErrNoMemory;
+            }
+        };
+        // VIs and panels are removed on the UI thread, so they stay there until the registration is complete.
+        const bool isOfPanel = std::any_of(m_refs.begin(), m_refs.end(), [](const Ref& one) {
+            return one.entry->source == kSourceInterface && one.entry->flags & (kOfVI | kOfControl);
+        });
+        return isOfPanel ? CallOnUIThread(make) : make();
+    }
 
 private:
     static constexpr uint32_t kLocksPanel = 1, kCallsBack = 2;
+    struct Ref {
+        DynEventEntry* entry;
+        uint64_t ref;
+        bool on;
+    };
 
-    MgErr FindSource(EventRegistration* change) const {
+    MgErr Find(const Ref& its, std::vector<EventRegistration>* all) const {
+        const DynEventEntry& entry = *its.entry;
+        EventRegistration change{m_queue,
+                                 {entry.source, entry.type, entry.flags, its.ref},
+                                 its.on,
+                                 its.ref,
+                                 (entry.options & kLocksPanel) != 0};
+        MgErr err = entry.source == kSourceInterface ? FindSource(entry, &change) : MgErr{kErrNone};
+        if (!err && its.on) err = MakeCallback(entry, &change.callback);
+        if (err && !its.on) change.kind = InterfaceEvent({nullptr, 0, entry.flags}, entry.type);
+        if (!err || !its.on) all->push_back(std::move(change));
+        return err;
+    }
+    MgErr FindSource(const DynEventEntry& entry, EventRegistration* change) const {
         const auto ref = static_cast<uint32_t>(change->ref);
         uint32_t uid = 0;
         VirtualInstrument* vi = nullptr;
         ObjectHeap* panel = nullptr;
-        if (m_entry.flags & kOfVI) {
+        if (entry.flags & kOfVI) {
             const bool isCaller = ref == kThisOne;
             if (isCaller ? !m_caller : (!FindPanelObject(ref, &vi, &uid) || uid)) return kErrNoVIRef;
             if (isCaller) vi = m_caller;
             change->ref = isCaller ? RefOfPanelObject(vi, 0) : ref;
-        } else if (m_entry.flags & kOfControl) {
+        } else if (entry.flags & kOfControl) {
             if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoObject;
-        } else if (m_entry.flags & kOfApplication) {
+        } else if (entry.flags & kOfApplication) {
             if (ref == kThisOne)
                 change->ref = QXContextGetThisAppRefnum(ContextOfVI(m_caller));
             else if (!ContextOfAppRefnum(ref))
                 return kErrNoAppRef;
         }
         if (vi)
-            if (const MgErr err = FindRunningPanel(vi, &panel); err && (m_on || !panel)) return err;
+            if (const MgErr err = FindRunningPanel(vi, &panel); err && (change->on || !panel)) return err;
         if (uid) uid = ControlInTypeDef(panel, uid);
-        change->kind = InterfaceEvent({panel, uid, m_entry.flags}, m_entry.type);
+        change->kind = InterfaceEvent({panel, uid, entry.flags}, entry.type);
         return kErrNone;
     }
     // Makes the callback for a VI that is called for the events.
-    MgErr MakeCallback(std::shared_ptr<EventCallback>* callback) const {
+    static MgErr MakeCallback(const DynEventEntry& entry, std::shared_ptr<EventCallback>* callback) {
         VirtualInstrument* vi;
         uint32_t uid;
-        if (!m_entry.callback) return m_entry.options & kCallsBack ? kErrNoVIRef : MgErr{kErrNone};
-        if (!FindPanelObject(m_entry.callback, &vi, &uid) || uid) return kErrNoVIRef;
+        if (!entry.callback) return entry.options & kCallsBack ? kErrNoVIRef : MgErr{kErrNone};
+        if (!FindPanelObject(entry.callback, &vi, &uid) || uid) return kErrNoVIRef;
         MgErr err = kErrNone;
-        *callback = EventCallback::Make(&err, vi, m_entry.typeOfParameter, m_entry.parameter);
+        *callback = EventCallback::Make(&err, vi, entry.typeOfParameter, entry.parameter);
         return err;
     }
     static constexpr uint32_t kThisOne = 0xFFFFFFFF;  // stands for the calling VI, or its application
 
     VirtualInstrument* const m_caller;
     const uint32_t m_queue;
-    const DynEventEntry& m_entry;
-    const bool m_on;
+    std::vector<Ref> m_refs;
 };
 
-MgErr Change(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& entry, void* value, bool on) {
-    const auto change = [&]() -> MgErr {
-        try {
-            Changes changes(caller, queue, entry, on);
-            const auto add = [&changes](const TDImpPtr&, uint64_t ref) { return changes.Add(ref); };
-            const MgErr found = entry.typeOfValue ? ForEachRefnum(entry.typeOfValue, value, add)
-                                                  : changes.Add(reinterpret_cast<uintptr_t>(value));
-            const MgErr err = ChangeEventRegistrations(changes.list);
-            return err ? err : found;
-        } catch (const std::bad_alloc&) {
-            return kErrNoMemory;
-        }
-    };
-    // VIs and panels are removed on the UI thread, so they stay there until the registration is complete.
-    const bool isOfPanel = entry.source == kSourceInterface && entry.flags & (kOfVI | kOfControl);
-    const MgErr err = isOfPanel ? CallOnUIThread(change) : change();
-    if (err && on) DbgMsg(kDPrintf) << "DynEventRegister err=" << err;
-    return err;
-}
-
 // Registers an entry. *stop is an error that ends the whole registration.
-MgErr Register(VirtualInstrument* caller, uint32_t queue, DynEventEntry& entry, MgErr* stop) {
+MgErr Register(Changes& changes, DynEventEntry& entry, MgErr* stop) {
     const TDImpPtr valueType = TypeAt(entry, entry.valueType, 1), parameterType = TypeAt(entry, entry.parameterType, 0);
     if (entry.previous && (valueType || entry.previous != entry.value)) {
-        Change(caller, queue, entry, entry.previous, false);
+        changes.Add(entry, entry.previous, false);
         if (valueType && entry.previous != entry.value) DropValue(entry.typeOfValue, &entry.previous);
     }
     if (valueType) {
@@ -215,10 +236,7 @@ MgErr Register(VirtualInstrument* caller, uint32_t queue, DynEventEntry& entry, 
         entry.text = copy;
         if (!copy && !*stop) *stop = kErrNoMemory;
     }
-    if (*stop || !entry.value) return *stop;
-    const MgErr err = Change(caller, queue, entry, entry.value, true);
-    if (err && !entry.typeOfValue) entry.value = nullptr;
-    return err;
+    return *stop || !entry.value ? *stop : changes.Add(entry, entry.value, true);
 }
 
 // Clears an entry that the registration hasn't reached: values from the caller are not ours to free.
@@ -381,7 +399,7 @@ DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_
 
 MgErr DynEventRegister(DSHeader* program, uint32_t refnum, DynEventRegInfo** record, uint32_t on, uint32_t nodeId) try {
     if (!record || !FindEventQueue((*record)->queue)) return kErrNoObject;
-    VirtualInstrument* const caller = program ? program->vi : nullptr;
+    Changes changes(program ? program->vi : nullptr, (*record)->queue);
     MgErr first = kErrNone, stop = kErrNone;
     for (int32_t i = 0; i < (*record)->count; i++) {
         DynEventEntry& entry = (*record)->entries[i];
@@ -389,11 +407,12 @@ MgErr DynEventRegister(DSHeader* program, uint32_t refnum, DynEventRegInfo** rec
         if (stop)
             ForgetGiven(entry);
         else if (on)
-            err = Register(caller, (*record)->queue, entry, &stop);
+            err = Register(changes, entry, &stop);
         else if (entry.value)
-            err = Change(caller, (*record)->queue, entry, entry.value, false);
+            err = changes.Add(entry, entry.value, false);
         if (!first) first = err;
     }
+    if (const MgErr err = changes.Make(on != 0)) first = err;
     if (!first) TraceUserEvent(program, KWT::kEventsRegistered, refnum, nodeId);
     return first;
 } catch (const std::bad_alloc&) {
@@ -412,9 +431,12 @@ MgErr DynEventFreeRegInfo(DSHeader* program, int32_t count, const uint32_t* refn
 }
 
 void DynEventCheckRegInfo(int32_t count, const uint32_t* incoming, uint32_t* refnums, MagicCookie occurrence) {
+    if (std::equal(incoming, incoming + std::max(count, 0), refnums)) return;
+    for (int32_t i = 0; i < count; i++)
+        if (EventQueue* const before = incoming[i] != refnums[i] ? QueueOfRegistration(refnums[i]) : nullptr)
+            before->Unobserve(occurrence);
+    // The registration may only have moved to another place.
     for (int32_t i = 0; i < count; i++) {
-        if (incoming[i] == refnums[i]) continue;
-        if (EventQueue* const before = QueueOfRegistration(refnums[i])) before->Unobserve(occurrence);
         EventQueue* const now = QueueOfRegistration(incoming[i]);
         refnums[i] = now ? incoming[i] : 0;
         if (now) now->Observe(occurrence);

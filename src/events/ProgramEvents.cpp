@@ -46,6 +46,21 @@ void CountKind(const EventKind& kind, uint32_t change) {
     __atomic_fetch_add(&EventKindCount(kind.source, kind.type), change, __ATOMIC_RELAXED);
 }
 
+// Keeps the counts up while registrations change: raisers look there without the lock, and would miss what is only
+// renewed.
+class CountedMeanwhile {
+public:
+    explicit CountedMeanwhile(std::span<const EventRegistration> changes) : m_changes(changes) { Count(1); }
+    ~CountedMeanwhile() { Count(-1u); }
+
+private:
+    void Count(uint32_t change) const {
+        for (const EventRegistration& one : m_changes)
+            if (one.on) CountKind(one.kind, change);
+    }
+    const std::span<const EventRegistration> m_changes;
+};
+
 // gone: takes the callbacks, which must be released without the lock.
 void Unregister(EventOracle& oracle, const EventRegistration& change, std::vector<EventRegistrant>* gone) {
     const EventKind& kind = change.kind;
@@ -515,6 +530,7 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     const RegistrationNews news;
     std::vector<EventRegistrant> gone;
     const std::unique_lock lock(oracle.mutex);
+    const CountedMeanwhile counted(changes);
     for (const EventRegistration& change : changes) {
         if (change.on)
             Register(oracle, change);

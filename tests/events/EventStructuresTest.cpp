@@ -350,6 +350,71 @@ TEST_F(EventsThreadTest, TwoMayHandleTheEventsOfARegistration) {
     EXPECT_EQ(2, one.Take({registration}));
 }
 
+// A program registers again, with its events in other places. Others raise them meanwhile.
+TEST_F(EventsThreadTest, MayBeRegisteredInAnotherPlace) {
+    Node node;
+    const uint32_t events[] = {Make(), Make(), Make()};
+    uint32_t registration = 0;
+    DynEventRegInfo** const record = DynEventAllocRegInfo(2, 0, &registration);
+    const auto registerFor = [&](size_t first, size_t second) {
+        uint32_t given[] = {events[first], events[second]};
+        for (int i = 0; i < 2; i++) {
+            DynEventEntry& entry = (*record)->entries[i];
+            entry.type = kUserEventCode;
+            entry.source = kSourceUserEvent;
+            entry.types = &types;
+            entry.valueType = static_cast<int32_t>(refnum);
+            entry.parameterType = -1;
+            entry.previous = std::exchange(entry.value, &given[i]);
+        }
+        EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
+    };
+    const struct {
+        size_t first, second;
+        std::vector<int32_t> heard;
+    } kCases[] = {{0, 1, {0, 1, -1}}, {1, 0, {0, 1, -1}}, {0, 2, {0, 2, -1}},
+                  {2, 2, {2, -1}},    {2, 1, {1, 2, -1}}, {0, 0, {0, -1}}};
+    for (const auto& one : kCases) {
+        registerFor(one.first, one.second);
+        for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, Post(events[i], i));
+        for (const int32_t expected : one.heard)
+            EXPECT_EQ(expected, node.Take({registration})) << one.first << one.second;
+    }
+
+    constexpr int32_t kPosted = 3000;
+    registerFor(0, 1);
+    std::atomic<bool> ends{false};
+    std::thread raiser([&] {
+        for (int32_t i = 0; i < kPosted; i++) EXPECT_EQ(0, Post(events[0], i));
+        ends = true;
+    });
+    for (size_t i = 0; !ends; i++) registerFor(i % 2, 1 - i % 2);
+    raiser.join();
+    for (int32_t i = 0; i < kPosted; i++) ASSERT_EQ(i, node.Take({registration}));
+}
+
+TEST_F(EventsThreadTest, WakeWhoReadsTheirRegistrationInAnotherPlace) {
+    Node node;
+    const uint32_t events[] = {Make(), Make()}, of[] = {Register(events[0]), Register(events[1])};
+    bool isAwake = false;
+    const MagicCookie handler = AllocOccurHdlr(
+        node.info.wakeUp, [](void* awake) { *static_cast<bool*>(awake) = true; }, &isAwake);
+    uint32_t read[2] = {};
+    for (const auto& [first, second] : {std::pair(0, 1), {1, 0}, {0, 0}, {1, 0}}) {
+        const uint32_t given[] = {of[first], of[second]};
+        DynEventCheckRegInfo(2, given, read, node.info.wakeUp);
+        for (const int which : {first, second}) {
+            isAwake = false;
+            OnOccurrence(handler, 1);
+            EXPECT_EQ(0, Post(events[which], which));
+            OccServiceCurrentThread();
+            EXPECT_TRUE(isAwake) << first << second << which;
+            EXPECT_EQ(which, node.Take({of[0], of[1]}));
+        }
+    }
+    DeallocOccurHdlr(handler);
+}
+
 TEST_F(EventsThreadTest, TheSameValueMayBeRegisteredAgain) {
     Node node;
     const uint32_t event = Make();
