@@ -619,6 +619,17 @@ MgErr RegisterLoadedPanel(const VirtualInstrument* vi) try {
     return kErrNoMemory;
 }
 
+bool HasDynamicRegistrations(const ObjectHeap* panel) {
+    EventOracle& oracle = TheEventOracle();
+    const std::shared_lock lock(oracle.mutex);
+    const auto isDynamic = [&](const EventRegistrant& one) {
+        return one.queue >= oracle.ofPanels.size() || !oracle.ofPanels[one.queue];
+    };
+    return std::any_of(oracle.registrations.begin(), oracle.registrations.end(), [&](const auto& one) {
+        return one.first.heap == panel && std::any_of(one.second.begin(), one.second.end(), isDynamic);
+    });
+}
+
 void UnregisterVI(const ObjectHeap* panel) {
     EventOracle& oracle = TheEventOracle();
     std::vector<std::vector<EventRegistrant>> gone;  // callbacks are released without the lock

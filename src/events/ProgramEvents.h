@@ -232,6 +232,9 @@ inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
 // EventRegistrationsChanged of events/Above.h is called.
 std::vector<EventRegistration> EventRegistrationsOfPanel(const ObjectHeap* panel);
 void WatchEventRegistrations(bool on);
+// Whether programs have registered for events of the panel while they run. Such registrations end with the panel; those
+// of event structures come back with it.
+bool HasDynamicRegistrations(const ObjectHeap* panel);
 void UnregisterVI(const ObjectHeap* panel);  // the panel goes, and nobody waits for its events any more
 // Call it when a session of a kind that libraries define ends; ref: the session, as programs know it. Its events that
 // nobody has handled yet are dropped.

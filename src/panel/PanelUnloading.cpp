@@ -1,5 +1,6 @@
 #include "panel/PanelUnloading.h"
 
+#include "events/ProgramEvents.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -45,7 +46,8 @@ bool DisposableHeap(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (!vi || HeapGetHost(heap)) return false;  // a subpanel shows the panel, even if nobody sees that now
     if (vi->IsClone() && vi->flags3 & vi3DisposingVI) return true;
-    if (IsTransactSourceHeap(heap)) return false;  // other panels still need its values
+    if (IsTransactSourceHeap(heap)) return false;     // other panels still need its values
+    if (HasDynamicRegistrations(heap)) return false;  // the user may open it again
     return vi->GetMasterVI()->Identity().GetKind() != kNoLocation && !KeepsItsPanel(*vi) && !HasPanelOfAClone(*vi);
 }
 

@@ -46,6 +46,7 @@ TEST_F(LoadedPanelEventsThreadTest, AProgramHearsItsPanelWheneverThatIsThere) {
         ASSERT_NO_FATAL_FAILURE(LoadFromFile(vi, StreamOfPanel(1)));
         ObjectHeap* const panel = vi.GetFPHeap();
         EXPECT_EQ(4u, EventRegistrationsOfPanel(panel).size()) << "viewers are told, too";
+        EXPECT_FALSE(HasDynamicRegistrations(panel)) << "the panel may leave memory, and come back";
         ASSERT_TRUE(OpenFrontPanel(&vi, true));
         WindowsFixture::Pump();
         while (events.HandleNext() >= 0) {

@@ -6,6 +6,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PreserveData.h"
 #include "mgcore/PathTexts.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "vi/VIFactory.h"
@@ -49,6 +50,12 @@ TEST_F(PanelUnloadingTest, APanelGoesWhenNobodyNeedsIt) {
     EXPECT_EQ(0, AddTransactInfo(root, root, kDataSource));
     EXPECT_FALSE(DisposeHeapIfClosed(*vi)) << "another control takes its value from there";
     EXPECT_EQ(0, ProcessTransactions(vi.get()));
+    uint32_t queue;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration keys = {queue, InterfaceEvent({vi->GetFPHeap(), 0, kOfVI}, kKeyDownEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&keys, 1}));
+    EXPECT_FALSE(DisposeHeapIfClosed(*vi)) << "a program has registered for its keys, and may open it again";
+    DestroyEventQueue(queue);
     EXPECT_TRUE(DisposeHeapIfClosed(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
     EXPECT_FALSE(DisposeHeapIfClosed(*vi));
