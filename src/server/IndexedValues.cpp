@@ -89,10 +89,15 @@ private:
 };
 
 MgErr WriteConverted(const NamedControl& control, const QXDataPtr& from) {
-    const bool isVariant = from.type.IsVariant();
-    const QxVariant* const variant = isVariant ? *static_cast<QxVariant* const*>(from.data) : nullptr;
-    if (isVariant && !variant) return kErrCannotConvert;
-    if (isVariant && control.Type().IsVariant()) return control.WriteVariant(*variant);
+    const QxVariant none;
+    const QxVariant* variant = nullptr;
+    if (from.type.IsVariant()) {
+        variant = *static_cast<QxVariant* const*>(from.data);
+        if (!variant) variant = &none;
+        if (control.Type().IsVariant()) return control.WriteVariant(*variant);
+    } else if (control.Type().CmpTD(from.type) & kTDItemsDiffer) {
+        return kErrCannotConvert;  // the value could become another item
+    }
     MgErr err = kErrNone;
     QXLocalValue value(control.Type(), &err);
     if (!err) err = value.InitDefault();

@@ -53,8 +53,10 @@ UHandle* MethodParameters::Numbers(int32_t index, size_t bytes) const {
     return !value.type || IsArrayOfNumbers(value.type, bytes) ? static_cast<UHandle*>(value.data) : nullptr;
 }
 const QxVariant* MethodParameters::Variant(int32_t index) const {
+    static const QxVariant& empty = *new QxVariant;  // programs may hold null for it
     QxVariant** const holder = VariantHolder(index);
-    return holder ? *holder : nullptr;
+    if (!holder) return nullptr;
+    return *holder ? *holder : &empty;
 }
 void MethodParameters::Give(int32_t index, bool value) const {
     const QXDataPtr to = Value(index);

@@ -23,8 +23,10 @@
 #include "server/ObjectTagMethods.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"
 #include "vi/Above.h"
@@ -138,6 +140,70 @@ TEST_F(VIMethodsThreadTest, ControlsOfARunningProgramAreSetByTheirNumbers) {
     VariantArraySetSize(&its, 0);
     DSDisposeHandle(reinterpret_cast<UHandle>(its));
     DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+// A program that has put nothing into a variant yet has a null there.
+TEST_F(VIMethodsThreadTest, EmptyVariantsAreValues) {
+    const TDImpPtr any = GetVariantTDR().StrippedCopy();
+    ASSERT_EQ(0, any.SetName("any"));
+    CalledVI other(ShowTwice, *context, {}, "Cleared.vi", {{any.Canonical(), false}});
+    const uint32_t refnum = Open(other, 0);
+    other.vi.Execution().SetVIRunning();
+    DSTM types;
+    uint32_t variantType;
+    ASSERT_EQ(0, types.AddTD(GetVariantTDR(), 0, &variantType));
+    int32_t index = 0, number = 21;
+    QXDataPtr name{GetStringTDR()};
+    ASSERT_EQ(0, name.Allocate());
+    EXPECT_EQ(0, name.SetString("any"));
+    QxVariant *value = nullptr, *nothing = nullptr, *answer = nullptr;
+    ASSERT_EQ(0, QxVariant::SetTypedValueInHolder(&number, GetInt32TDR(), &value));
+    const auto setByName = [&](QxVariant* one) {
+        return Do(refnum, kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), &one}});
+    };
+    const auto setByNumber = [&](QxVariant* one) {
+        const ElementRange places = {&index, 1, 0}, values = {&one, 1, 0};
+        return SetControlValuesByIndex(nullptr, refnum, &places, &types, variantType, &values, nullptr);
+    };
+    const auto isEmpty = [&] {
+        EXPECT_EQ(0, Do(refnum, kGetValue, {{GetVariantTDR(), &answer}, {GetStringTDR(), name.data}})) << text;
+        return bool(QxVariantIsEmpty(answer));
+    };
+    for (const std::function<MgErr(QxVariant*)>& set : {std::function<MgErr(QxVariant*)>(setByName), {setByNumber}}) {
+        EXPECT_EQ(0, set(value));
+        EXPECT_FALSE(isEmpty());
+        EXPECT_EQ(0, set(nothing));
+        EXPECT_TRUE(isEmpty());
+    }
+    EXPECT_EQ(1, Do(refnum, kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), nullptr}})) << "not wired";
+    delete value;
+    delete answer;
+    name.Dispose();
+    other.vi.Execution().SetVIIdle();
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+TEST_F(VIMethodsThreadTest, EnumerationsWithOtherItemsArentSetByNumber) {
+    const auto items = [](const std::vector<const char*>& names) {
+        TDWEnum all{TDEnumImpPtr(new TDEnumImp)};
+        for (const char* name : names) all << name;
+        return MakeEnumTD(kTCUInt16, all.Get()).Canonical();
+    };
+    CalledVI other(ShowTwice, *context, {}, "Trees.vi", {{items({"oak", "elm"}), false}});
+    const uint32_t refnum = Open(other, 0);
+    other.vi.Execution().SetVIRunning();
+    for (const auto& [type, expected] :
+         {std::pair(items({"apple", "pear"}), 1628), {items({"oak", "elm", "ash"}), 0}}) {
+        DSTM types;
+        uint32_t typeIndex;
+        ASSERT_EQ(0, types.AddTD(type, 0, &typeIndex));
+        int32_t index = 0;
+        uint16_t second = 1;
+        const ElementRange places = {&index, 1, 0}, values = {&second, 1, 0};
+        EXPECT_EQ(expected, SetControlValuesByIndex(nullptr, refnum, &places, &types, typeIndex, &values, nullptr));
+    }
+    other.vi.Execution().SetVIIdle();
     EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
@@ -493,7 +559,6 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     EXPECT_EQ(1028, read(285, GetUInt32TDR(), &number));
     EXPECT_EQ(1043, read(9, GetUInt32TDR(), &number));
 
-
     constexpr uint32_t kSettingsSection = 58;
     EXPECT_EQ(20, read(kSettingsSection, GetStringTDR(), name.data)) << "it has no settings of its own";
     TempFolder folder;
@@ -519,6 +584,10 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     int32_t back = 0;
     EXPECT_TRUE(isThere && answer && !answer->GetContents(&back, GetInt32TDR()));
     EXPECT_EQ(12, back);
+    QxVariant* nothing = nullptr;
+    EXPECT_EQ(0, call(kSetValue, {{}, {GetStringTDR(), name.data}, {GetVariantTDR(), &nothing}}));
+    EXPECT_EQ(0, call(kGetValue, get));
+    EXPECT_TRUE(isThere && QxVariantIsEmpty(answer));
     EXPECT_EQ(0, name.SetString("height"));
     EXPECT_EQ(0, call(kGetValue, get));
     EXPECT_TRUE(!isThere && !answer) << "the one before doesn't stay";
