@@ -2,6 +2,7 @@
 // others are converted through their saved form.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "data/DataManager.h"
@@ -76,6 +77,13 @@ public:
     MgErr Error() const { return m_error; }
     Bytes Get() const { return m_bytes; }
     bool IsName() const { return m_isName; }  // true: the bytes are the name by which a tag refnum is found
+    // Empties the source's variable, whose place the result takes. The bytes stay.
+    void LeavePlace(const TDImpPtr& type, void* data) {
+        if (IsText(type))
+            m_made.Reset(std::exchange(*static_cast<LStrHandle*>(data), nullptr));
+        else if (type.IsArray())
+            type.DeflateDataEx(data, true);
+    }
     // Hands over the string with the bytes, if one was made.
     LStrHandle Release() { return m_made.Release(); }
 
@@ -203,14 +211,10 @@ private:
         LStrHandle& text = *static_cast<LStrHandle*>(m_data);
         const Bytes bytes = source.Get();
         const LStrHandle made = source.Release();
-        if (!made) return CopySource(&text, bytes);
+        if (!made) return LStrFromPtr(&text, static_cast<int32_t>(bytes.length), bytes.data);
         DSDisposeHandle(reinterpret_cast<UHandle>(text));
         text = made;
         return kErrNone;
-    }
-    static MgErr CopySource(LStrHandle* text, Bytes bytes) {
-        if (*text && (**text)->str == bytes.data) return kErrNone;
-        return LStrFromPtr(text, static_cast<int32_t>(bytes.length), bytes.data);
     }
     MgErr FindName(Bytes bytes) {
         AutoDSHandle<LStrHandle> name(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
@@ -310,6 +314,7 @@ MgErr TypeCast(const DSTM* types, uint32_t sourceIndex, uint32_t index, const vo
     form.context = DataSpaceContext(dataSpace);
     CastSource from(sourceType, source, form.version);
     if (const MgErr err = from.Error()) return err;
+    if (source == data) from.LeavePlace(sourceType, data);
     if (!HasBoundedSize(type)) return CastDestination(type, data, form).Store(from);
     // Strings and arrays of limited size get as much as they have room for.
     TDImpPtr unbounded = type.IsPict() ? GetPictTDR() : TDImpPtr();

@@ -168,6 +168,26 @@ TEST_F(TypeCasts, ResourcesGoByTheirNames) {
     GetRefObjListService()->Release();
 }
 
+// Compiled code does that with values that nobody needs any more.
+TEST_F(TypeCasts, TheResultMayTakeThePlaceOfItsSource) {
+    std::string bytes;
+    for (char i = 1; i <= 40; i++) bytes += "\0\0\0\1"s + i;
+    for (const char* to : {"array dbl", "array cdb", "array u8", "string", "array cluster { string }", "array string",
+                           "cluster { string }"})
+        for (const char* from : {"string", "array u8"}) {
+            Value expected(Type(to)), source(Type(from));
+            ASSERT_EQ(0, FromText(bytes, expected)) << to;
+            ASSERT_EQ(0, FromText(bytes, source));
+            DSTM map;
+            const uint32_t sourceIndex = AddType(map, source.Type()), index = AddType(map, expected.Type());
+            UHandle place = source.As<UHandle>();
+            std::memset(source.Data(), 0, sizeof place);
+            EXPECT_EQ(0, TypeCast(&map, sourceIndex, index, &place, &place, 0, nullptr));
+            EXPECT_EQ(Saved(expected.Type(), expected.Data()), Saved(expected.Type(), &place)) << from << " to " << to;
+            expected.Type().DeflateDataEx(&place, true);
+        }
+}
+
 TEST_F(TypeCasts, NoSourceGivesTheDefault) {
     DSTM map;
     const uint32_t index = AddType(map, GetStringTDR());
