@@ -353,7 +353,8 @@ DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks) {
     return EnterDS(callee, caller);
 }
 
-int64_t ReleaseDS(DSHeader* callee) {
+// Ends a call, when observers know of its end.
+static int64_t Release(DSHeader* callee) {
     bool nextRuns = false;
     if (callee->entryTag != DSHeader::kEntryTag) {
         DbgMsg(kDWarn) << "NULL or bad VIEntry pointer in ReleaseDS";
@@ -408,7 +409,13 @@ int64_t ReleaseDS(DSHeader* callee) {
     return nextRuns ? kNextCallRuns : kCallerIsQueued;
 }
 
+int64_t ReleaseDS(DSHeader* callee) {
+    if (HasExecObservers()) ObserveExit(callee);
+    return Release(callee);
+}
+
 int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
+    if (HasExecObservers()) ObserveExit(callee);
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
     if (!locks && callee->sharesInvariant && callee->IsReserved()) {
@@ -420,7 +427,7 @@ int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
             return GoBack(callee, caller, context, staysHere);
         }
     }
-    return ReleaseDS(callee);
+    return Release(callee);
 }
 
 // Lets the table of a call point to the clone's values where the caller gives none: they were those of another
@@ -485,6 +492,7 @@ int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
     ClonePool* const pool = PoolOfClone(callee);
     QE* const caller = callee->caller;
     if (!pool || !caller || StartsRun(*callee, caller)) return ReleaseReentrantDS(callee, locks);
+    if (HasExecObservers()) ObserveExit(callee);
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
     const bool staysHere = GoesOnHere(*callee, *caller, *context);
@@ -567,6 +575,7 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
         callee->recoveryRequested = 1;
         callee->recovery &= static_cast<uint8_t>(~kShrinks);
     }
+    if (HasExecObservers()) ObserveExit(callee);
     {
         const LocklessScope scope(context);
         const ThMutexScope lock(scope.isOpen && !callee->entryQE.rAction ? nullptr : callee->entryMutex);

@@ -101,13 +101,18 @@ void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere) {
         Believe(context, nullptr);
 }
 
+void ObserveExit(DSHeader* callee) {
+    EContext* const context = callee->entryQE.context;
+    const QE* const caller = callee->caller;
+    if (!caller || !context || !(context->observed & kObservedRun)) return;
+    TellObservers<&ExecutionObserver::OnVIExit>(context, callee, NodeOf(caller));
+}
+
 void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts) {
     if (!(context->observed & kObservedRun)) return;
-    const uint32_t node = NodeOf(caller);
-    TellObservers<&ExecutionObserver::OnVIExit>(context, callee, node);
     TellOfElement<&ExecutionObserver::OnQueueElementStop>(context);
     Believe(context, starts);
-    TellObservers<&ExecutionObserver::OnSubVIReturn>(context, &callee->entryQE, node, starts);
+    TellObservers<&ExecutionObserver::OnSubVIReturn>(context, &callee->entryQE, NodeOf(caller), starts);
 }
 
 void ObserveSwitch(EContext* context, QE* element) {

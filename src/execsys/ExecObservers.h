@@ -38,7 +38,7 @@ public:
     virtual void OnVIRunEnd(QE*, DSHeader*) {}
     // node: the number of the calling node in its diagram, 0 for none.
     virtual void OnSubVICall(EContext*, QE* /*caller*/, QE* /*callee*/, uint32_t /*node*/) {}
-    virtual void OnVIExit(EContext*, DSHeader* /*callee*/, uint32_t /*node*/) {}
+    virtual void OnVIExit(EContext*, DSHeader* /*callee*/, uint32_t /*node*/) {}  // the callee still has its caller
     // starts: the element with which this thread goes on: the caller, or the callee for its next caller; null for none.
     virtual void OnSubVIReturn(EContext*, QE* /*callee*/, uint32_t /*node*/, QE* /*starts*/) {}
 
@@ -110,9 +110,9 @@ private:
     DSHeader* m_outerProgram = nullptr;
 };
 
-// Called around the call of a program, while the program has its caller, which waits. isHere: the callee runs on this
-// thread.
+// Called around the call of a program, whose caller waits. isHere: the callee runs on this thread.
 [[gnu::cold]] void ObserveCall(EContext* context, QE* caller, DSHeader* callee, bool isHere);
+[[gnu::cold]] void ObserveExit(DSHeader* callee);  // while the program still has its caller, and nobody else gets in
 [[gnu::cold]] void ObserveReturn(EContext* context, DSHeader* callee, const QE* caller, QE* starts);
 // Called when another element takes the place of the one that runs on a thread.
 [[gnu::cold]] void ObserveSwitch(EContext* context, QE* element);

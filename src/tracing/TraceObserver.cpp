@@ -87,12 +87,12 @@ static void RecordCall(QE* callee, uint32_t node) {
     KWT::Trace_QEEvent(callee, KWT::kSubVICall, node);
 }
 void TraceObserver::OnSubVICall(EContext* context, QE* caller, QE* callee, uint32_t node) {
-    if (IsProfiled(context)) ProfileVICall(callee->owner, caller ? caller->owner : nullptr, node);
+    if (IsProfiled(context)) ProfileVICall(callee->owner);
     if (IsTraced(context)) TraceToolClumpStop(caller);
     if (IsRecorded(context)) RecordCall(callee, node);
 }
 void TraceObserver::OnVIExit(EContext* context, DSHeader* callee, uint32_t node) {
-    if (IsProfiled(context)) ProfileVIExit(callee);
+    if (IsProfiled(context)) ProfileVIExit(callee, node);
     if (IsRecorded(context)) KWT::Trace_DSEvent(callee, KWT::kVIExit, node);
 }
 void TraceObserver::OnSubVIReturn(EContext* context, QE* callee, uint32_t node, QE* starts) {

@@ -24,9 +24,7 @@ struct DSProfile {
     std::atomic<int64_t> running{0}, called{0};  // nanoseconds of the present call
     // The time that the panel has taken since the last call; the index is a ProfileSlot.
     std::atomic<int64_t> panel[kHandlingMouse + 1] = {};
-    std::atomic<DSHeader*> caller{nullptr};  // caller of the present call
-    std::atomic<uint32_t> node{0};           // node of that call in the caller's diagram
-    std::mutex mutex;                        // guards the rest
+    std::mutex mutex;  // guards the rest
     ProfileStats stats;
     struct Callee {
         VirtualInstrument* vi;  // never a clone
@@ -242,17 +240,14 @@ bool IsProfilerOn() {
 void ProfileStart(const QE* element) {
     Lap(element ? element->owner->profile.load(std::memory_order_acquire) : nullptr);
 }
-void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node) {
+void ProfileVICall(DSHeader* program) {
     ProfileStart(nullptr);
     DSProfile* const own = program->profile;
     if (!own) return;
     Take(own->running);
     Take(own->called);
-    // A run that no VI has called names the program itself as its caller.
-    own->node.store(node, std::memory_order_relaxed);
-    own->caller.store(caller == program ? nullptr : caller, std::memory_order_relaxed);
 }
-void ProfileVIExit(DSHeader* program) {
+void ProfileVIExit(DSHeader* program, uint32_t node) {
     DSProfile* const own = program->profile;
     DSProfile* const stats = own ? StatsOf(program) : nullptr;
     DSProfile* const runs = Running();
@@ -276,13 +271,13 @@ void ProfileVIExit(DSHeader* program) {
         const std::lock_guard hold(stats->mutex);
         MergeProfileStats(call, &stats->stats, withMemory, false);
     }
-    const DSHeader* const caller = own->caller.exchange(nullptr);
-    DSProfile* const its = caller ? caller->profile.load() : nullptr;
+    const DSHeader* const caller = program->caller.load()->owner;
+    if (caller == program) return;  // a run that no VI has called
+    if (DSProfile* const its = caller->profile) its->called.fetch_add(call.ns[kWholeTime], std::memory_order_relaxed);
+    DSProfile* const its = StatsOf(caller);
     if (!its) return;
-    its->called.fetch_add(call.ns[kWholeTime], std::memory_order_relaxed);
     const std::lock_guard hold(its->mutex);
-    TryMgErr(
-        [&] { MergeProfileStats(call, &StatsOfCall(*its, program->vi->GetMasterVI(), own->node), withMemory, false); });
+    TryMgErr([&] { MergeProfileStats(call, &StatsOfCall(*its, program->vi->GetMasterVI(), node), withMemory, false); });
 }
 
 void ProfilePanelTime::Begin() {
@@ -337,7 +332,6 @@ MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
         if (DSProfile* const old = program->profile) {
             const std::lock_guard hold(old->mutex);
             old->running = old->called = 0;
-            old->caller = nullptr;
             old->stats = {};
             for (DSProfile::Callee& callee : old->callees) callee.stats = {};
             old->references.clear();

@@ -42,9 +42,9 @@ MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 
 // These functions are for the observer, on the threads that run programs.
 bool IsProfilerOn();
 void ProfileStart(const QE* element);  // the element runs on this thread from now on; null: none does
-// caller: must exist until the call has ended; null: there is none. node: in the caller's diagram.
-void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node);
-void ProfileVIExit(DSHeader* program);  // ends the present call
+void ProfileVICall(DSHeader* program);
+// Ends the present call. node: that of the call in the caller's diagram.
+void ProfileVIExit(DSHeader* program, uint32_t node);
 void FreeDSProfile(DSHeader* program);
 
 // Measures the time that a VI's panel takes, until the end of the scope. For the UI thread.

@@ -1,6 +1,7 @@
 #include "tracing/VIProfiler.h"
 
 #include <ctime>
+#include <map>
 
 #include "context/Contexts.h"
 #include "execsys/ExecObservers.h"
@@ -112,6 +113,66 @@ void VIProfilerThreadTest::TellsWhereTheTimeGoes(bool byReference) {
         EXPECT_EQ(0, in.Status());
     }
     for (LoadedVI* const one : {&worker, &top}) TestSetRemove(one->vi);
+}
+
+constexpr int32_t kCalls = 400;  // of each callee
+int64_t CallsBoth(DSHeader* program, QE* element, int64_t state) {
+    const int64_t made = state - kDiagram;
+    return made < 2 * kCalls ? Call(program, element, uint32_t(made % 2), state + 1) : int64_t{kEndOfDiagram};
+}
+int64_t CallsOnce(DSHeader* program, QE* element, int64_t state) {
+    return state == kDiagram ? Call(program, element, 0, state + 1) : int64_t{kEndOfDiagram};
+}
+int64_t DoesNothing(DSHeader*, QE*, int64_t) {
+    return kEndOfDiagram;
+}
+
+// Two programs always want the same VI. One of them also calls it through a VI with shared clones.
+TEST_F(VIProfilerThreadTest, CallersThatWaitAndSharedClonesKeepTheirCalls) {
+    const TestContext context;
+    LoadedVI worker(DoesNothing, {}, {}, {}, "Worker.vi", context);
+    LoadedVI shared(CallsOnce, {}, {&worker}, viCallsRunInClones | viUsesClonePool, "Shared.vi", context);
+    LoadedVI one(CallsBoth, {}, {&worker, &shared}, {}, "One.vi", context);
+    LoadedVI other(CallsBoth, {}, {&worker, &shared}, {}, "Other.vi", context);
+    other.vi.Settings().execSystem = 2;
+    worker.Init();
+    shared.Init({&worker});
+    for (LoadedVI* const top : {&one, &other}) top->Init({&worker, &shared});
+    for (LoadedVI* const each : {&worker, &shared, &one, &other}) EXPECT_EQ(0, TestSetInsert(each->vi));
+    ASSERT_EQ(0, SetProfilingState(context, true, false));
+    for (LoadedVI* const top : {&one, &other}) ASSERT_EQ(0, top->vi.Execution().Go());
+    for (LoadedVI* const top : {&one, &other}) WaitUntilIdle(*top);
+    std::vector<uint8_t> snapshot;
+    ASSERT_EQ(0, GatherSnapshotData(context, &snapshot));
+    EXPECT_EQ(0, SetProfilingState(context, false, false));
+
+    MemInputBuf buffer(snapshot.data(), snapshot.size());
+    BinDataReader in(&buffer, GetSwappingEndianizer());
+    in.Read<uint64_t>();
+    in.ReadUInt8();
+    std::map<std::string, int32_t> calls;
+    for (int32_t vis = in.Read<int32_t>(); vis > 0 && !in.Status(); vis--) {
+        in.Read<int16_t>();
+        const std::string name = ReadNames(in);
+        calls[name] = ReadFigures(in, false).count;
+        for (int32_t callees = in.Read<int32_t>(); callees > 0 && !in.Status(); callees--) {
+            in.Read<int16_t>();
+            const int32_t count = ReadFigures(in, false).count;
+            calls[name + " calls " + ReadNames(in)] = count;
+            in.Read<int32_t>();
+        }
+    }
+    const std::map<std::string, int32_t> expected = {{"Worker.vi", 4 * kCalls},
+                                                     {"Shared.vi", 2 * kCalls},
+                                                     {"Shared.vi calls Worker.vi", 2 * kCalls},
+                                                     {"One.vi", 1},
+                                                     {"One.vi calls Worker.vi", kCalls},
+                                                     {"One.vi calls Shared.vi", kCalls},
+                                                     {"Other.vi", 1},
+                                                     {"Other.vi calls Worker.vi", kCalls},
+                                                     {"Other.vi calls Shared.vi", kCalls}};
+    EXPECT_EQ(expected, calls);
+    for (LoadedVI* const each : {&worker, &shared, &one, &other}) TestSetRemove(each->vi);
 }
 
 }  // namespace
