@@ -252,7 +252,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
         if ((one.isDynamic != 0) != (dynamic != 0)) continue;
         if (!dynamic && event.heap && UIDOf(one) != event.uid) continue;
         const int32_t limit = one.options >> 8 & 0xFF;
-        if (!dynamic && !IsQuestion(event) && one.options & kLimited && limit && queue->CountLikeFront() >= limit) {
+        if (!dynamic && !IsQuestion(event) && one.options & kLimited && limit && queue->HasLikeFront(limit)) {
             queue->MarkFront(true);
             return kNoCase;
         }

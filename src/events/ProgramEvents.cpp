@@ -419,16 +419,16 @@ void EventQueue::Leave(bool isHandled, Entries* dropped) {
     if (m_state == kEnding) End(dropped);
 }
 
-int32_t EventQueue::CountLikeFront() {
+bool EventQueue::HasLikeFront(int32_t count) {
     const std::lock_guard hold(m_mutex);
-    if (m_entries.empty()) return 0;
+    if (m_entries.empty()) return false;
     const EventD& front = m_entries.front().event->Data();
-    return static_cast<int32_t>(
-        std::count_if(m_entries.begin() + 1, m_entries.end(), [&front](const QueuedEventEntry& entry) {
-            const EventD& one = entry.event->Data();
-            return one.heap == front.heap && one.uid == front.uid && one.flags == front.flags &&
-                   one.source == front.source && one.type == front.type;
-        }));
+    return std::any_of(m_entries.begin() + 1, m_entries.end(), [&](const QueuedEventEntry& entry) {
+        const EventD& one = entry.event->Data();
+        const bool isLike = one.heap == front.heap && one.uid == front.uid && one.flags == front.flags &&
+                            one.source == front.source && one.type == front.type;
+        return isLike && --count <= 0;
+    });
 }
 
 void EventQueue::MarkFront(bool isLeftOut) {

@@ -151,8 +151,8 @@ public:
     // or null.
     void Done(bool discard = false, bool isAnswer = false, QE** waiter = nullptr, const DSHeader* program = nullptr);
     void AnswerIsCarriedOut(uint32_t sequence);
-    int32_t CountLikeFront();
-    void MarkFront(bool isLeftOut);  // for watchers: the program leaves the event out, or has no case for it
+    bool HasLikeFront(int32_t count);  // whether so many events of the same kind wait behind the front
+    void MarkFront(bool isLeftOut);    // for watchers: the program leaves the event out, or has no case for it
 
     void Put(const EventPtr& event, uint64_t ref, PanelLock lock = {});
     // Raises the occurrence for each event, also for those that wait already. kErrBadArg when the occurrence is known
