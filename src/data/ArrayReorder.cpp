@@ -375,8 +375,10 @@ MgErr Reshape(const TDImpPtr& element, UHandle* array, int32_t nDims, const int3
     uint8_t* elements = **array + header;
     const size_t copied = std::min(available, after), old = std::min(before, after);
     if (const MgErr err = copy(elements, copied)) return err;
+    // Also the new elements, which are zeros: waveforms have another default.
+    if (element.ShapeCode())
+        return MakeDefaultElts(element, elements + copied * each, after - copied, after - copied);
     if (copied >= old) return kErrNone;
-    if (element.ShapeCode()) return MakeDefaultElts(element, elements + copied * each, old - copied, old - copied);
     std::memset(elements + copied * each, 0, (old - copied) * each);
     return kErrNone;
 }

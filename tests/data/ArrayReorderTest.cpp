@@ -3,6 +3,10 @@
 
 #include "Arrays.h"
 #include "DebugCapture.h"
+#include "data/StartWaveforms.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/Values.h"
 
 namespace {
 
@@ -217,6 +221,22 @@ TEST(ArrayReshapeTest, CopiesAndReleasesWhatElementsOwn) {
     sizes[0] = 0;
     EXPECT_EQ(0, ReshapeArray(&types, text, from.Var(), from.Var(), 2, 2, sizes));
     EXPECT_EQ(nullptr, *from.Var());
+}
+
+// Programs divide by the interval of a waveform.
+TEST(ArrayReshapeTest, NewWaveformsHaveAnInterval) {
+    const StartTypes startTypes;
+    const StartWaveforms start;
+    DSTM types;
+    const TDImpPtr waveform = MakeMeasureDataTD(kMDTFloat64Waveform).Canonical();
+    const uint32_t index = AddType(types, waveform);
+    Value from(MakeArrayTD(1, waveform)), to(from.Type());
+    for (int32_t size : {2, 3}) {
+        auto* const array = static_cast<UHandle*>(to.Data());
+        EXPECT_EQ(0, ReshapeArray(&types, index, static_cast<UHandle*>(from.Data()), array, 1, 1, &size));
+        for (int32_t i = 0; i < size; i++)
+            EXPECT_EQ(1, reinterpret_cast<const WaveformRec*>(ArrayElts(to.Type(), *array))[i].dt);
+    }
 }
 
 TEST(ArrayReshapeTest, ViewsOfSeveralDimensions) {
