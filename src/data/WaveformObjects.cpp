@@ -499,6 +499,8 @@ MgErr TakeFromClient(QXWaveform* client, void* value, const TDImpPtr& type) {
     waveform.dt = record.dt;
     waveform.status = record.error < 0;
     waveform.code = record.error;
+    if (waveform.source) (*waveform.source)->cnt = 0;  // records have neither a source nor attributes
+    QxVariantSetToEmpty(&waveform.attributes);
     return doubles.isSame ? kErrNone
                           : CopyConvertMeasureData(&waveform, value, kMDTFloat64Waveform, MeasureDataKind(type), 0);
 }

@@ -8,7 +8,10 @@
 #include "data/StartWaveforms.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Strings.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
 
@@ -185,10 +188,15 @@ TEST_F(WaveformObjectsTest, ProgramsAndClientsExchangeThem) {
         EXPECT_EQ(0.5, client.dt);
         client.samples.push_back(4);
         client.error = -7;
+        const int32_t channel = 3;  // of the waveform that was there before
+        EXPECT_EQ(0, QxVariant::SetAttributeInHolder(&back.Get().attributes, "channel", &channel, GetInt32TDR()));
+        EXPECT_EQ(0, CToLHStr("Scope.vi", &back.Get().source));
         EXPECT_EQ(0, BldDllConvertZDCOMToQXDataTDR(&client, back.data, &back.type, kOneWaveform));
         EXPECT_EQ((std::vector<double>{1, 2, 3, 4}), back.Numbers());
         EXPECT_EQ(-7, back.Get().code);
         EXPECT_EQ(1, back.Get().status);
+        EXPECT_EQ(nullptr, back.Get().attributes);
+        EXPECT_EQ("", LStrHandleToStdString(back.Get().source));
         Client other(kWaveformInt16);
         EXPECT_EQ(1, BldDllConvertQXDataToZDCOMTDR(given.data, &given.type, &other, kOneWaveform));
         DebugCapture capture;
