@@ -453,7 +453,7 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
         std::memcpy(destination, &word, static_cast<size_t>(bits / 8));
     } else if (code == kTCFloatExt || code == kTCComplexExt) {  // the imaginary part becomes 0
         const long double number = ToExtended(value);
-        ConvertNum(kTCFloatExt, &number, kTCFloatExt, destination);
+        ConvertNum(kTCFloatExt, &number, code, destination);
     } else {
         const double number = value.ToDouble();
         ConvertNum(kTCFloat64, &number, code, destination);

@@ -131,6 +131,13 @@ TEST(TDFixedPointTest, ConvertsBetweenFormatsAndIntegers) {
     EXPECT_EQ(0, wide.CopyDataConvert(GetComplex128TDR(), value.Data(), complex));
     EXPECT_EQ(300, complex[0]);
     EXPECT_EQ(0, complex[1]);
+    const double before[] = {7, 7};
+    Value longest(GetComplexExtTDR());
+    EXPECT_EQ(0, GetComplex128TDR().CopyDataConvert(longest.Type(), before, longest.Data()));
+    EXPECT_EQ(0, wide.CopyDataConvert(longest.Type(), value.Data(), longest.Data()));
+    EXPECT_EQ(0, longest.Type().CopyDataConvert(GetComplex128TDR(), longest.Data(), complex));
+    EXPECT_EQ(300, complex[0]);
+    EXPECT_EQ(0, complex[1]);
     DebugCapture capture;
     LStrHandle text = nullptr;
     EXPECT_EQ(1, wide.CopyDataConvert(GetStringTDR(), value.Data(), &text));
