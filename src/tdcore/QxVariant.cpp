@@ -540,8 +540,10 @@ int64_t QxVariant::ReleaseContents() {
     int64_t released = kObjectBytes;
     if (Postpone()) return released;
     if (m_data && m_type.IsVariant()) released += ReleaseNested();
-    if (m_data) released += m_type.DeflateDataEx(m_data, true);
-    DSDisposePtr(static_cast<UPtr>(m_data));
+    if (m_data) {
+        released += m_type.DeflateDataEx(m_data, true);
+        DSDisposePtr(static_cast<UPtr>(m_data));
+    }
     m_data = nullptr;
     m_plainSize = 0;
     m_type.Release();

@@ -78,6 +78,10 @@ TEST_F(QxVariantTest, AttributesKeepTheirTypes) {
     uint8_t found = 0;
     EXPECT_EQ(0, QxVariantAttributeDestroy(&copy, nullptr, &found));
     EXPECT_TRUE(QxVariantIsEmpty(copy));
+
+    const DebugCapture capture;
+    static_cast<QxVariant*>(variant)->ReleaseContents();
+    EXPECT_TRUE(capture.Messages().empty()) << "there is no value beside the attributes";
 }
 
 TEST_F(QxVariantTest, SavesItsTypeValueAndAttributes) {
