@@ -86,7 +86,7 @@ MgErr TDVoidImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void
 }
 void TDVoidImp::Dump(const char* prefix) const { DumpKind(*this, prefix, "void"); }
 
-// A Boolean of old data: u16 with the top bit for true. Only for single values, since arrays pack them.
+// A Boolean of old data: u16 with the top bit for true. Arrays of Booleans pack them, and don't come here.
 
 size_t TDBooleanImp::FlatDataSize(QXDataWriter& writer, const void*) const {
     return writer.GetVersion() < kFirstByteBoolean ? 2 : 1;
@@ -94,17 +94,19 @@ size_t TDBooleanImp::FlatDataSize(QXDataWriter& writer, const void*) const {
 
 size_t TDBooleanImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     if (reader.GetVersion() >= kFirstByteBoolean) return TDImp::ReadData(reader, data, count, status);
-    if (count != 1) DbgMsg(kDWarn) << "should not be doing multiple old bools";
-    const bool value = reader.ReadInt16() < 0;
-    *status = reader.Status();
-    if (data) *static_cast<uint8_t*>(data) = value && !*status;
-    return *status ? 0 : 2;
+    for (size_t i = 0; i < count && !*status; i++) {
+        const bool value = reader.ReadInt16() < 0;
+        *status = reader.Status();
+        if (data) static_cast<uint8_t*>(data)[i] = value && !*status;
+    }
+    return *status ? 0 : 2 * count;
 }
 
 size_t TDBooleanImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     if (writer.GetVersion() >= kFirstByteBoolean) return TDImp::WriteData(writer, data, count, status);
-    if (count != 1) DbgMsg(kDWarn) << "should not be doing multiple old bools";
-    const size_t written = writer.WriteUInt16(data && *static_cast<const uint8_t*>(data) ? 0x8000 : 0);
+    size_t written = 0;
+    for (size_t i = 0; i < count; i++)
+        written += writer.WriteUInt16(data && static_cast<const uint8_t*>(data)[i] ? 0x8000 : 0);
     *status = writer.Status();
     return written;
 }

@@ -3,6 +3,7 @@
 #include "DebugCapture.h"
 #include "Values.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 
 using namespace std::string_literals;
@@ -19,6 +20,14 @@ TEST(TDOtherTest, BooleansOfOldDataTake16Bits) {
     EXPECT_EQ(0, read);
     EXPECT_EQ(0, Load(GetBooleanTDR(), "\x80\1"s, &read, 1, 0x04502003));
     EXPECT_EQ(1, read);
+
+    // Arrays of clusters don't pack them.
+    const uint8_t clusters[] = {1, 0, 1};
+    uint8_t back[3] = {};
+    const TDImpPtr cluster = (MakeClusterTD() << GetBooleanTDR()).Canonical();
+    EXPECT_EQ("\x80\0\0\0\x80\0"s, Saved(cluster, clusters, 3, 0x04502003));
+    EXPECT_EQ(0, Load(cluster, "\x80\0\0\0\x80\0"s, back, 3, 0x04502003));
+    EXPECT_EQ(0, std::memcmp(clusters, back, 3));
 }
 
 TEST(TDOtherTest, BooleansBecomeThoseOfOldProgramsAndBack) {
