@@ -67,7 +67,8 @@ int32_t CompareClassInstValues(const TDImpPtr&, uint8_t mode, const void* a, con
                                int32_t flat, int32_t rawNumerics) {
     const UDClassInst *first = *static_cast<UDClassInst*const*>(a), *second = *static_cast<UDClassInst*const*>(b);
     if (first == second || !first || !second || !HasClasses()) return Order(first, second);
-    if (ClassOf(*first).Context() == ClassOf(*second).Context()) return CompareUDClassInst(first, second);
+    const OMUDClass &its = ClassOf(*first), &other = ClassOf(*second);
+    if (its.Context() == other.Context() || its.IsRoot() || other.IsRoot()) return CompareUDClassInst(first, second);
     return CompareAcrossContexts(*first, *second, mode, ordering, flat, rawNumerics);
 }
 

@@ -189,8 +189,8 @@ int32_t CompareUDClassInst(const UDClassInst* a, const UDClassInst* b) {
     if (!a || !b) return a ? 1 : -1;
     const OMUDClass &first = ClassOf(*a), &second = ClassOf(*b);
     if (&first == &second) return CompareDataTDR(first.DataTD(), a->data, b->data, 1, 0);
-    const OMUDClass* const common = OMUDClass::FindCommonAncestor(first, second);
-    if (!common) return first.Name().Compare(second.Name());
+    const OMUDClass* common = OMUDClass::FindCommonAncestor(first, second);
+    if (!common) common = &OMUDClassMgr::Get()->Root();  // of a placeholder no other is known
     if (const int32_t order = CompareDataTDR(common->DataTD(), a->data, b->data, 1, 0)) return order;
     if (common == &first) return -1;
     if (common == &second) return 1;

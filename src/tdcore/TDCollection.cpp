@@ -142,7 +142,8 @@ MgErr Copy(const T& type, const T& stored, const void* source, void* destination
         return kErrNone;
     }
     if (to) return to->Assign(*from);
-    if (from->Kind() == KindOf(stored)) {
+    // A clone would go on taking only the objects of its own class.
+    if (from->Kind() == KindOf(stored) && (&type == &stored || !self.ContainsVariantOrClass())) {
         to = from->Clone();
         return to ? kErrNone : kErrNoMemory;
     }
@@ -178,9 +179,13 @@ MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Stor
     });
 }
 
-// Whether elements of one collection fit another one. An empty collection fits every type.
+// Whether elements of one collection fit another one. An empty collection fits every type. A collection of objects takes
+// those of the classes below its own. All other elements that convert in one direction are alike.
 bool Fits(const TDImp& from, const TDImpPtr& to, bool empty) {
-    return empty || !(from.CmpTD(*to, kCmpTellLosses | kCmpOfValues, 0) & kTDUnconvertible);
+    const auto takes = [](const TDImp& wanted, const TDImp& given) {
+        return !(wanted.CmpTD(given, kCmpTellLosses | kCmpOfValues, 0) & kTDUnconvertible);
+    };
+    return empty || takes(*to, from) || (!to.ContainsVariantOrClass() && takes(from, *to));
 }
 
 template <class T, class... Elements>

@@ -1,6 +1,7 @@
 #include "UDClass/UDClassInst.h"
 
 #include <functional>
+#include <random>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -37,6 +38,7 @@
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDUDClassInst.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/Table.h"
@@ -232,6 +234,63 @@ TEST_F(UDClassInstTest, SetsOfValuesAreSaved) {
     }
     ASSERT_EQ(0, Load(values.Type(), Saved(values.Type(), values.Data()), read.Data()));
     EXPECT_EQ(3u, read.As<GSet*>()->Size());
+}
+
+// The names alone would put Pal between Ant and Sun, but Ant belongs to Zoo, which comes last.
+TEST_F(UDClassInstTest, SetsFindEachOfTheirValues) {
+    RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);  // as the engine does when it starts
+    const TDImpPtr root = GetRootUDClassInstTD();
+    OMUDClassRef missing;
+    EXPECT_EQ(0, OMUDClassMgr::Get()->FindUDClassByName(LinkId("Pal.qxclass").GetQualifiedName(), 1, IUDClassMgr::kLoad,
+                                                        &missing));
+    MadeClass zoo("Zoo.qxclass", {.data = Number()}), ant("Ant.qxclass", {.parents = {&zoo}}),
+        sun("Sun.qxclass", {.data = Number()});
+    Inst insts[20];
+    std::vector<UDClassInst*> all;
+    for (int64_t i = 0; i < 20; i++) {
+        OMUDClass* const classes[] = {&*zoo, &*ant, &*sun};
+        SetToClassDefault(&insts[i], i > 18 ? *missing : i > 17 ? OMUDClassMgr::Get()->Root() : *classes[i % 3]);
+        if (i <= 17) insts[i].At<int64_t>(0) = i / 3;
+        all.push_back(insts[i].value);
+    }
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; round++) {
+        std::shuffle(all.begin(), all.end(), random);
+        Value values(MakeSetTD(root));
+        GSet*& set = *static_cast<GSet**>(values.Data());
+        set = NewGSet(0, root, 1);
+        for (UDClassInst* one : all) EXPECT_EQ(0, set->Insert(&one, kGCopy, nullptr));
+        ASSERT_EQ(all.size(), set->Size());
+        for (UDClassInst* const one : all) ASSERT_TRUE(set->Contains(&one)) << ClassOf(*one).PackedName();
+    }
+}
+
+TEST_F(UDClassInstTest, CollectionsTakeThoseOfNarrowerClasses) {
+    MadeClass animal("Animal.qxclass", {}), dog("Dog.qxclass", {.parents = {&animal}, .data = Number()}),
+        cat("Cat.qxclass", {.parents = {&animal}});
+    const TDImpPtr animals = MakeSetTD(animal->InstanceTD()), dogs = MakeSetTD(dog->InstanceTD()),
+                   names = MakeMapTD(GetInt32TDR(), animal->InstanceTD()),
+                   dogsNames = MakeMapTD(GetInt32TDR(), dog->InstanceTD());
+    Inst ofDog(*dog), ofCat(*cat);
+    Value its(dogs), all(animals), back(animals);
+    *static_cast<GSet**>(its.Data()) = NewGSet(0, dog->InstanceTD(), 1);
+    ASSERT_EQ(0, its.As<GSet*>()->Insert(&ofDog, kGCopy, nullptr));
+    QxVariant variant;
+    ASSERT_EQ(0, variant.SetContents(its.Data(), dogs));
+    ASSERT_EQ(0, variant.GetContents(all.Data(), animals));
+    ASSERT_EQ(0, all.As<GSet*>()->Insert(&ofCat, kGCopy, nullptr));
+    ASSERT_EQ(0, Load(animals, Saved(animals, all.Data()), back.Data()));
+    EXPECT_EQ(2u, back.As<GSet*>()->Size());
+    ASSERT_EQ(0, variant.SetContents(all.Data(), animals));
+    EXPECT_NE(0, variant.GetContents(its.Data(), dogs)) << "a cat is among them";
+
+    Value ofNames(names), ofDogsNames(dogsNames);
+    *static_cast<GMap**>(ofDogsNames.Data()) = NewGMap(0, GetInt32TDR(), dog->InstanceTD(), 1);
+    int32_t number = 1;
+    ASSERT_EQ(0, ofDogsNames.As<GMap*>()->Insert(&number, kGCopy, &ofDog, kGCopy, nullptr, nullptr));
+    EXPECT_EQ(0, dogsNames.CopyDataConvert(names, ofDogsNames.Data(), ofNames.Data()));
+    EXPECT_EQ(1u, ofNames.As<GMap*>()->Size());
+    EXPECT_NE(0, names.CopyDataConvert(dogsNames, ofNames.Data(), ofDogsNames.Data()));
 }
 
 // It stores over them without releasing a value: the class would stay in use.
