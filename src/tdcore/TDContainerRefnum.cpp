@@ -157,6 +157,9 @@ TDOMIdImpPtr TDQXObjRefnumImp::DefaultOMId() { return MakeEphemeralQXObjOMId(kCl
 
 uint32_t TDQXObjRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     uint32_t result = CmpClassOMId(*this, other, options);
+    // What a variant holds is also an object of all classes above its own.
+    if (result == kTDValueDecides && options & kCmpOfValues && !ElementTD() && RefnumServesAs(other.OMId(), OMId()))
+        result = kTDConverts;
     if (options & kCmpNarrowerIsFine) result &= ~kTDConverts;
     if ((options & kCmpInCollection) && (result & kTDConverts)) result ^= kTDConverts | kTDServes;
     return result;

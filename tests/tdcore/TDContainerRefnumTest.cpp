@@ -6,10 +6,13 @@
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDQXObjOMId.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 
 using namespace std::string_literals;
@@ -126,6 +129,31 @@ TEST_F(TDContainerRefnumTest, ObjectsCompareByClass) {
         {strict, plain, 0x40000000, 0}, {plain, MakeQXObjRefnumTD(), 0, 0x40},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, c.a.CmpTD(c.b, c.options)) << &c - cases;
+}
+
+// A program keeps references to all kinds of controls in variants, and reads them as references to controls.
+TEST_F(TDContainerRefnumTest, VariantsGiveReferencesOfMoreGeneralClasses) {
+    const OpenTable classes;
+    const TDImpPtr controls = MakeQXObjRefnumTDW(kControlRefClass).Canonical(),
+                   digitals = MakeQXObjRefnumTDW(kDigitalRefClass).Canonical(),
+                   strict = MakeQXObjRefnumTDWithType(kControlRefClass, GetInt32TDR(), "").Canonical();
+    const struct {
+        TDImpPtr from, to;
+        bool fits;
+    } cases[] = {{digitals, controls, true},
+                 {digitals, MakeQXObjRefnumTD(), true},
+                 {MakeArrayTD(1, digitals), MakeArrayTD(1, controls), true},
+                 {controls, digitals, true},
+                 {MakeQXObjRefnumTDW(kStringRefClass).Canonical(), digitals, false},
+                 {digitals, strict, false}};
+    for (const auto& c : cases) {
+        Value value(c.from), read(c.to);
+        if (c.from.IsRefnum()) static_cast<uint8_t*>(value.Data())[0] = 5;
+        QxVariant variant;
+        ASSERT_EQ(0, variant.SetContents(value.Data(), c.from));
+        EXPECT_EQ(c.fits ? 0 : 91, variant.GetContents(read.Data(), c.to)) << &c - cases;
+        EXPECT_EQ(c.fits && c.from.IsRefnum() ? 5u : 0, read.As<uint32_t>());
+    }
 }
 
 }  // namespace
