@@ -34,8 +34,8 @@ MgErr ReadMore(File file, bool isDevice, size_t piece, std::string* text) {
 }
 
 // Scanning sees only what was read of the file. When it comes near the end of that, more is read and scanning starts
-// again. A device can't take back the next line, which is read only when the scan lacks text, or has ended in a set of
-// characters that may go on there.
+// again. A device can't take back the next line, which is read only when the scan lacks text, or its last value may go on
+// there.
 ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& values, const void* const* defaults) {
     const bool isDevice = BytesLeftInFile(file) == kUnknownFileSize;
     std::string text;
@@ -44,8 +44,7 @@ ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& 
         if (err && err != kErrEOF) return {err, 0};
         std::string_view rest = text;
         const ScanResult result = ScanValues(format, values, defaults, true, &rest);
-        const bool isCutOff =
-            isDevice ? rest.empty() && (result.status || format.ends_with(']')) : rest.size() < kLookAhead;
+        const bool isCutOff = isDevice ? rest.empty() && (result.status || result.tookAll) : rest.size() < kLookAhead;
         if (!err && isCutOff) continue;
         if (rest.empty()) return result;
         const MgErr back = FMSeek64(file, -static_cast<int64_t>(rest.size()), kFromCurrent);

@@ -342,6 +342,7 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
                         result.status = kErrNone;
                     }
                     if (!result.status) next++;
+                    result.tookAll = text->empty();
                     continue;
                 }
                 reader.TakeAsText();
