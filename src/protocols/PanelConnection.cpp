@@ -186,7 +186,8 @@ bool FPConnection::MaySend(const ConnWriteQueElm& next) const {
         case kFPReceivedMsgSeqNoAck:
             return true;
         case kFPServerDoDDOAttrCall:
-            return !IsBeyond(m_nextNumber, m_acknowledgedByPeer, kWindowForProperties);
+            return !static_cast<const FPConnWriteQueElm&>(next).IsFlash() &&
+                   !IsBeyond(m_nextNumber, m_acknowledgedByPeer, kWindowForProperties);
         default:
             return false;
     }
@@ -236,7 +237,8 @@ AutoDSHandle<> FPConnection::Prepare(FPConnWriteQueElm* element, FPMsgInfo* mess
     }
     LogNetTraffic(*this, *message, size, false);
     if (IsBeyond(number, m_acknowledgedByPeer, kWindow)) {
-        overWindowSince = MonotonicMs();
+        // Properties still go to a viewer who answers nothing, and must not keep him from being given up.
+        if (!m_isThrottled || message->opCode != kFPServerDoDDOAttrCall) overWindowSince = MonotonicMs();
         Throttle(true, number);
     }
     if (IsLast(*message)) {

@@ -274,6 +274,7 @@ struct FPPropertyReply final : FPMsgContent {  // 8
 struct FPPropertyCall final : FPMsgContent {  // 23
     FPBytes call;
     uint32_t wantsReply = 0, argument = 0, id[5] = {};
+    bool isFlash = false;  // an object flashes, which takes the viewer a while. It isn't sent
     void PassFields(FPFields& fields) override;
 };
 struct FPVIState final : FPMsgContent {  // 22

@@ -1,5 +1,10 @@
 #include "protocols/PanelQueue.h"
 
+bool FPConnWriteQueElm::IsFlash() const {
+    const auto* const call = dynamic_cast<const FPPropertyCall*>(m_message.content.get());
+    return call && call->isFlash;
+}
+
 // Messages have the same key when they agree in op code, VI and control, as far as those count.
 uint64_t FPConnWriteQueElm::CoalescingKey() const {
     const uint64_t vi = uint64_t{m_message.viKey} << 32;
@@ -11,6 +16,8 @@ uint64_t FPConnWriteQueElm::CoalescingKey() const {
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
             return vi ^ uint64_t { m_message.opCode } << 24;
+        case kFPServerDoDDOAttrCall:
+            return IsFlash() ? vi ^ uint64_t { m_message.opCode } << 24 : 0;
         case kFPRTransaction:
         case kFPReceivedMsgSeqNoAck:
             return uint64_t{m_message.opCode} << 24;
@@ -22,7 +29,8 @@ uint64_t FPConnWriteQueElm::CoalescingKey() const {
 }
 
 ConnWriteQueElm::Outcome FPConnWriteQueElm::Matches(const ConnWriteQueElm& newer) const {
-    const FPMsgInfo& other = static_cast<const FPConnWriteQueElm&>(newer).m_message;
+    const auto& its = static_cast<const FPConnWriteQueElm&>(newer);
+    const FPMsgInfo& other = its.m_message;
     if (m_message.opCode != other.opCode) return kBothGo;
     switch (m_message.opCode) {
         case kFPClientUserUpdateDCODisplay:  // the value is taken when the message is sent
@@ -31,6 +39,8 @@ ConnWriteQueElm::Outcome FPConnWriteQueElm::Matches(const ConnWriteQueElm& newer
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
             return m_message.viKey == other.viKey ? kOlderIsRedundant : kBothGo;
+        case kFPServerDoDDOAttrCall:  // a loop that points at something must not keep the viewer from seeing all else
+            return m_message.viKey == other.viKey && IsFlash() && its.IsFlash() ? kOlderIsRedundant : kBothGo;
         case kFPReceivedMsgSeqNoAck:  // the newer acknowledgement also covers all messages before it
             return kOlderIsRedundant;
         default:

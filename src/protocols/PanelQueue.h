@@ -13,6 +13,7 @@ public:
     uint64_t CoalescingKey() const override;
     Outcome Matches(const ConnWriteQueElm& newer) const override;
     const FPMsgInfo& Message() const { return m_message; }
+    bool IsFlash() const;
 
 private:
     FPMsgInfo m_message;

@@ -106,6 +106,7 @@ std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t meth
         delete its;
     };
     auto call = std::make_unique<FPPropertyCall>();
+    call->isFlash = method == kReveal;
     call->call.assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
     const ObjectWords words = WordsOf(ref);
     std::copy(words.begin(), words.end(), call->id);
@@ -119,8 +120,6 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     for (const auto& one : ObserversOf(*ref.GetVI())) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
         auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
-        // Flashing takes a while. A loop that does it again and again must not keep him from seeing anything else.
-        if (method == kReveal && connection.CountMessages()) continue;
         // A loop that colors a table is faster than any line.
         gWaitingBytes < kMostWaiting ? connection.ExpectMessages(1) : connection.ExpectFewMessages();
         connection.PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey, call);

@@ -225,8 +225,27 @@ TEST_F(PropertyNewsThreadTest, ViewersSeeWhatAProgramPointsAt) {
         EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerSetControlTime, 0, std::make_shared<FPNumber>(i)));
     const uint32_t waiting = viewer.connection->CountMessages();
     EXPECT_LT(0u, waiting);
-    reveal();
-    EXPECT_EQ(waiting, viewer.connection->CountMessages()) << "he would see nothing else";
+    for (int i = 0; i < 20; i++) reveal();
+    EXPECT_EQ(waiting + 1, viewer.connection->CountMessages()) << "he would see nothing else";
+    viewer.ReadUntil(kFPServerSetControlTime);
+    EXPECT_EQ(its.here->uid, Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall).id[2]);
+}
+
+TEST_F(PropertyNewsThreadTest, WhoAnswersNothingIsGivenUpWhateverAProgramColors) {
+    constexpr uint32_t kColor = 0x6338011;
+    constexpr int32_t kWithinTheWindow = 400;
+    const auto its = Add<TableControl>(kTableControlClass, MakeArrayTD(2, GetStringTDR()));
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    const uint32_t usual = std::exchange(GetFPProtocolGlobals().giveUpSeconds, 1);
+    int32_t colors = 0;
+    EXPECT_TRUE(PumpFor([&] {
+        ThSleep(10);
+        Write(its.here, {{{kColor}, Number(++colors)}});
+        return viewer.IsClosed();
+    }));
+    EXPECT_GT(kWithinTheWindow, colors);
+    GetFPProtocolGlobals().giveUpSeconds = usual;
 }
 
 // The line is slower than any loop.
