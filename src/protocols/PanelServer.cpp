@@ -166,7 +166,9 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
             break;
         case kFPClientUserUpdateDCODisplay: {
             const auto& its = message.As<FPControlValue>();
-            FinishUserUpdateDCODisplay(vi, its.control, its.value, &connection);
+            // The program may have disabled the control just before. The viewer sees what it works with.
+            if (!FinishUserUpdateDCODisplay(vi, its.control, its.value, &connection))
+                FPServerSendDCOValue(connection, vi, message.viKey, its.control);
             break;
         }
         case kFPClientCodeSetAllDfltMsg:

@@ -81,10 +81,10 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     return kErrNone;
 }
 
-void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from) {
+bool FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from) {
     DataSpace* const space = vi.Execution().DataBlock();
     const auto index = static_cast<int32_t>(control);
-    if (!space || !UserMayChangeControl(vi, index)) return;
+    if (!space || !UserMayChangeControl(vi, index)) return false;
     HeldElementSearch held(vi, from ? FindRemoteFPObserver(vi, *from) : nullptr, index);
     SetChangingViewer(from);
     const MgErr err = SetControlFromBytes(space->Header(), index, value.data(), value.size(), kRunningVersion);
@@ -94,4 +94,5 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
     }
     SetChangingViewer(nullptr);
     if (err) DbgMsg(kDWarnInternal) << "the value of a viewer can't be taken: " << err;
+    return !err;
 }

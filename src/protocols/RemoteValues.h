@@ -14,5 +14,5 @@ MgErr GiveValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, s
 MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t size, bool forProgram = false);
 
 // Gives a program here the value that a viewer's user has entered. All other viewers are told. from, the connection of
-// that viewer, may be null.
-void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from);
+// that viewer, may be null. False: the program keeps the value that it has.
+bool FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from);

@@ -553,6 +553,19 @@ TEST_F(ViewedPanelsThreadTest, WhoLosesControlSeesTheTrueValue) {
     EXPECT_TRUE(showsTruth(*program));
 }
 
+// He doesn't know yet that the program has disabled the control.
+TEST_F(ViewedPanelsThreadTest, WhatTheProgramRefusesDoesNotStayOnThePanel) {
+    constexpr uint32_t kNumber = 11;
+    Show();
+    ASSERT_TRUE(own);
+    HeapUIDToObj(program->GetFPHeap(), kNumber)->objFlags |= kObjDisabled;
+    const uint8_t seven[] = {0, 0, 0, 7};
+    EXPECT_EQ(0, SetControlFromBytes(shown->Execution().DataBlock()->Header(), 0, seven, 4, kRunningVersion));
+    EXPECT_EQ(7, ValueOf(*shown));
+    EXPECT_TRUE(PumpFor([&] { return ValueOf(*shown) == 0; }));
+    EXPECT_EQ(0, ValueOf(*program));
+}
+
 // All windows would wait, too.
 TEST_F(ViewedPanelsThreadTest, WhoClosesAPanelWaitsBrieflyForTheNameOfItsServer) {
     int server = -1;
