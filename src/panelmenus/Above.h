@@ -39,3 +39,4 @@ struct MenuChange {
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change);
 // True: the panel's program runs on another machine, which has been told of the choice.
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag);
+bool ResetValuesElsewhere(const VirtualInstrument& vi);  // likewise, when all controls are to get their defaults

@@ -138,7 +138,9 @@ void Stop(const Target& target) {
     AbortForUser(*target.vi);
 }
 void ResetValues(const Target& target) {
-    RevertPanelToDefaults(target.heap, true);
+    const ObjWatcher panel(HeapExtension(target.heap));
+    FinishKeyFocusEdit(target.heap);
+    if (panel && !ResetValuesElsewhere(*target.vi)) RevertPanelToDefaults(target.heap, true);
 }
 void Maximize(const Target& target) {
     const int32_t state = WIsMaximized(target.window) ? kNormalWindow : kMaximizedWindow;

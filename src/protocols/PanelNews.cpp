@@ -307,6 +307,9 @@ uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag) {
     return vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag);
 }
+bool ResetValuesElsewhere(const VirtualInstrument& vi) {
+    return vi.flags7 & vi7ShowsRemoteVI && !FPPCodeSetAllDfltMsg(vi, 0);
+}
 
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {
     if (!HasActiveObserver(&vi)) return kErrNone;

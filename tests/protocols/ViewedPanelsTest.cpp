@@ -45,6 +45,7 @@
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
+#include "panelmenus/WindowMenus.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
@@ -564,6 +565,30 @@ TEST_F(ViewedPanelsThreadTest, WhatTheProgramRefusesDoesNotStayOnThePanel) {
     EXPECT_EQ(7, ValueOf(*shown));
     EXPECT_TRUE(PumpFor([&] { return ValueOf(*shown) == 0; }));
     EXPECT_EQ(0, ValueOf(*program));
+}
+
+// The program gets the defaults, too, and all who see it.
+TEST_F(ViewedPanelsThreadTest, ThePanelsValuesAreResetThere) {
+    constexpr uint32_t kResetValues = 743;
+    Show();
+    ASSERT_TRUE(own);
+    QXLocalValue text(GetStringTDR());
+    EXPECT_EQ(0, text.SetString("result"));
+    DSHeader* const space = program->Execution().DataBlock()->Header();
+    EXPECT_EQ(0, WriteDCOTransferData(space, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0));
+    const auto result = [](const VirtualInstrument& vi) {
+        std::string its;
+        EXPECT_EQ(0, vi.FPData().GetDCORecord(1)->operate.GetString(&its));
+        return its;
+    };
+    EXPECT_TRUE(PumpFor([&] { return result(*shown) == "result"; }));
+    Type(*shown, '7');
+    WEvent chosen = {};
+    chosen.what = weMenuSelect;
+    MenuEventOf(chosen).command = kResetValues;
+    EXPECT_EQ(1, HandleMenuSelection(chosen, shown->GetFPHeap()));
+    for (const VirtualInstrument* const one : {program, shown})
+        EXPECT_TRUE(PumpFor([&] { return !ValueOf(*one) && result(*one).empty(); })) << ValueOf(*one) << result(*one);
 }
 
 // All windows would wait, too.
