@@ -10,6 +10,7 @@
 #include "events/FlatEvents.h"
 #include "events/ProgramEvents.h"
 #include "heapobjs/OHExtension.h"
+#include "protocols/ViewerEvents.h"
 #include "vi/VI.h"
 
 namespace {
@@ -32,6 +33,16 @@ std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // each panel's,
     return all;
 }
 
+MgErr FlattenForProgram(Event& event, std::string* bytes) {
+    uint32_t* const control = ControlNamedIn(&event.Data());
+    const uint32_t ref = control ? *control : 0;
+    VirtualInstrument* vi;
+    if (control && !FindPanelObject(ref, &vi, control)) *control = 0;
+    const MgErr err = FlattenEvent(event, bytes);
+    if (control) *control = ref;
+    return err;
+}
+
 class ToProgram final : public EventCallback {
 public:
     ToProgram(uint32_t connection, uint32_t viKey, const FPEventRegistration& wanted)
@@ -41,7 +52,7 @@ public:
         const Held<FPConnection> connection = FindFPConnection(m_connection);
         std::string bytes;
         if (!connection) return kErrNone;
-        if (const MgErr err = FlattenEvent(event, &bytes)) return err;
+        if (const MgErr err = FlattenForProgram(event, &bytes)) return err;
         const EventD& data = event.Data();
         auto message = std::make_shared<FPEvent>();
         message->source = m_source;
@@ -112,6 +123,9 @@ void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrume
     EventPtr changed =
         GenerateEvent({vi.GetFPHeap(), asked.uid, asked.flags}, asked.type, bytes, {}, question.event->Slot());
     if (!changed || typeid(*changed) != typeid(*question.event)) changed = question.event;
+    uint32_t* const control = changed == question.event ? nullptr : ControlNamedIn(&changed->Data());
+    if (control && HeapUIDToObj(vi.GetFPHeap(), *control))
+        *control = RefOfPanelObject(HeapGetVI(vi.GetFPHeap()), *control);
     if (answer.result)
         question.action->Refuse(changed->Data());
     else

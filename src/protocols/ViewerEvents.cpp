@@ -57,22 +57,12 @@ QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
     return data ? data->operate : QXDataPtr();
 }
 
-// Finds the reference in an event that the viewer must get back as it was: to the control with the key focus, or to the
-// shortcut menu. Null in other events.
-uint32_t* ViewersRefIn(EventD* event) {
-    switch (event->type) {
-        case kShortcutMenuActivationQuestion:
-            return &static_cast<PopUpActivationD*>(event)->menu;
-        case kKeyDownEvent:
-        case kKeyRepeatEvent:
-        case kKeyDownQuestion:
-        case kKeyRepeatQuestion:
-            return &static_cast<KeyEventD*>(event)->focus;
-        case kKeyUpEvent:
-            return &static_cast<KeyUpD*>(event)->focus;
-        default:
-            return nullptr;
-    }
+// Finds what must mean something to the viewer when his question comes back: his shortcut menu, or the control that has
+// the keys. Null in other events.
+uint32_t* ReturnedIn(EventD* event) {
+    if (event->type == kShortcutMenuActivationQuestion) return &static_cast<PopUpActivationD*>(event)->menu;
+    const bool isKey = event->type == kKeyDownQuestion || event->type == kKeyRepeatQuestion;
+    return isKey ? ControlNamedIn(event) : nullptr;
 }
 
 // An action that waits on the viewer's machine until the program here has answered.
@@ -86,14 +76,23 @@ public:
     void CarryOut(EventD& answer) override { Tell(answer, false); }
     void Refuse(EventD& answer) override { Tell(answer, true); }
     std::weak_ptr<Event> event;
-    uint32_t ref = 0;   // the viewer's own reference
-    uint32_t menu = 0;  // stands for the viewer's shortcut menu here, while the program is asked about it
+    uint32_t sent = 0, here = 0;  // what the viewer has sent for his menu or control, and the reference for it here
+    uint32_t menu = 0;            // that reference, when it is for a menu: it is valid while the program is asked
+    const VirtualInstrument* keysOf = nullptr;  // the VI whose control has the keys, when the viewer knows it by its UID
 
 private:
+    // The program may have given the key to another control.
+    uint32_t ForViewer(uint32_t now) const {
+        if (now == here || !keysOf) return sent;
+        VirtualInstrument* vi;
+        uint32_t uid;
+        const bool isOnPanel = FindPanelObject(now, &vi, &uid) && vi == keysOf && uid;
+        return isOnPanel ? uid : now ? UINT32_MAX : 0;
+    }
     void Tell(const EventD& answer, bool isDiscarded) {
         const Held<FPConnection> connection = FindFPConnection(m_connection);
         const EventPtr its = event.lock();
-        if (uint32_t* const own = its ? ViewersRefIn(&its->Data()) : nullptr) *own = ref;
+        if (uint32_t* const now = its ? ReturnedIn(&its->Data()) : nullptr) *now = ForViewer(*now);
         std::string bytes;
         if (!connection || (its && FlattenEvent(*its, &bytes))) return;
         auto message = std::make_shared<FPFilteredEvent>();
@@ -130,7 +129,12 @@ uint32_t RefOfCursor(VirtualInstrument* vi, const StdGraph& graph, const CursorE
 void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD* event) {
     const auto* const graph =
         control && ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
-    const uint32_t object = RefOfPanelObject(vi, control ? control->uid : 0);
+    const ObjectHeap* const panel = vi->GetFPHeap();
+    // Older viewers send references of their machines. Then the control that the event comes from is meant.
+    const auto named = [&](uint32_t sent) {
+        const uint32_t uid = HeapUIDToObj(panel, sent) ? sent : control ? control->uid : 0;
+        return TypeDefOfControl(vi->GetFPHeap(), uid);
+    };
     switch (event->type) {
         case kUserMenuSelectionEvent:
         case kAppMenuSelectionEvent:
@@ -143,17 +147,19 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
         case kShortcutMenuActivationQuestion: {
             auto* const menu = static_cast<PopUpActivationD*>(event);
             NewViewersMenuRef(vi, menu->menu, &menu->menu);
-            menu->object = object;
+            menu->object = RefOfPanelObject(vi, named(menu->object));
             break;
         }
         case kUserShortcutMenuSelectionEvent:
         case kAppShortcutMenuSelectionEvent:
         case kShortcutMenuSelectionQuestion:
         case kPlotMenuSelectionQuestion:
-        case kCursorMenuSelectionQuestion:
-            static_cast<PopUpSelectedD*>(event)->menu = 0;
-            static_cast<PopUpSelectedD*>(event)->object = object;
+        case kCursorMenuSelectionQuestion: {
+            auto* const chosen = static_cast<PopUpSelectedD*>(event);
+            chosen->menu = 0;
+            chosen->object = RefOfPanelObject(vi, named(chosen->object));
             break;
+        }
         case kScaleRangeChangeEvent:
         case kAutoscaleRangeChangeEvent: {
             auto* const change = static_cast<GraphScaleRngChgD*>(event);
@@ -169,8 +175,10 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
             break;
         }
         default:
-            if (uint32_t* const focus = ViewersRefIn(event))
-                *focus = control ? RefOfPanelObject(vi, TypeDefOfControl(vi->GetFPHeap(), control->uid)) : 0;
+            if (uint32_t* const focus = ControlNamedIn(event)) {
+                const uint32_t uid = named(*focus);
+                *focus = uid ? RefOfPanelObject(vi, uid) : 0;
+            }
             break;  // other events have no references
     }
 }
@@ -178,6 +186,28 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
 std::atomic<bool> gIsPosted{false};
 
 }  // namespace
+
+uint32_t* ControlNamedIn(EventD* event) {
+    switch (event->type) {
+        case kKeyDownEvent:
+        case kKeyRepeatEvent:
+        case kKeyDownQuestion:
+        case kKeyRepeatQuestion:
+            return &static_cast<KeyEventD*>(event)->focus;
+        case kKeyUpEvent:
+            return &static_cast<KeyUpD*>(event)->focus;
+        case kShortcutMenuActivationQuestion:
+            return &static_cast<PopUpActivationD*>(event)->object;
+        case kUserShortcutMenuSelectionEvent:
+        case kAppShortcutMenuSelectionEvent:
+        case kShortcutMenuSelectionQuestion:
+        case kPlotMenuSelectionQuestion:
+        case kCursorMenuSelectionQuestion:
+            return &static_cast<PopUpSelectedD*>(event)->object;
+        default:
+            return nullptr;
+    }
+}
 
 void WatchViewersEvents(bool on) {
     WatchEventRegistrations(on);
@@ -224,16 +254,20 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     const QXDataPtr value = event.event == kValueChangeEvent ? ValueOf(vi, control) : QXDataPtr();
     const EventPtr its = GenerateEvent(source, event.event, bytes, value, isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;
-    const uint32_t* const ref = ViewersRefIn(&its->Data());
-    const uint32_t viewersRef = ref ? *ref : 0;
+    const uint32_t* const returned = ReturnedIn(&its->Data());
+    const uint32_t sent = returned ? *returned : 0;
     UseOwnReferences(&vi, control, &its->Data());
     if (IsQuestion(its->Data())) {
         const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
         auto question =
             std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event.object);
         question->event = its;
-        question->ref = viewersRef;
-        if (event.event == kShortcutMenuActivationQuestion) question->menu = *ref;
+        question->sent = sent;
+        question->here = returned ? *returned : 0;
+        if (event.event == kShortcutMenuActivationQuestion)
+            question->menu = question->here;
+        else if (!sent || HeapUIDToObj(heap, sent))
+            question->keysOf = &vi;
         its->action = std::move(question);
     }
     RaiseForViewer([&its] { OccurEvent(its); });

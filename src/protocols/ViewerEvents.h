@@ -4,6 +4,7 @@
 #pragma once
 #include "protocols/PanelMessages.h"
 
+struct EventD;
 class FPServerConnection;
 class VirtualInstrument;
 
@@ -11,4 +12,7 @@ void WatchViewersEvents(bool on);  // true while any panel has viewers
 // Tells the viewer of a connection which events of a panel are wanted, and which aren't any more, as far as that has
 // changed.
 void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrument& vi);
+// Finds where an event names a control of its panel; null: nowhere. Each machine has references of its own, so that the
+// control's UID travels in the place of its reference.
+uint32_t* ControlNamedIn(EventD* event);
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event);

@@ -21,6 +21,7 @@
 #include "debugger/ErrorTools.h"
 #include "editor/Above.h"
 #include "editor/Quit.h"
+#include "events/Above.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
@@ -838,6 +839,49 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
     EXPECT_TRUE(PumpFor([&] { return control->IsHidden(); }));
     ReleaseServerRef(controlRef);
+}
+
+// Each machine has references of its own to the controls of a panel.
+TEST_F(ViewedPanelsThreadTest, ProgramsThereSeeWhichControlHasTheKeysHere) {
+    constexpr uint32_t kNumber = 11, kText = 21;
+    const OpenTable table;
+    Show();
+    ASSERT_TRUE(own);
+    EventStructure events(program->Execution().DataBlock()->Header(),
+                          {{6, 0, kKeyDownQuestion, kOfVI, 0}, {7, 0, kUserShortcutMenuSelectionEvent, kOfVI, 0}});
+    const EventSource panel{shown->GetFPHeap(), 0, kOfVI};
+    EXPECT_TRUE(PumpFor([&] { return IsEventRegistered(panel, kUserShortcutMenuSelectionEvent); }));
+    int32_t taken = -1;
+    const auto take = [&] { return (taken = events.Take()) >= 0; };
+
+    struct Key final : FilterEventData {
+        explicit Key(uint32_t* itsFocus) : focus(itsFocus) {}
+        void CarryOut(EventD& answer) override { *focus = static_cast<KeyEventD&>(answer).focus; }
+        uint32_t* const focus;
+    };
+    const auto refOf = [](VirtualInstrument* vi, uint32_t uid) { return uid ? RefOfPanelObject(vi, uid) : 0; };
+    const struct {
+        uint32_t before, after;  // the program gives the key to another control
+    } cases[] = {{kNumber, kNumber}, {kNumber, kText}, {kNumber, 0}, {0, kText}, {0, 0}};
+    for (const auto& [before, after] : cases) {
+        uint32_t focus = 1;
+        EXPECT_TRUE(RaiseQuestion<KeyDownD>(
+            panel, kKeyDownQuestion, [&] { return std::make_unique<Key>(&focus); }, InputEvent{},
+            refOf(shown, before)));
+        ASSERT_TRUE(PumpFor(take));
+        ASSERT_EQ(6, taken);
+        EXPECT_EQ(refOf(program, before), events.Event<KeyDownD>().focus);
+        events.Event<KeyDownD>().focus = refOf(program, after);
+        events.Done();
+        EXPECT_TRUE(PumpFor([&] { return focus != 1; }));
+        EXPECT_EQ(refOf(shown, after), focus) << before << " to " << after;
+    }
+
+    EXPECT_TRUE(RaiseEvent<PopUpSelectedD>(panel, kUserShortcutMenuSelectionEvent, 0u, EventText("a", 1),
+                                           EventText("a", 1), Point{3, 4}, refOf(shown, kNumber)));
+    ASSERT_TRUE(PumpFor(take));
+    EXPECT_EQ(refOf(program, kNumber), events.Event<PopUpSelectedD>().object) << "whose menu it was";
+    events.Done();
 }
 
 TEST_F(ViewedPanelsThreadTest, ChartsAreClearedOnBothPanels) {
