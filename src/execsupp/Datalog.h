@@ -14,8 +14,8 @@
 constexpr int32_t kDatalogNeedsConversion = -1;
 // Options for comparing the type of a log's records. It is stored in the oldest form that will do, which may leave out
 // what refnums hold.
-constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer |
-                                    kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
+constexpr uint32_t kCompareStored =
+    kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
 
 struct DatalogHeader {
     uint32_t format = 0, count = 0, root = 0;

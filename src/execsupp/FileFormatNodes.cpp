@@ -34,8 +34,8 @@ MgErr ReadMore(File file, bool isDevice, size_t piece, std::string* text) {
 }
 
 // Scanning sees only what was read of the file. When it comes near the end of that, more is read and scanning starts
-// again. A device can't take back the next line, which is read only when the scan lacks text, or its last value may go on
-// there.
+// again. A device can't take back the next line, which is read only when the scan lacks text, or its last value may go
+// on there.
 ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& values, const void* const* defaults) {
     const bool isDevice = BytesLeftInFile(file) == kUnknownFileSize;
     std::string text;

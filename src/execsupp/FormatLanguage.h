@@ -88,7 +88,7 @@ void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, cons
 
 struct ScanResult {
     MgErr status = kErrNone;
-    int32_t badArg = 0;  // the first value that was not read, from 1
+    int32_t badArg = 0;    // the first value that was not read, from 1
     bool tookAll = false;  // the last value ends where the text does, and might go on
     MgErr ForNode() const {
         const bool namesArg = status == kErrBadArg || status == kErrEOF || status == kScanMismatch;

@@ -162,8 +162,8 @@ MgErr Scanning::Time(const FormatSpec& spec, const TDImpPtr& type, void* out) {
     return kErrNone;
 }
 
-// A fixed-point number as the same conversion writes it: "FDx2^-4", or "1111.1101" with all of its bits. Empty for other
-// texts, which hold whole numbers.
+// A fixed-point number as the same conversion writes it: "FDx2^-4", or "1111.1101" with all of its bits. Empty for
+// other texts, which hold whole numbers.
 std::string_view FixedPointDigits(const TDImpPtr& type, std::string_view text, int32_t base) {
     if (base != 2) {
         const size_t digits = std::min(text.find_first_not_of("0123456789ABCDEFabcdef"), text.size());

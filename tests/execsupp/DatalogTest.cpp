@@ -88,8 +88,7 @@ TEST_F(Datalog, RecordsThatAreArraysComeInAClusterEach) {
         Value records(TypeFromText(wanted));
         const bool fits = records.Type().IsSame(TypeFromText("array cluster { array u8 }"));
         const DebugCapture messages;
-        EXPECT_EQ(fits ? 0 : 1,
-                  FPReadDatalog(refnum, &all, records.Data(), &m_map, Type(wanted), 0, log, 0, nullptr));
+        EXPECT_EQ(fits ? 0 : 1, FPReadDatalog(refnum, &all, records.Data(), &m_map, Type(wanted), 0, log, 0, nullptr));
         EXPECT_EQ(fits ? "\0\0\0\2\0\0\0\2ab\0\0\0\1c"s : "\0\0\0\0"s, Saved(records.Type(), records.Data()));
     }
     EXPECT_EQ(0, RTFPClose(refnum));

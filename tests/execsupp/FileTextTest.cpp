@@ -205,7 +205,8 @@ TEST_F(FileText, NoLineOfAPipeIsLost) {
     close(writer);
     int32_t a = 0, b = 0;
     Value text(GetStringTDR());
-    const FormatArg first = {Type("i32"), 0, &a}, second = {Type("i32"), 0, &b}, third = {Type("string"), 0, text.Data()};
+    const FormatArg first = {Type("i32"), 0, &a}, second = {Type("i32"), 0, &b},
+                    third = {Type("string"), 0, text.Data()};
     const auto scan = [&](const char* format, const std::vector<FormatArg>& args) {
         EXPECT_EQ(0, DoFilScanfNode(LongText(format).Get(), refnum, 0, nullptr, int32_t(args.size()), nullptr, nullptr,
                                     args.data(), &m_map))

@@ -67,7 +67,9 @@ TEST(ElementBufferTest, ArraysComeInAClusterEach) {
         std::memcpy(**array, content, sizeof content);
         EXPECT_EQ(0, blocks.Add(array, true, false));
     }
-    const auto arrayOf = [](const TDImpPtr& element) { return MakeArrayTD(1, (MakeClusterTD() << element).Canonical()); };
+    const auto arrayOf = [](const TDImpPtr& element) {
+        return MakeArrayTD(1, (MakeClusterTD() << element).Canonical());
+    };
     Value all(arrayOf(GetInt32ArrayTDR())), texts(arrayOf(GetStringTDR()));
     auto* const array = static_cast<UHandle*>(all.Data());
     for (const bool keep : {true, false}) {

@@ -204,8 +204,8 @@ TEST_F(RTFIFOThreadTest, WaveformsKeepTheirLengthWhateverTheirSamplesAre) {
     const StartTypes types;
     const StartWaveforms waveforms;
     ASSERT_EQ(0, RTFIFOSysInit());
-    for (const int16_t kind : {kMDTInt8Waveform, kMDTInt16Waveform, kMDTFloat32Waveform, kMDTFloat64Waveform,
-                               kMDTComplexExtWaveform}) {
+    for (const int16_t kind :
+         {kMDTInt8Waveform, kMDTInt16Waveform, kMDTFloat32Waveform, kMDTFloat64Waveform, kMDTComplexExtWaveform}) {
         const TDImpPtr type = MakeMeasureDataTD(kind).Canonical(), sample = WaveformSampleTD(type);
         uint32_t refnum = 0;
         ASSERT_EQ(0, RTFIFOCreateCore(type, 2, 1, 3, nullptr, 1, 24, sample.DataSize(), 0, true, false, nullptr,
