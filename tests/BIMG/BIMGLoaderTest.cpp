@@ -425,18 +425,23 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesTakeThoseAlongThatOnlyTheyNeeded) {
 
 // Or their old code would run on when all have been replaced.
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesGoWhenAnotherOneDoesNotLoad) {
-    for (const char* const name : {"Tools.qxlibp", "Damaged.qxlibp", "Lab.qxlibp"}) {
-        SavedImage image(name);
-        image.Save<TellsItsNumber>("x.vi", 7);
-        image.hasLibrary = true;
-        if (*name == 'L') image.refees = {"../Tools.qxlibp", "../Damaged.qxlibp"};
-        folder.Write(name, image.Bytes().substr(0, *name == 'D' ? 1000 : std::string::npos));
+    for (const uint8_t number : {uint8_t{7}, uint8_t{9}}) {
+        for (const char* const name : {"Tools.qxlibp", "Driver.qxlibp", "Lab.qxlibp"}) {
+            SavedImage image(name);
+            image.Save<TellsItsNumber>("x.vi", number);
+            image.hasLibrary = true;
+            if (*name == 'L') image.refees = {"../Tools.qxlibp", "../Driver.qxlibp"};
+            const bool isDamaged = *name == 'D' && number == 7;
+            folder.Write(name, image.Bytes().substr(0, isDamaged ? 1000 : std::string::npos));
+        }
+        bool fallback = false;
+        EXPECT_EQ(number == 7, Load("Lab.qxlibp", &fallback) != 0);
+        if (number == 7) DeliverWhatIsPosted();
     }
-    bool fallback = false;
-    EXPECT_NE(0, Load("Lab.qxlibp", &fallback));
-    DeliverWhatIsPosted();
-    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
-    EXPECT_FALSE(FindVIByIdentity(Id("Tools.qxlibp:x.vi", "Tools.qxlibp/x.vi")));
+    VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:x.vi", "Tools.qxlibp/x.vi"));
+    ASSERT_TRUE(tool);
+    RunUntilIdle(*tool);
+    EXPECT_EQ(9, gFound);
 }
 
 // While nobody uses it, another version may take its place.
