@@ -64,6 +64,7 @@ bool ReadAt(std::ifstream& file, uint64_t size, uint64_t at, void* to, uint64_t 
     return !!file.read(static_cast<char*>(to), static_cast<std::streamsize>(count));
 }
 
+constexpr char kIsCut[] = ": file too short";
 // Whether a file is shorter than its header says, as after half a copy. The system's loader would end the process.
 bool IsCut(const std::string& path) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
@@ -71,6 +72,7 @@ bool IsCut(const std::string& path) {
     const auto size = static_cast<uint64_t>(file.tellg());
     Elf64_Ehdr header;
     Elf64_Phdr part;
+    if (size < sizeof header) return true;
     if (!ReadAt(file, size, 0, &header, sizeof header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) ||
         header.e_phentsize != sizeof part)
         return false;
@@ -86,8 +88,8 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
     const KeptLetters letters;
     for (const std::string& one : NamesHere(name)) {
         if (IsCut(one)) {
-            if (error->empty()) *error = one + ": file too short";
-            continue;
+            *error = one + kIsCut;
+            return nullptr;
         }
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
@@ -104,7 +106,7 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
 MgErr Classify(const std::string& error, const std::string& name) {
     const auto has = [&error](const std::string& text) { return error.find(text) != std::string::npos; };
     if (has("unknown file type")) return kErrNotOnThisPlatform;
-    if (has("undefined symbol") || has("symbol not found")) return kErrWrongFileType;
+    if (has("undefined symbol") || has("symbol not found") || has(kIsCut)) return kErrWrongFileType;
     // The system says it in the language of its user.
     return has(std::strerror(ENOENT)) && !has(name) ? kErrWrongFileType : MgErr{kErrNotFound};
 }

@@ -86,11 +86,12 @@ TEST(ExternalCodeTest, HalfACopyOfALibraryIsRefused) {
     const TempFolder folder;
     Compile(folder, "libwhole.so", "int table[100000] = {1}; extern \"C\" int sum() { return table[0]; }");
     const std::string whole = folder.Read("libwhole.so");
-    for (const size_t size : {size_t{10}, size_t{100}, size_t{5000}, whole.size() / 2}) {
+    for (const size_t size : {size_t{0}, size_t{10}, size_t{100}, size_t{5000}, whole.size() / 2}) {
         ExtLib_t* library;
         ShortText error;
         folder.Write("libhalf.so", whole.substr(0, size));
-        EXPECT_EQ(kErrNotFound, LoadExternalLib((folder / "half.dll").c_str(), &library, error)) << size;
+        EXPECT_EQ(kErrWrongFileType, LoadExternalLib((folder / "half.dll").c_str(), &library, error)) << size;
+        EXPECT_EQ(folder / "libhalf.so: file too short", error.Str());
     }
 }
 
