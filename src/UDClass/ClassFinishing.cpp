@@ -33,7 +33,9 @@ void ForgetClassToFinish(const UDClassLibrary& library) {
                  static_cast<UDClassLibrary*>(nullptr));
 }
 
+// A class that has stayed for its values alone has lost the library around it, too.
 static void LoadMethods(const UDClassLibrary& library, LoadState& load) {
+    if (LinkRef* const owner = library.GetOwnerRef()) owner->LoadTarget(load);
     LinkRefWalk methods;
     for (LinkRef* const ref : library.GetHeldLinkRefs())
         if (ref->GetType() == kClassToMemberVI && !ref->GetRefee()) methods.refs.push_back(ref);

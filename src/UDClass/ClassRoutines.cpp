@@ -6,6 +6,7 @@
 
 #include "QXManager/Above.h"
 #include "UDClass/ClassDataVisitor.h"
+#include "UDClass/ClassFinishing.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
@@ -109,6 +110,19 @@ static void StopForMissingClass(const OMUDClass& missing, int32_t source, DSHead
     if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(name.get()), 0, 0, 0)) (void)name.release();
 }
 
+// A class that stayed in memory for its values alone has lost its methods. They come back when one of them is called.
+static void LoadLostMethods(const OMUDClass& udClass) {
+    CallOnUIThread([&udClass] {
+        return TryMgErr([&udClass] {
+            UDClassLibrary* const library = AsClassLibrary(LookupLinkObj(udClass.Identity(), kClassLink));
+            if (!library) return;
+            const LoadStateScope load(library->GetIdentity(), kLoadQuietly);
+            const ClassLoad scope(load.Get());
+            library->LoadMethodsAgain();
+        });
+    });
+}
+
 static MgErr FailDispatch(const UDClassInst* value, bool isFound, int32_t source, DSHeader* caller) {
     if (!value || !value->udClass->IsPlaceholder()) return isFound ? kErrMethodNotReserved : kErrNoClassMethod;
     DbgMsg(kDWarn) << "the class " << ClassOf(*value).Identity() << " of a value is not in memory";
@@ -122,12 +136,16 @@ MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value,
         return kErrGeneric;
     }
     *program = nullptr;
-    bool isFound = false;
-    if (*value) {
+    const auto find = [&] {
         const auto table = ClassOf(**value).Dispatch();
         const DispatchEntry* const entry = table ? table->Find(interfaceId, index) : nullptr;
         *program = entry ? entry->space : nullptr;
-        isFound = entry && entry->vi;
+        return entry && entry->vi;
+    };
+    bool isFound = *value && find();
+    if (!isFound && *value && caller && !(*value)->udClass->IsPlaceholder()) {
+        LoadLostMethods(ClassOf(**value));
+        isFound = find();
     }
     return *program ? MgErr{kErrNone} : FailDispatch(*value, isFound, source, caller);
 }
@@ -150,14 +168,20 @@ MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* v
     const UDClassInst* const inst = value ? *static_cast<UDClassInst* const*>(value) : nullptr;
     *target = nullptr;
     if (!inst || inst->udClass->IsPlaceholder()) return kErrMissingClass;
-    const auto table = ClassOf(*inst).Dispatch();
-    if (!table) return kErrNoMemory;
-    const int32_t index = table->rows.empty() ? -1 : table->rows.front().Find(method.Identity().GetName());
-    const DispatchEntry* const entry = table->Find(0, index);
-    if (!entry) return kErrGeneric;
-    if (!entry->vi) return kErrNoClassMethod;
-    *target = entry->space;
-    return !entry->space ? kErrMethodNotReserved : entry->vi->GetExecState() ? MgErr{kErrNone} : kErrNotExecutable;
+    const auto find = [&]() -> MgErr {
+        const auto table = ClassOf(*inst).Dispatch();
+        if (!table) return kErrNoMemory;
+        const int32_t index = table->rows.empty() ? -1 : table->rows.front().Find(method.Identity().GetName());
+        const DispatchEntry* const entry = table->Find(0, index);
+        if (!entry) return kErrGeneric;
+        if (!entry->vi) return kErrNoClassMethod;
+        *target = entry->space;
+        return !entry->space ? kErrMethodNotReserved : entry->vi->GetExecState() ? MgErr{kErrNone} : kErrNotExecutable;
+    };
+    const MgErr err = find();
+    if (err != kErrNoClassMethod) return err;
+    LoadLostMethods(ClassOf(*inst));
+    return find();
 }
 std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method) {
     std::vector<VirtualInstrument*> all;

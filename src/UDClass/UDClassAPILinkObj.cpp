@@ -172,7 +172,8 @@ void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UD
 static UDClassLibrary* FindSoundClass(const LinkIdentity& udClass) {
     for (LinkObj* const one : FindNamesakes(udClass, kClassLink))
         if (UDClassLibrary* const library = AsClassLibrary(one);
-            library->GetIdentity().Matches(udClass) && library->GetClassObject() && !library->IsBad())
+            library->GetIdentity().Matches(udClass) && library->GetClassObject() &&
+            (!library->IsBad() || library->HasOnlyValues()))
             return library;
     return nullptr;
 }

@@ -62,7 +62,9 @@ public:
     MgErr SetParentClassObject(OMUDClass& parent);
     void ParentHasCome();
 
-    void LoadMethodsAgain();  // after the class was kept only for its values
+    // While the class is in memory only for its values it lacks its methods, and the library around it.
+    bool HasOnlyValues() const { return m_isKeptForValues; }
+    void LoadMethodsAgain();
 
     // Functions of QXLibrary.
     MgErr TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) override;

@@ -327,6 +327,34 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
+// An object of it may wait in a queue, or be with another program. The program may also be another copy of it.
+TEST_F(ClassProgramsThreadTest, AProgramOpensAgainWhileAnObjectIsLeft) {
+    const TempFolder folders[2];
+    for (const TempFolder& folder : folders) {
+        folder.Write("L.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
+            <Item Name="Dog.qxclass" Type="QXClass" URL="../Dog.qxclass"/></Library>)");
+        SaveClass(folder, "Dog",
+                  {.more = SavedProperty("ZD.Lib.ContainingLib", "Str", "L.qxlib") +
+                           SavedProperty("ZD.Lib.ContainingLibPath", "Str", "../L.qxlib")});
+        const SavedMore uses{InstanceOf("L.qxlib:Dog.qxclass", *context), 1, [&](SavedLinks& links) {
+                                 AddClassLink(links, folder, "L.qxlib:Dog.qxclass", ":\x07", "Dog.qxclass");
+                             }};
+        SaveVI<LoadedVI::Run>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
+    }
+    Inst left;
+    for (const int copy : {0, 0, 1}) {
+        const LinkIdentity main = LinkId("main.vi", *context, (folders[copy] / "main.vi").c_str());
+        MgErr err;
+        VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
+        ASSERT_TRUE(vi) << err;
+        EXPECT_EQ(kVIIsIdle, vi->GetExecState()) << copy;
+        EXPECT_EQ(2u, ListLinkObjs(kLibraryLink).size());
+        AssignUDClassInst(*reinterpret_cast<UDClassInst**>(vi->Execution().DataBlock()->Value(kMoreValue)), &left);
+        EXPECT_TRUE(TryClose(*vi));
+        EXPECT_EQ(1u, ListLinkObjs(kLibraryLink).size());
+    }
+}
+
 TEST_F(ClassProgramsThreadTest, ProgramsShareAClassOfWhichEachBringsACopy) {
     const TempFolder folders[2];
     VirtualInstrument* programs[2];
@@ -466,6 +494,24 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
     for (const VirtualInstrument* const method : vi->Settings().callees.All())
         EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
     EXPECT_TRUE(TryClose(*vi));
+}
+
+TEST_F(ClassProgramsThreadTest, APlugInHasItsMethodsAgainWhenTheProgramDoes) {
+    const TempFolder folder;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    gApplication = application->selfRefnum;
+    Inst left;
+    for (int time = 0; time < 2; time++) {
+        VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, false);
+        ASSERT_TRUE(vi);
+        gHeard = 0;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(12, gHeard);
+        const AutoPath path(P(folder / "Dog.qxclass"));
+        EXPECT_EQ(0, QXClassDefaultInstanceFromPath(path, gApplication, kLoadSearchesNot, &left.value));
+        EXPECT_TRUE(TryClose(*vi));
+        EXPECT_TRUE(ListLinkObjs(kAnyVILink).empty());
+    }
 }
 
 // While it is in use, its values stay as they are, also when their class comes.
