@@ -82,8 +82,9 @@ MgErr MapPlots(StdGraph* chart, const ChartHistory& history, double from, double
             SetPointCount(plot, 0);
             continue;
         }
-        if (!plot->pointStyle && !(plot->fillStyle & kBarWidth) && plot->fillStyle < kFillToPlot)
-            ThinOut(map, &samples);
+        // Fills between two plots need all points of both.
+        const bool isInFill = plot->fillStyle >= kFillToPlot || plot->plotFlags & PlotData::kReferenced;
+        if (!plot->pointStyle && !(plot->fillStyle & kBarWidth) && !isInFill) ThinOut(map, &samples);
         const auto run = [](const std::vector<double>& values) {
             return ValueRun{reinterpret_cast<const uint8_t*>(values.data()), sizeof(double), kNumDouble};
         };

@@ -18,6 +18,7 @@
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphExport.h"
 #include "graphs/GraphZoom.h"
+#include "graphs/PlotDrawing.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/VIPrinting.h"
@@ -826,6 +827,38 @@ TEST_F(ChartsThreadTest, IntensityChartsShowRowsAsColumns) {
     mode.value.SetInt32(1);
     mode.Write(graph, {kUpdateMode});
     EXPECT_EQ(kIntensityScopeChart, graph->graphType);
+}
+
+// Also when there are so many samples that other plots are thinned out.
+TEST_F(ChartsThreadTest, TheFillBetweenTwoPlotsStaysBetweenThem) {
+    constexpr uint32_t kFill = 0x00FF00;
+    constexpr int32_t kSamples = 4000;
+    AddChart(kStripChart, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), kSamples);
+    x->map.maximum = kSamples;
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    y->map.minimum = 0;
+    y->map.maximum = 10;
+    std::vector<double> values;
+    for (int32_t i = 0; i < kSamples; i++) {
+        const double middle = i < kSamples / 2 ? 2 : 8;
+        values.insert(values.end(), {middle - 1 - i % 7 * 0.1, middle + 1 + i % 5 * 0.1});
+    }
+    Write(values, 2);
+    ASSERT_EQ(0, SetNumPlots(graph, 2));
+    PlotData* const lower = ItemAt(graph->graphData->plots, 0);
+    lower->fillStyle = uint16_t(kFillToPlot + 1);
+    lower->pointColor = kFill;
+    OpenChart();
+    const auto filled = [&](int32_t h, int32_t top, int32_t bottom) {
+        int32_t rows = 0;
+        for (int32_t v = top; v < bottom; v++) rows += ColorAt(h, v) == kFill;
+        return rows;
+    };
+    for (const int32_t h : {60, 90, 130, 170, 200, 240}) {  // in the upper half of the plot area, and in the lower one
+        const int32_t above = filled(h, 12, 60), below = filled(h, 60, 108);
+        EXPECT_EQ(0, h < 150 ? above : below) << h;
+        EXPECT_LT(10, h < 150 ? below : above) << h;
+    }
 }
 
 // Of many samples in a column of pixels only some are drawn.
