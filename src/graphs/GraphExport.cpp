@@ -128,7 +128,9 @@ public:
     bool AppendRow(std::string* out) override {
         while (m_next < m_samples.x.size()) {
             const size_t at = m_next++;
-            if (!IsWithin(*m_scales.x, m_samples.x[at])) continue;
+            // Behind the last sample before a pause the line breaks: that is no sample.
+            const bool isBreak = at && std::isnan(m_samples.y[at]) && m_samples.x[at] == m_samples.x[at - 1];
+            if (isBreak || !IsWithin(*m_scales.x, m_samples.x[at])) continue;
             m_x.Append(m_samples.x[at], out);
             m_y.Append(m_samples.y[at], out);
             return true;

@@ -5,6 +5,7 @@
 #include "TempFolder.h"
 #include "controls/ObjectImages.h"
 #include "execsupp/TextResults.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphInMemory.h"
 #include "heapobjs/PanelImages.h"
@@ -33,6 +34,19 @@ TEST_F(GraphExportThreadTest, AChartThatNobodyHasSeenGivesWhatItHasKept) {
     Write({1, 2, 3, 4, 5, 6});
     EXPECT_EQ(kOnePlot + "2\t3\t\n3\t4\t\n4\t5\t\n5\t6\t\n", TextBetween(0, 50));
     EXPECT_EQ(kOnePlot + "4\t5\t\n5\t6\t\n", TextBetween(4, 50));
+}
+
+TEST_F(GraphExportThreadTest, APauseBetweenWaveformsIsNoSample) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    for (const double start : {0, 10}) {
+        QXLocalValue waveform(type);
+        GraphInMemoryTest::Element(waveform, 0).SetDouble(start);
+        GraphInMemoryTest::Element(waveform, 1).SetDouble(1);
+        Fill(GraphInMemoryTest::Element(waveform, 2), {1, std::numeric_limits<double>::quiet_NaN()});
+        EXPECT_EQ(0, AddToChartHistory(graph, waveform.data));
+    }
+    EXPECT_EQ(kOnePlot + "0\t1\t\n1\tNaN\t\n10\t1\t\n11\tNaN\t\n", TextBetween(0, 50));
 }
 
 // Of waveforms only x counts, of points both.
