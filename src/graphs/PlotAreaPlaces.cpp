@@ -115,7 +115,7 @@ void UpdateLegendScrollBars(StdGraph* graph) {
     }
 }
 void LayoutMixedSignalLegend(StdGraph* graph) {
-    constexpr int32_t kInset = 10, kAbove = 8, kBeside = 4;
+    constexpr int32_t kInset = 10, kAbove = 8, kBeside = 4, kLeastTree = 24;
     Part *const legend = FindPart(graph, kLegendAreaPart), *const frame = FindPart(graph, kLegendFramePart);
     Part* const bar = FindPart(graph, kLegendHorizontalBarPart);
     if (!legend) return;
@@ -130,7 +130,9 @@ void LayoutMixedSignalLegend(StdGraph* graph) {
          i++) {
         const Part* const area = FindPart(graph, kContentPart, i);
         if (!area) continue;
-        const int32_t bottom = std::min<int32_t>(area->bounds.bottom, std::max<int32_t>(end, area->bounds.top));
+        // One that lies behind the bar keeps its height, since its parts would get lost without any room.
+        const int32_t bottom = end - area->bounds.top < kLeastTree ? area->bounds.bottom
+                                                                   : std::min<int32_t>(area->bounds.bottom, end);
         Resize(tree, {area->bounds.top, int16_t(r.left + kBeside), int16_t(bottom), int16_t(r.right - kBeside)});
     }
     if (bar)

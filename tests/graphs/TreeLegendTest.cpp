@@ -442,6 +442,20 @@ TEST_F(TreeLegendThreadTest, TheScrollBarOfTheLegendCoversNoRows) {
         EXPECT_EQ(shows ? 94 : bottom, tree->bounds.bottom);
     }
 }
+TEST_F(TreeLegendThreadTest, NamesBehindTheScrollBarOfTheLegendComeBack) {
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {10, 4, 110, 35});
+    auto* const lower = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {115, 4, 145, 35});
+    lower->partOrder = 1;
+    const Rect cells = {117, 6, 143, 33};
+    Part* const content = AddPart<Cosmetic>(lower, kCosmeticClass, kContentPart, cells);
+    content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    AddPart<Cosmetic>(graph, kCosmeticClass, kLegendAreaPart, {4, 0, 110, 39});
+    AddPart<Cosmetic>(graph, kCosmeticClass, kLegendHorizontalBarPart, {94, 4, 106, 35});
+    Show();
+    for (const bool shows : {false, true, false}) ShowViewportBar(graph, kLegendHorizontalBarPart, shows);
+    EXPECT_TRUE(DEqualRect(&cells, &content->bounds)) << content->bounds.top << " to " << content->bounds.bottom;
+}
 
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
     constexpr int32_t kYScaleMenu = 163;
