@@ -181,6 +181,7 @@ uint32_t TreeLegendAction(StdGraph* graph, Part* tree, const ToolRecord& tool, D
     if (!DPtInRect(PackPoint(tool.where), &area)) return 0;
     bool onSample;
     const int32_t entry = LegendEntryAt(graph, tree, tool.where, &onSample);
+    if (action == kTrackAction && graph->graphType == kDigitalGraph) record.track.object = tree;  // its rows are dragged
     if (entry == kNoPlot || (tool.kind == kPressTool && !onSample)) return action;
     const bool isDragged = tool.kind == kPressTool && graph->graphType == kMixedSignalGraph;
     InitDoitRec(at, graph, FourCC("DDO "), kObjectItself, 0);

@@ -215,18 +215,30 @@ int32_t NumberBehind(std::string_view tag, std::string_view prefix) {  // -1: th
 
 // Takes over the order of the rows after the user has moved some.
 MgErr TakeOrder(StdGraph* graph, const std::vector<LegendItem>& items) {
+    struct Bus {
+        int32_t level;
+        size_t group;
+    };
     std::vector<BusGroup> groups;
+    std::vector<Bus> around;  // the buses that an item lies in: one may have been dropped into another
     for (const LegendItem& item : items) {
         const int32_t bus = NumberBehind(item.tag, "BUS_"), plot = NumberBehind(item.tag, "PLOT_");
-        if (bus >= 0) groups.push_back({bus, true, {}});
+        while (!around.empty() && around.back().level >= item.level) around.pop_back();
+        if (bus >= 0) {
+            around.push_back({item.level, groups.size()});
+            groups.push_back({bus, true, {}});
+        }
         if (plot < 0) continue;
-        const bool isInBus = item.level > 0 && !groups.empty() && groups.back().isBus;
+        if (!around.empty()) {
+            groups[around.back().group].plots.push_back(plot);
+            continue;
+        }
         int32_t oldBus = -1, position;
         FindPlotInBusOrg(graph->graphData->buses, plot, &oldBus, &position);
         const BusRecord* const old = ItemAt(graph->graphData->buses, oldBus);
         const bool wasLoose = old && !old->isBus;
         const bool goesOn = !groups.empty() && !groups.back().isBus && wasLoose && groups.back().record == oldBus;
-        if (!isInBus && !goesOn) {
+        if (!goesOn) {
             const bool isTaken = std::any_of(groups.begin(), groups.end(),
                                              [&](const BusGroup& group) { return group.record == oldBus; });
             groups.push_back({wasLoose && !isTaken ? oldBus : -1, false, {}});

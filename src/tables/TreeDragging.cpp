@@ -306,6 +306,7 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
 }
 
 uint32_t Tree::RemoveDragged(const std::vector<int32_t>& dragged) {
+    if (partID == kTreeLegendPart) return 0;  // the plots stay in their graph
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     KeepForUndo(this);
     for (auto item = dragged.rbegin(); item != dragged.rend(); ++item)

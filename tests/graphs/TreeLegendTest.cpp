@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "actions/DragMouse.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphInMemory.h"
@@ -163,6 +164,38 @@ TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
     EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags()) << "new data of the same kind keep the user's order";
     Operate([&] { tree->Data().texts.At(0, 0) = "clock"; });
     EXPECT_EQ("clock", StrOf(ItemAt(graph->graphData->plots, 1)->plotName));
+}
+
+TEST_F(TreeLegendThreadTest, UsersDragLinesAndBuses) {
+    const auto makeDraggable = [](Tree* its, Rect place) {
+        AddTableParts(its, place, false);
+        its->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+        its->treeFlags = Tree::kLines | Tree::kParentsSelectable | 1;
+        its->listboxFlags = BaseListbox::kShowsSymbols | BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+    };
+    constexpr Rect kLegend = {10, 4, 110, 160}, kBeside = {10, 165, 110, 240};
+    AddDigitalGraph(2);
+    ObjListBringToFront(graph->partsList, tree);
+    tree->bounds = kLegend;
+    tree->typeDesc = AddTypeToVI(graph->heap, GetStringTDR());
+    makeDraggable(tree, kLegend);
+    const auto row = [](int which) { return Point{int16_t(10 + which * 16 + 8), 120}; };
+    ::Drag(window, row(1), row(5));
+    EXPECT_EQ("0BUS_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
+    ::Drag(window, row(0), row(2));
+    EXPECT_EQ("0BUS_0 1PLOT_2 1PLOT_3 1PLOT_0 0BUS_1 1PLOT_1 ", Tags());
+
+    auto* const other = AddControl<Tree>(panel, kTreeClass, GetStringTDR(), kBeside);
+    makeDraggable(other, kBeside);
+    ObjListBringToFront(panel->GetPane()->zPlaneList, other->owner);
+    ::Drag(window, row(1), {60, 180});
+    EXPECT_EQ(1, other->Items().Count());
+    EXPECT_EQ("0BUS_0 1PLOT_2 1PLOT_3 1PLOT_0 0BUS_1 1PLOT_1 ", Tags()) << "plots stay in their graph";
+}
+TEST_F(TreeLegendThreadTest, ABusThatIsDroppedIntoAnotherTakesNoneOfItsLines) {
+    AddDigitalGraph(2);
+    Operate([&] { EXPECT_TRUE(tree->MoveItem(3, 2, 1, true)); });
+    EXPECT_EQ("0BUS_0 1PLOT_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 ", Tags());
 }
 
 TEST_F(TreeLegendThreadTest, NamesCanBeTakenAway) {
