@@ -33,6 +33,9 @@ namespace {
 
 constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
 
+// The records whose panel's ring a ChartHistory points into now: that ring must stay as it is.
+std::vector<const StripChartRec*> gRecordsInUse;
+
 DSHeader* ProgramOf(const StdGraph* chart) {
     return ProgramOf(HeapGetVI(chart->heap));
 }
@@ -126,15 +129,15 @@ void EmptyLocked(const StdGraph* chart, StripChartRec* record) {
     ForgetChartPicture(chart);
 }
 
-// Moves the new entries from the program's ring to the panel's. False when there are none.
-bool TakeAdded(const StdGraph* chart, StripChartRec* record, const EntryType& type) {
-    if (!record->mutex) return false;
+// Moves the new entries from the program's ring to the panel's, unless somebody reads that one.
+void TakeAdded(const StdGraph* chart, StripChartRec* record, const EntryType& type) {
+    if (!record->mutex || std::count(gRecordsInUse.begin(), gRecordsInUse.end(), record)) return;
     const ThMutexScope hold(record->mutex);
     SetUpRecordLocked(record, type);
     ChartHistoryRing& added = record->added;
     const int64_t size = EntrySize(*record, added, type), before = record->shown.total;
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
-    if (count < 1 || !size || !MakeShownRing(record, type)) return false;
+    if (count < 1 || !size || !MakeShownRing(record, type)) return;
     ChartHistoryRing& shown = record->shown;
     const int32_t lost = std::max(added.total - count, 0);  // entries that the ring had no room for
     if (lost <= INT32_MAX - count - shown.total) shown.total += lost;
@@ -156,7 +159,6 @@ bool TakeAdded(const StdGraph* chart, StripChartRec* record, const EntryType& ty
     added.held = added.total = 0;
     const bool isNewHistory = shown.total < before + lost + count;
     if (isNewHistory) ForgetChartPicture(chart);
-    return true;
 }
 
 }  // namespace
@@ -399,7 +401,9 @@ ChartHistory::ChartHistory(const StdGraph* chart) {
     if (!record) return;
     const EntryType type = TypeOfEntries(chart);
     if (type.kind == kNotPlottable) return;
-    m_isNew = TakeAdded(chart, record, type);
+    TakeAdded(chart, record, type);
+    gRecordsInUse.push_back(record);
+    m_record = record;
     const ChartHistoryRing& ring = record->shown;
     m_stride = EntrySize(*record, ring, type);
     m_isTimed = IsWaveformKind(type.kind);
@@ -409,7 +413,7 @@ ChartHistory::ChartHistory(const StdGraph* chart) {
     m_end = std::max(ring.total, 0);
     m_position = std::clamp(ring.position, 0, m_capacity - 1);
     m_slots = *ring.buffer + record->dataOffset;
-    record->shown.held = 0;
+    m_isNew = ring.held > 0;
 
     constexpr int32_t kMostPlots = 1 << 16;
     m_rowLength = type.hasRows ? WordOf(ring, 1) : 1;
@@ -426,6 +430,15 @@ ChartHistory::ChartHistory(const StdGraph* chart) {
         return int64_t{plot.offset} >= m_stride || (!plot.typeCode && !m_isTimed);
     };
     if (std::any_of(m_plots.begin(), m_plots.end(), isOutside)) m_plots.clear();
+}
+
+ChartHistory::~ChartHistory() {
+    const auto own = std::find(gRecordsInUse.begin(), gRecordsInUse.end(), m_record);
+    if (own != gRecordsInUse.end()) gRecordsInUse.erase(own);
+}
+
+void ChartHistory::SetShown() const {
+    if (m_record) m_record->shown.held = 0;
 }
 
 int32_t ChartHistory::SlotOf(int64_t entry) const {  // m_position is the slot for the next entry

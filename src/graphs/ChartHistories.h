@@ -45,7 +45,12 @@ struct ChartSamples {  // y is NaN where the line breaks
 
 class ChartHistory {
 public:
-    explicit ChartHistory(const StdGraph* chart);  // takes over all that the program has added until now
+    // Takes over all that the program has added until now. While an older one of the same chart lives, new entries wait,
+    // since both read the same memory.
+    explicit ChartHistory(const StdGraph* chart);
+    ~ChartHistory();
+    ChartHistory(const ChartHistory&) = delete;
+    ChartHistory& operator=(const ChartHistory&) = delete;
 
     int32_t PlotCount() const { return int32_t(m_plots.size()); }  // 0: there is nothing to show
     bool IsTimed() const { return m_isTimed; }
@@ -53,7 +58,8 @@ public:
     // The oldest entry that is still kept.
     int64_t First() const { return m_end > m_capacity ? m_end - m_capacity : 0; }
     int32_t Capacity() const { return m_capacity; }
-    bool IsNew() const { return m_isNew; }  // entries have come since the last look
+    bool IsNew() const { return m_isNew; }  // entries have come since the last SetShown
+    void SetShown() const;                  // the chart shows all entries now
 
     struct Span {
         double first, last;  // first > last: there are no values
@@ -87,6 +93,7 @@ private:
     template <class Function>
     void ForEachRun(int64_t first, int64_t end, const Function& function) const;
 
+    StripChartRec* m_record = nullptr;
     TDImpPtr m_element;
     std::vector<PlotPlace> m_plots;
     const uint8_t* m_slots = nullptr;

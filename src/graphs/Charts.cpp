@@ -363,8 +363,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
 
     ChartPicture* const picture = PictureOf(chart);
     bool isWhole = !CanGoOn(*picture, chart, history, x->map);
-    // Another caller may have taken over the new entries.
-    const bool isNew = history.IsNew() || history.End() != picture->end;
+    const bool isNew = history.IsNew();
     // A redrawn scale doesn't show new values: they are drawn when they are displayed.
     if (!isWhole && how.isRedrawn && !PlotAreasNeedDraw(chart, how.inner)) return 0;
     const ChartHistory::Span span = history.XSpan();
@@ -409,6 +408,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
                 .pixmap = chart->cachedImage,
                 .offset = picture->offset,
                 .isInPart = how.isRedrawn && (isNew || move.isNewRange || move.pixels)};
+    history.SetShown();
     chart->objFlags = DDrawsPixels() ? chart->objFlags & ~kGraphRedrawAll : chart->objFlags | kGraphRedrawAll;
     return err ? uint32_t{kReplyFailed} : 0;
 }

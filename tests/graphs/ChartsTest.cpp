@@ -10,6 +10,7 @@
 
 #include "TempFolder.h"
 #include "controls/Array.h"
+#include "controls/Numeric.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
 #include "graphs/ChartScales.h"
@@ -17,6 +18,7 @@
 #include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphExport.h"
+#include "graphs/GraphProperties.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/FindPart.h"
@@ -32,6 +34,50 @@ namespace {
 
 class ChartsThreadTest : public ChartOnPanelTest {
 protected:
+    // A chart whose entries are rows, which may have any length.
+    void AddChartOfRows() {
+        AddChart(kStripChart, MakeArrayTD(2, GetFloat64TDR()));
+        record->elementSize = 8;
+        record->dataOffset = 8;
+        element = GetFloat64TDR();
+        elements = 0;
+    }
+    void WriteRows(int32_t rows, const std::vector<double>& row) const {
+        const auto plots = int32_t(row.size());
+        QXLocalValue block(ObjGetTDR(graph));
+        ASSERT_EQ(0, block.SetArraySize2D(rows, plots));
+        for (int32_t i = 0; i < rows; i++)
+            std::copy(row.begin(), row.end(), static_cast<double*>(block.ArrayElementPtr().data) + i * plots);
+        SpectroInput input;
+        input.array = block.GetHandle();
+        EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
+    }
+    void WriteWaveform(double start, const std::vector<double>& samples) const {  // with a sample each second
+        const TDImpPtr type = ObjGetTDR(graph);
+        QXLocalValue waveform(type);
+        const QXDataPtr fields = {MeasureElementTD(type), waveform.data};
+        fields.Element(0).SetDouble(start);
+        fields.Element(1).SetDouble(1);
+        fields.Element(2).SetNumericArray(kTCFloat64, samples.data(), int32_t(samples.size()));
+        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
+    }
+
+    void ShowDisplays(const TDImpPtr& type) {
+        graph->objFlags |= kObjIndicator;
+        auto* const first = AddPart<StdNumeric>(graph, kNumericClass, kValueDisplayPart, {10, 255, 20, 270});
+        first->typeDesc = AddTypeToVI(graph->heap, type);
+        OpenChart();
+        ShowChartDisplays(graph, true);
+    }
+    std::vector<double> Displayed() const {
+        std::vector<double> values;
+        for (int32_t i = 0; Part* const display = FindPart(graph, kValueDisplayPart, i); i++) {
+            const QXDataPtr value = {ObjGetTDR(display), graph->DataPtr(display, kDataShown)};
+            values.push_back(value.data ? value.GetDouble() : -1);
+        }
+        return values;
+    }
+
     static constexpr size_t kColumns = 2 * 98;  // lines of the grid that have come to the edges
 };
 
@@ -265,21 +311,9 @@ TEST_F(ChartsThreadTest, ItsFitToolShowsAllThatItHas) {
 }
 
 TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
-    const TDImpPtr type = MakeFloat64WaveformTD();
-    AddChart(kStripChart, type);
-    const auto write = [&](double start) {
-        QXLocalValue waveform(type);
-        const TDImpPtr fields = MeasureElementTD(type);
-        auto* const place = static_cast<uint8_t*>(waveform.data);
-        const std::array<double, 10> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
-        QXDataPtr{GetEltTDR(fields, 0), place}.SetDouble(start);
-        QXDataPtr{GetEltTDR(fields, 1), place + fields.EltOffset(1)}.SetDouble(1);
-        QXDataPtr{GetEltTDR(fields, 2), place + fields.EltOffset(2)}.SetNumericArray(kTCFloat64, samples.data(), 10);
-        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
-    };
-    write(0);
-    write(10);
-    write(40);
+    AddChart(kStripChart, MakeFloat64WaveformTD());
+    const std::vector<double> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
+    for (const double start : {0, 10, 40}) WriteWaveform(start, samples);
     OpenChart();
     const auto column = [&](double time) {
         int32_t h;
@@ -290,7 +324,7 @@ TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
     EXPECT_TRUE(HasPlot(column(9.5)));  // they follow each other
     EXPECT_FALSE(HasPlot(column(30)));
     EXPECT_TRUE(HasPlot(column(45)));
-    write(100);
+    WriteWaveform(100, samples);
     Display();
     EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
 }
@@ -302,16 +336,8 @@ TEST_F(ChartsThreadTest, AWaveformThatBeginsBeforeTheLastSampleReplacesWhatShows
     graph->objFlags &= ~uint32_t{kGraphFitY};
     y->map.maximum = 10;
     OpenChart();
-    const auto write = [&](double level) {
-        QXLocalValue waveform(type);
-        const QXDataPtr fields = {MeasureElementTD(type), waveform.data};
-        const std::vector<double> samples(40, level);
-        fields.Element(1).SetDouble(1);
-        fields.Element(2).SetNumericArray(kTCFloat64, samples.data(), 40);
-        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
-    };
     for (const double level : {2, 8, 5}) {
-        write(level);
+        WriteWaveform(0, std::vector<double>(40, level));
         if (level == 5) {  // a program reads it before it is drawn
             PropRequest history(MakeArrayTD(1, type));
             history.Read(graph, {0x6342808});
@@ -323,25 +349,30 @@ TEST_F(ChartsThreadTest, AWaveformThatBeginsBeforeTheLastSampleReplacesWhatShows
 }
 
 TEST_F(ChartsThreadTest, RowsOfAnotherLengthReplaceWhatShows) {
-    AddChart(kStripChart, MakeArrayTD(2, GetFloat64TDR()));
+    AddChartOfRows();
     graph->objFlags &= ~uint32_t{kGraphFitY};
     y->map.maximum = 10;
-    record->elementSize = 8;
-    record->dataOffset = 8;
-    element = GetFloat64TDR();
-    elements = 0;
     graph->graphData->minPlots = 3;
     OpenChart();
     for (const int32_t plots : {3, 2, 3}) {
-        QXLocalValue block(ObjGetTDR(graph));
-        ASSERT_EQ(0, block.SetArraySize2D(40, plots));
-        std::fill_n(static_cast<double*>(block.ArrayElementPtr().data), 40 * plots, plots * 2);
-        SpectroInput input;
-        input.array = block.GetHandle();
-        EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
+        WriteRows(40, std::vector<double>(size_t(plots), plots * 2));
         Display();
         EXPECT_EQ(0u, PixelsOffWhole()) << plots;
     }
+}
+
+TEST_F(ChartsThreadTest, AHistoryStaysWhileItIsRead) {
+    AddChartOfRows();
+    WriteRows(3, {1, 2});
+    {
+        const ChartHistory history(graph);
+        WriteRows(5, {3, 4, 5, 6});  // by the program's thread
+        EXPECT_EQ(2, PlotsOfChart(graph)) << "as it has to be drawn";
+        ChartSamples samples;
+        history.Read(1, 0, 10, 0, &samples);
+        EXPECT_EQ(std::vector<double>(3, 2), samples.y);
+    }
+    EXPECT_EQ(4, PlotsOfChart(graph));
 }
 
 TEST_F(ChartsThreadTest, WaveformsNameTheirPlots) {
@@ -914,19 +945,11 @@ TEST_F(ChartsThreadTest, EachPlotHasADigitalDisplay) {
 }
 
 TEST_F(ChartsThreadTest, DisplaysGoWithTheirPlots) {
-    AddChart(kStripChart, MakeArrayTD(2, GetFloat64TDR()));
-    record->elementSize = 8;
-    record->dataOffset = 8;
-    element = GetFloat64TDR();
-    elements = 0;
+    AddChartOfRows();
     AddPart<Cosmetic>(graph, kCosmeticClass, kValueDisplayPart, {10, 255, 20, 270});
     OpenChart();
     const auto write = [&](int32_t plots) {
-        QXLocalValue block(ObjGetTDR(graph));
-        ASSERT_EQ(0, block.SetArraySize2D(2, plots));
-        SpectroInput input;
-        input.array = block.GetHandle();
-        EXPECT_EQ(0, SpectroAccum(8, 8, input, &record->added, {}));
+        WriteRows(2, std::vector<double>(size_t(plots), 0));
         Display();
     };
     const auto shown = [&] {
