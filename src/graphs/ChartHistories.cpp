@@ -464,6 +464,17 @@ ChartHistory::WaveformView ChartHistory::Waveform(int32_t plot, int64_t entry) c
     return {value.Element(0).Number(), value.Element(1).Number(), run, run.typeCode ? samples.Count() : 0};
 }
 
+QXDataPtr ChartHistory::NewestValue(int32_t plot) const {
+    if (!m_end || plot < 0 || plot >= PlotCount()) return {};
+    const PlotValue value = {m_element, At(m_end - 1) + m_plots[size_t(plot)].offset};
+    if (!m_isTimed)
+        return {m_element.IsCluster() ? GetEltTDR(m_element, uint32_t(plot)) : m_element,
+                const_cast<uint8_t*>(value.data)};
+    const PlotArray samples = value.Element(2).Array();
+    if (samples.Count() < 1) return {};
+    return {*samples.type, const_cast<uint8_t*>(samples.At(samples.Count() - 1).data)};
+}
+
 const QxVariant* ChartHistory::LastAttributes(int32_t plot) const {
     constexpr uint32_t kAttributes = 4;
     const QxVariant* attributes = nullptr;

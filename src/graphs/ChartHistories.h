@@ -69,6 +69,8 @@ public:
     void Read(int32_t plot, double from, double to, double shift, ChartSamples* out) const;
     void FindExtremes(int32_t plot, double from, double to, bool positiveOnly, double* least, double* most,
                       bool* found) const;
+    // Of a waveform its last sample. Borrowed as long as this object lives; without data if there is none.
+    QXDataPtr NewestValue(int32_t plot) const;
     const QxVariant* LastAttributes(int32_t plot) const;  // of the plot's last waveform; borrowed, or null
     PlotArray Rows() const;                               // the whole ring of an intensity chart
     int32_t SlotOf(int64_t entry) const;

@@ -421,6 +421,9 @@ void DisposeChartPicture(StdGraph* chart) {
 }
 
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {
+    // The displays of a control show its own value, which its user types there.
+    if (graph->objFlags & kObjIndicator && !IsIntensityType(graph->graphType))
+        if (const QXDataPtr newest = ChartHistory(graph).NewestValue(plot); newest.data) return newest;
     QXDataPtr value = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr};
     if (!value.data) return {};
     if (value.type.IsArray()) {

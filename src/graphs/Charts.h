@@ -22,5 +22,6 @@ bool ScrollsThroughPixmap(const StdGraph* chart);
 // bounds: has the bounds of the plot areas at first. False when there is no room.
 bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds);
 
-// The last value of a chart's plot, for its digital display. Without a value its data are null.
+// The last value of a chart's plot, for its digital display. Without a value its data are null. It may lie in the
+// chart's history, and lasts as long as a ChartHistory that the caller has.
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot);

@@ -1,6 +1,7 @@
 #include "graphs/DigitalDisplays.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "graphs/ChartHistories.h"
@@ -42,6 +43,14 @@ void DisplaysFollowPlots(StdGraph* chart) {
     if (!isNew) return;
     GraphBoundsFromParts(chart);
     oUpdate(chart, 0);
+}
+void DisplaysShowNewest(StdGraph* chart) {
+    std::optional<ChartHistory> history;  // the values lie there
+    for (int32_t i = 0; Part* const display = FindPart(chart, kValueDisplayPart, i); i++) {
+        if (display->IsHidden()) continue;
+        if (!history) history.emplace(chart);
+        if (const void* const shown = chart->DataPtr(display, kDataShown)) display->DisplayVal(nullptr, shown, 0);
+    }
 }
 uint32_t ShowChartDisplays(StdGraph* chart, bool show) {
     constexpr int32_t kMost = 100;  // there is no room for more beside a chart

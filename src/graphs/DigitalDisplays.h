@@ -10,3 +10,4 @@ int32_t PlotsOfChart(StdGraph* chart);  // the number that its type and its hist
 uint32_t ShowChartDisplays(StdGraph* chart, bool show);
 // Call it when the number of plots may have changed: displays go and come back with them.
 void DisplaysFollowPlots(StdGraph* chart);
+void DisplaysShowNewest(StdGraph* chart);

@@ -229,8 +229,11 @@ void* StdGraph::DataPtr(BasicObject* object, int32_t mode) {
     };
     switch (part->partID) {
         case kValueDisplayPart: {
+            alignas(16) static uint8_t zero[32];
             const QXDataPtr value = LastValueOfPlot(this, part->partOrder);
-            return value.data && HasSameLayout(ObjGetTDR(part), value.type) ? value.data : nullptr;
+            const TDImpPtr type = ObjGetTDR(part);
+            if (!value.data) return mode == kDataShown && type.DataSize() <= sizeof zero ? zero : nullptr;
+            return HasSameLayout(type, value.type) ? value.data : nullptr;
         }
         case kScaleLegendPart:
             return listFor(14);

@@ -4,7 +4,9 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/CursorLegend.h"
+#include "graphs/DigitalDisplays.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
@@ -85,6 +87,11 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             part->Draw(ObjIsKindOf(part, kMultiCosmeticClass) ? &face : nullptr, kDrawAll);
             return;
         }
+        case kValueDisplayPart: {
+            const ChartHistory history(graph);  // the value lies there
+            if (void* const data = graph->DataPtr(part, kDataShown)) part->Draw(data, kDrawAll);
+            return;
+        }
         default: {
             void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, kDataShown) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
@@ -161,10 +168,7 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
     const Part* const area = FindPart(this, kContentPart);
     if (!area) return 0;
     const uint32_t reply = DrawGraphData(this, value, false, ObjBlinkDrawState(this, kDrawAll), kMayFitScales);
-    for (int32_t i = 0; Part* const display = IsChart() ? FindPart(this, kValueDisplayPart, i) : nullptr; i++) {
-        const void* const shown = display->IsHidden() ? nullptr : DataPtr(display, kDataShown);
-        if (shown) display->DisplayVal(nullptr, shown, 0);
-    }
+    if (IsChart()) DisplaysShowNewest(this);
     Part* const bar = FindPart(this, kHorizontalBarPart);
     if (bar && !bar->IsHidden() && !(objFlags & kGraphDisplayPending)) oUpdate(bar, 0);
     return reply;

@@ -944,6 +944,28 @@ TEST_F(ChartsThreadTest, EachPlotHasADigitalDisplay) {
     EXPECT_EQ(0u, ShowChartDisplays(graph, false));
 }
 
+TEST_F(ChartsThreadTest, DisplaysShowTheNewestValueOfTheirPlot) {
+    AddChartOfRows();
+    WriteRows(3, {1, 2});
+    ShowDisplays(GetFloat64TDR());
+    EXPECT_EQ((std::vector<double>{1, 2}), Displayed());
+    WriteRows(1, {5, 6});
+    EXPECT_EQ((std::vector<double>{5, 6}), Displayed());
+    PropRequest history(ObjGetTDR(graph));
+    ASSERT_EQ(0, history.value.SetArraySize2D(1, 2));
+    static_cast<double*>(history.value.ArrayElementPtr().data)[1] = 7;
+    history.Write(graph, {0x6342808});
+    EXPECT_EQ((std::vector<double>{0, 7}), Displayed());
+    ClearChart(graph);
+    EXPECT_EQ((std::vector<double>{0, 0}), Displayed());
+}
+TEST_F(ChartsThreadTest, ADisplayShowsTheLastSampleOfAWaveform) {
+    AddChart(kStripChart, MakeFloat64WaveformTD());
+    WriteWaveform(0, {1, 2, 3});
+    ShowDisplays(GetFloat64TDR());
+    EXPECT_EQ(std::vector<double>{3}, Displayed());
+}
+
 TEST_F(ChartsThreadTest, DisplaysGoWithTheirPlots) {
     AddChartOfRows();
     AddPart<Cosmetic>(graph, kCosmeticClass, kValueDisplayPart, {10, 255, 20, 270});
