@@ -413,6 +413,19 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     return err ? uint32_t{kReplyFailed} : 0;
 }
 
+void ChartScalesFollow(StdGraph* chart) {
+    Scale* const x = FindScale(chart, kXScalePart);
+    const ChartHistory history(chart);
+    const ChartHistory::Span span = history.XSpan();
+    if (!x || !history.IsNew() || !history.PlotCount() || span.first > span.last) return;
+    if (!IsIntensityType(chart->graphType) && PlotsFollow(chart, history) & kReplyFailed) return;
+    ResetChartScales(chart, x, history);
+    XScaleFollows(chart, x, history, span, true, true);
+    FitYAndZScales(chart, history, XRange(x));
+    history.SetShown();  // so that a range that a program sets now stays until more entries come
+    ForgetChartPicture(chart);
+}
+
 void ForgetChartPicture(const StdGraph* chart) {
     if (chart->picture) chart->picture->isValid = false;
 }

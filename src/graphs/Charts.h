@@ -16,6 +16,7 @@ struct ChartDrawing {
     bool mayFitScales;
 };
 uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // answers reply bits
+void ChartScalesFollow(StdGraph* chart);                      // for one that isn't drawn: its scales follow new entries
 void ForgetChartPicture(const StdGraph* chart);                // the next drawing paints the whole chart
 void DisposeChartPicture(StdGraph* chart);
 bool ScrollsThroughPixmap(const StdGraph* chart);

@@ -378,7 +378,11 @@ bool TakeNewestValue(StdGraph* graph) {
     const ObjWatcher lives(graph);
     ShowNewestValue(graph);
     if (!lives) return false;
-    if (!(graph->objFlags & kGraphDisplayPending) || !graph->graphData || graph->IsChart()) return true;
+    if (!(graph->objFlags & kGraphDisplayPending) || !graph->graphData) return true;
+    if (graph->IsChart()) {
+        ChartScalesFollow(graph);
+        return bool(lives);
+    }
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     const int32_t count = plots ? plots->PlotCount() : 0;
     if (count > ItemCount(graph->graphData->plots)) SetNumPlots(graph, count);

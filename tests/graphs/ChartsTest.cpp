@@ -298,6 +298,24 @@ TEST_F(ChartsThreadTest, NewValuesLeaveAChartWhereTheUserPansIt) {
     EXPECT_LT(minimum, x->map.minimum) << "it follows them again";
 }
 
+// As on a closed panel, where programs ask for the range.
+TEST_F(ChartsThreadTest, ScalesFollowValuesThatAreNotDrawn) {
+    AddChart(kStripChart, GetFloat64TDR());
+    OpenChart();
+    graph->objFlags |= kObjHidden;
+    Write(std::vector<double>(300, 5));
+    Display();
+    EXPECT_TRUE(TakeNewestValue(graph));
+    EXPECT_EQ(std::pair(249.0, 299.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_TRUE(y->map.minimum < 5 && y->map.maximum > 5) << y->map.minimum << " to " << y->map.maximum;
+    SetScaleRange(x, kExactRange, 220, 260);
+    EXPECT_TRUE(TakeNewestValue(graph));
+    EXPECT_EQ(260, x->map.maximum) << "a program has set it";
+    Write({5});
+    EXPECT_TRUE(TakeNewestValue(graph));
+    EXPECT_EQ(300, x->map.maximum);
+}
+
 TEST_F(ChartsThreadTest, ItsFitToolShowsAllThatItHas) {
     AddChart(kStripChart, GetFloat64TDR());
     for (int32_t i = 0; i < 2; i++) ItemAt(graph->graphData->scales, i)->flags = 0;
