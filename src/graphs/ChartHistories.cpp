@@ -14,6 +14,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
 #include "execsys/VIExecution.h"
+#include "graphs/Above.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotKinds.h"
@@ -139,9 +140,13 @@ void TakeAdded(const StdGraph* chart, StripChartRec* record, const EntryType& ty
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
     if (count < 1 || !size || !MakeShownRing(record, type)) return;
     ChartHistoryRing& shown = record->shown;
+    const int32_t first = ((added.position - count) % capacity + capacity) % capacity;
+    // Waveforms that go back in time, and rows of another length, replace all that the program has added before, and
+    // begin anew in the first slot.
+    if (!first && count < capacity && (type.hasRows || type.kind == kChartWaveform))
+        shown.total = shown.held = shown.position = 0;
     const int32_t lost = std::max(added.total - count, 0);  // entries that the ring had no room for
     if (lost <= INT32_MAX - count - shown.total) shown.total += lost;
-    const int32_t first = ((added.position - count) % capacity + capacity) % capacity;
     const auto append = [&](int32_t slot, int32_t entries) {
         const uint8_t* const from = *added.buffer + record->dataOffset + slot * size;
         if (type.kind == kChartWaveform) {
@@ -157,8 +162,11 @@ void TakeAdded(const StdGraph* chart, StripChartRec* record, const EntryType& ty
     append(first, untilEnd);
     if (count > untilEnd) append(0, count - untilEnd);
     added.held = added.total = 0;
+    if (!added.position) added.position = 1 % capacity;  // the next entries don't begin anew
     const bool isNewHistory = shown.total < before + lost + count;
-    if (isNewHistory) ForgetChartPicture(chart);
+    if (!isNewHistory) return;
+    ForgetChartPicture(chart);
+    SendWholeHistory(chart);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "data/Above.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
+#include "graphs/Above.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphClearing.h"
@@ -69,6 +70,14 @@ void FPClearRemoteChartHistory(const VirtualInstrument& vi, int32_t control, uin
         const auto points = record ? record->shownPoints.find(control) : decltype(record->shownPoints.find(0)){};
         if (record && points != record->shownPoints.end() && chart < points->second.size()) points->second[chart] = 0;
     }
+}
+
+void SendWholeHistory(const StdGraph* chart) {
+    const VirtualInstrument* const vi = HeapGetVI(chart->heap);
+    int32_t control;
+    uint32_t place;
+    if (HasActiveObserver(vi) && FPGetChartOfDDO(chart, &control, &place))
+        FPClearRemoteChartHistory(*vi, control, place);
 }
 
 void ShowSentPoints(const VirtualInstrument& vi, int32_t control, uint32_t histories, const uint8_t* descriptors,

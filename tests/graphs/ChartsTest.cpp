@@ -379,6 +379,37 @@ TEST_F(ChartsThreadTest, RowsOfAnotherLengthReplaceWhatShows) {
     }
 }
 
+// Many values come between two updates of the panel.
+TEST_F(ChartsThreadTest, WaveformsThatTheProgramHasReplacedDoNotStay) {
+    AddChart(kStripChart, MakeFloat64WaveformTD(), 4);
+    const auto times = [&] {
+        std::pair<double, double> range;
+        EXPECT_TRUE(GetChartXRange(graph, &range.first, &range.second));
+        return range;
+    };
+    const std::vector<double> samples(10, 1);
+    for (const double start : {0, 5, 10}) WriteWaveform(start, samples);
+    EXPECT_EQ(std::pair(10.0, 19.0), times());
+    for (const double start : {15, 20}) WriteWaveform(start, samples);
+    EXPECT_EQ(std::pair(20.0, 29.0), times()) << "the first one was shown";
+    for (int32_t i = 1; i < 12; i++) {
+        WriteWaveform(20 + 10 * i, samples);
+        EXPECT_EQ(std::pair(20.0 + 10 * std::max(i - 3, 0), 29.0 + 10 * i), times()) << "these follow each other";
+    }
+    for (int32_t i = 0; i < 5; i++) WriteWaveform(10 * i, samples);
+    EXPECT_EQ(std::pair(10.0, 49.0), times());
+}
+TEST_F(ChartsThreadTest, RowsThatTheProgramHasReplacedDoNotStay) {
+    AddChartOfRows();
+    WriteRows(3, {1, 2});
+    EXPECT_EQ(3, ChartHistory(graph).End());
+    WriteRows(4, {1, 2, 3});
+    WriteRows(1, {1, 2});
+    EXPECT_EQ(1, ChartHistory(graph).End());
+    WriteRows(5, {1, 2});
+    EXPECT_EQ(6, ChartHistory(graph).End());
+}
+
 TEST_F(ChartsThreadTest, AHistoryStaysWhileItIsRead) {
     AddChartOfRows();
     WriteRows(3, {1, 2});

@@ -4,6 +4,8 @@
 #include "actions/PanelClick.h"
 #include "data/ChartHistory.h"
 #include "data/PanelBytes.h"
+#include "graphs/Above.h"
+#include "graphs/Graph.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/PropCall.h"
@@ -14,6 +16,7 @@
 #include "panes/Above.h"
 #include "panes/PaneHierarchy.h"
 #include "protocols/AnyMessages.h"
+#include "protocols/PanelCharts.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
 #include "protocols/ServedVIs.h"
@@ -272,6 +275,17 @@ TEST_F(ServedPanelsThreadTest, ViewersAreSentAllOfAChartThatBeginsAnew) {
     chart::ResetChartHistory(&ring, {vi, nullptr, vi->Execution().DataBlock()->Header(), 1, 1});
     Pump();
     for (const auto* const points : shown) EXPECT_EQ((std::vector<uint32_t>{7, 0}), *points);
+
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    auto* const chart = AddControl<StdGraph>(panel, kGraphClass, GetFloat64TDR(), {0, 0, 50, 50});
+    chart->graphType = kStripChart;
+    int32_t control = -1;
+    uint32_t place;
+    ASSERT_TRUE(FPGetChartOfDDO(chart, &control, &place));
+    std::vector<uint32_t>& points = FPFindServerVIRecord(*viewer.connection, Attach(viewer))->shownPoints[control];
+    points = {7};
+    SendWholeHistory(chart);  // the panel has found new values that replace all others
+    EXPECT_EQ(std::vector<uint32_t>{0}, points);
 }
 
 TEST_F(ServedPanelsThreadTest, TheScrollBarBeginsBehindTheTextAboutViewers) {
