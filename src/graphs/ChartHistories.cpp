@@ -299,7 +299,12 @@ bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values) {
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.IsArray() ? GetEltTDRFromContainer(values) : values;
     if (type.hasRows ? !values.IsArray() : values.IsArray() && values.NumDims() != 1) return false;
-    return HasSameLayout(given, type.element) || (IsPlottableNumber(given) && IsPlottableNumber(type.element));
+    if (HasSameLayout(given, type.element) || (IsPlottableNumber(given) && IsPlottableNumber(type.element)))
+        return true;
+    // Clusters and waveforms, too, may have numbers of another type. Only a waveform is converted to one.
+    const bool isAlike =
+        given.IsAnalogWaveform() ? type.element.IsAnalogWaveform() : given.IsCluster() && type.element.IsCluster();
+    return isAlike && !(type.element.CmpTD(given) & kTDUnconvertible);
 }
 
 MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
@@ -307,8 +312,9 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     if (!record || !record->mutex || !ChartTakesHistory(chart, values.type)) return kErrBadArg;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
-    // Numbers of another type are converted.
-    if (!HasSameLayout(given, type.element) && !AreDynamicRows(chart, values.type)) {
+    // Numbers of another type are converted, also when they are as long.
+    const bool isSame = HasSameLayout(given, type.element) && !(given.CmpTD(type.element) & kTDConverts);
+    if (!isSame && !AreDynamicRows(chart, values.type)) {
         QXLocalValue converted(values.type.IsArray() ? MakeArrayTD(values.type.NumDims(), type.element) : type.element);
         const MgErr err = converted.CopyFrom(values);
         return err ? err : WriteChartHistory(chart, converted);

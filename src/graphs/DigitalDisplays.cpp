@@ -4,21 +4,40 @@
 #include <optional>
 #include <utility>
 
+#include "controls/Numeric.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphSupport.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjTrees.h"
 #include "tdcore/TDContainer.h"
+#include "typedesc/InstrTypes.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
 
+static TDImpPtr TypeOfPoints(const StdGraph* chart) {
+    const TDImpPtr type = ObjGetTDR(chart);
+    return type.IsArray() ? TDImpPtr(GetEltTDRFromContainer(type)) : type;
+}
 int32_t PlotsOfChart(StdGraph* chart) {
     const int32_t count = ChartHistory(chart).PlotCount();
-    const TDImpPtr type = ObjGetTDR(chart);
-    const TDImpPtr element = type.IsArray() ? TDImpPtr(GetEltTDRFromContainer(type)) : type;
+    const TDImpPtr element = TypeOfPoints(chart);
     return std::max(count, element.IsCluster() ? int32_t(element.NumElts()) : 1);
 }
 
+// The plots of a cluster may have numbers of several types.
+static MgErr TakeTypeOfPlot(const StdGraph* chart, Part* display) {
+    const TDImpPtr points = TypeOfPoints(chart);
+    if (!points.IsCluster() || !ObjIsKindOf(display, kNumericClass)) return kErrNone;
+    auto* const number = static_cast<StdNumeric*>(display);
+    const TDImpPtr type = GetEltTDR(points, uint32_t(display->partOrder));
+    if (!ObjGetTDR(number).CmpTD(type, kCmpIgnoreTypedefs)) return kErrNone;
+    const MgErr err = gTypeManager->AddType(HeapGetVI(chart->heap)->Settings(), type, &number->typeDesc);
+    if (!err && number->DisplayItem() == kDecimalItem) number->SetDisplayItem(kDecimalItem);  // integers have no point
+    return err;
+}
 static MgErr AddDisplay(StdGraph* chart, Part* before) {
     constexpr int32_t kGap = 2;
     BasicObject* const copy = CopyObjectTree(chart->heap, before);
@@ -27,7 +46,8 @@ static MgErr AddDisplay(StdGraph* chart, Part* before) {
     display->owner = chart;
     display->partOrder = int16_t(before->partOrder + 1);
     display->OffsetBy({int16_t(RectHeight(&before->bounds) + kGap), 0});
-    const MgErr err = ObjListInsert(&chart->partsList, display, 0);
+    MgErr err = TakeTypeOfPlot(chart, display);
+    if (!err) err = ObjListInsert(&chart->partsList, display, 0);
     if (err) DisposeObjectTree(display);
     return err;
 }

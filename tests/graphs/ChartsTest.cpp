@@ -968,12 +968,34 @@ TEST_F(ChartsThreadTest, HistoriesOfOtherTypesAreRefused) {
         other->Write(graph, {kHistory});
         EXPECT_EQ(kErrBadArg, other->error);
     }
+    PropRequest waveforms(MakeArrayTD(1, MakeFloat64WaveformTD()));
+    waveforms.Write(graph, {kHistory});
+    EXPECT_EQ(kErrBadArg, waveforms.error);
     double first = 0, last = 0;
     EXPECT_TRUE(GetChartXRange(graph, &first, &last)) << "it keeps what it has";
     EXPECT_EQ(2, last);
     record->elementSize = 1;  // out of a damaged program
     EXPECT_FALSE(GetChartXRange(graph, &first, &last));
     record->elementSize = sizeof(double);
+}
+
+TEST_F(ChartsThreadTest, HistoriesOfOtherNumbersAreConverted) {
+    constexpr uint32_t kHistory = 0x6342808;
+    AddChart(kStripChart, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    OpenChart();
+    for (const TDImpPtr& number : {GetInt64TDR(), GetInt32TDR()}) {
+        PropRequest history(MakeArrayTD(1, (MakeClusterTD() << number << number).Canonical()));
+        ASSERT_EQ(0, history.value.SetArraySize(2));
+        history.value.Element(1).Element(0).SetInt32(3);
+        history.value.Element(1).Element(1).SetInt32(-4);
+        history.Write(graph, {kHistory});
+        EXPECT_EQ(0, history.error);
+        PropRequest now(MakeArrayTD(1, ObjGetTDR(graph)));
+        now.Read(graph, {kHistory});
+        ASSERT_EQ(2, now.value.ArrayElementCount());
+        const QXDataPtr last = now.value.Element(1);
+        EXPECT_EQ(std::pair(3.0, -4.0), std::pair(last.Element(0).GetDouble(), last.Element(1).GetDouble()));
+    }
 }
 
 TEST_F(ChartsThreadTest, EachPlotHasADigitalDisplay) {
@@ -1013,6 +1035,17 @@ TEST_F(ChartsThreadTest, ADisplayShowsTheLastSampleOfAWaveform) {
     WriteWaveform(0, {1, 2, 3});
     ShowDisplays(GetFloat64TDR());
     EXPECT_EQ(std::vector<double>{3}, Displayed());
+}
+
+TEST_F(ChartsThreadTest, DisplaysHaveTheTypesOfTheirPlots) {
+    AddChart(kStripChart, (MakeClusterTD() << GetFloat64TDR() << GetInt32TDR() << GetFloat32TDR()).Canonical());
+    QXLocalValue point(ObjGetTDR(graph));
+    point.Element(0).SetDouble(1.5);
+    point.Element(1).SetInt32(-2);
+    point.Element(2).SetFloat32(2.5);
+    EXPECT_EQ(0, AddToChartHistory(graph, point.data));
+    ShowDisplays(GetFloat64TDR());
+    EXPECT_EQ((std::vector<double>{1.5, -2, 2.5}), Displayed());
 }
 
 TEST_F(ChartsThreadTest, DisplaysGoWithTheirPlots) {
