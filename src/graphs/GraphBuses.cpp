@@ -309,6 +309,7 @@ void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     Scale* const y = FindScale(graph, kYScalePart, entry->partOrder);
     if (!y) return;
     const Rect oldBounds = y->bounds;
+    oUpdate(y, 0);  // it may keep its size with other names
     y->map.minimum += more;
     y->map.maximum += more;
     CalcScaleMarkers(y, kNewIncrement);
