@@ -5,6 +5,7 @@
 
 #include "graphs/AnalogPlotTypes.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/NearestPoint.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -28,20 +29,38 @@ constexpr int32_t kRun = 512;  // points that are read at a time
 
 }  // namespace
 
+AnalogBaseType::Hit AnalogBaseType::NearestToMark(const PlotSeries& series, const Scale& xScale, const Scale& yScale,
+                                                  const PixelSearch& search) {
+    const auto placeOf = [](const Scale& scale, double value) { return ExactScale(scale.map).PlaceOf(value); };
+    const double h = placeOf(*search.xScale, ValueOnScale(search.xScale, search.x)),
+                 v = placeOf(*search.yScale, ValueOnScale(search.yScale, search.y));
+    Hit hit;
+    if (series.isEven) {
+        hit.index = PinIndex(std::nearbyint((search.XOn(xScale) - series.x0) / series.dx), series.count, &hit.status);
+        hit.distance = PointDistance(search.metric, placeOf(xScale, series.XAt(hit.index)) - h,
+                                     placeOf(yScale, series.y.Value(hit.index)) - v);
+    } else {
+        const NearestPixel nearest =
+            FindNearestPlace(xScale.map, yScale.map, series.x, series.y, series.count, h, v, search.metric);
+        hit = {nearest.index, nearest.index < 0 ? kNoPlotData : kPointFound, nearest.distance};
+    }
+    // Who only gives x has named no plot: all with a point in the same column of pixels are equally near.
+    if (search.metric == kHorizontalDistance && hit.index >= 0)
+        hit.distance = std::fabs(PixelOf(xScale.map, series.XAt(hit.index)) - search.point.h);
+    return hit;
+}
+
 AnalogBaseType::Hit AnalogBaseType::NearestInPixels(int32_t plot, const PixelSearch& search) {
     const Scale *const xScale = GetPlotScale(kXScalePart, plot), *const yScale = GetPlotScale(kYScalePart, plot);
     const PlotSeries series = GetPlotData(plot - m_firstPlot);
     const int32_t metric = m_manner.onlyVertical ? int32_t{kVerticalDistance} : search.metric;
     Hit hit;
     if (!series.count || !xScale || !yScale) return hit;
+    if (search.xScale && !m_manner.onlyVertical) return NearestToMark(series, *xScale, *yScale, search);
 
     if (series.isEven) {
         double x = 0;
-        if (search.byValue && !m_manner.onlyVertical) {
-            x = (search.value - xScale->map.offset) / xScale->map.multiplier;
-        } else {
-            ScaleMapPixels32ToValues(xScale->map, kNumDouble, &search.point.h, 0, 1, &x, 0);
-        }
+        ScaleMapPixels32ToValues(xScale->map, kNumDouble, &search.point.h, 0, 1, &x, 0);
         hit.index = PinIndex(std::nearbyint((x - series.x0) / series.dx), series.count, &hit.status);
         hit.distance = PointDistance(metric, PixelOf(xScale->map, series.XAt(hit.index)) - search.point.h,
                                      PixelOf(yScale->map, series.y.Value(hit.index)) - search.point.v);
@@ -79,7 +98,7 @@ AnalogBaseType::Hit AnalogBaseType::NearestAmongAll(const PixelSearch& search, i
             const PlotData* const record = PlotPrivateData(*this, i);
             pinnedPlot = m_manner.mayLackPoints && (!record || !record->cnt) ? kNoPlot : i;
         }
-        if (!GetPlotData(i - m_firstPlot).isEven && hit.distance <= search.tolerance) break;
+        if (!search.xScale && !GetPlotData(i - m_firstPlot).isEven && hit.distance <= search.tolerance) break;
     }
     if (best.index < 0) {
         best = pinned;

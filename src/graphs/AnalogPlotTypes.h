@@ -51,6 +51,8 @@ private:
         PointStatus status = kNoPlotData;
         double distance = 0;
     };
+    static Hit NearestToMark(const PlotSeries& series, const Scale& xScale, const Scale& yScale,
+                             const PixelSearch& search);
     Hit NearestInPixels(int32_t plot, const PixelSearch& search);
     Hit NearestAmongAll(const PixelSearch& search, int32_t* plot);
     Hit NearestToValue(int32_t plot, const ValueSearch& search) const;

@@ -274,7 +274,7 @@ void MoveToTyped(StdGraph* graph, int32_t index, bool alongX, const std::string&
     UpdateMarkPixels(graph, cursor);
     if (FollowsData(*cursor) || ShowsZ(graph)) {
         const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
-        if (PlaceMarkAtPixel(graph, plots.get(), cursor, cursor->loc32, true).changed) UpdateMarkPixels(graph, cursor);
+        if (PlaceMarkAtValues(graph, plots.get(), cursor).changed) UpdateMarkPixels(graph, cursor);
     }
     if (!(before.flags & keeps)) cursor->flags &= ~keeps;
     KeepNameInPlace(graph, cursor, before);

@@ -282,7 +282,7 @@ void Settle(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, const Cur
     }
     UpdateMarkPixels(graph, mark);
     if (!(mark->flags & CursorData::kSnaps) || mark->plot < 0) {
-        if (PlaceMarkAtPixel(graph, plots, mark, mark->loc32).changed) UpdateMarkPixels(graph, mark);
+        if (PlaceMarkAtValues(graph, plots, mark).changed) UpdateMarkPixels(graph, mark);
     }
     if (!hasOffset) return;
     mark->txOffsetX = std::isfinite(before.txOffsetX) ? before.txOffsetX : 0;
@@ -335,6 +335,7 @@ MgErr WriteCursor(StdGraph* graph, int32_t cursor, const QXDataPtr& cluster) {
     CursorData* const mark = ItemAt(MarksOf(graph, kCursorMarks), cursor);
     if (!mark) return kErrBadArg;
     if (MgErr err = CheckCursor(graph, cluster, kCursorMarks)) return err;
+    if (StaysOnItsPlot(*mark, cluster, kCursorMarks)) return kErrNone;
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     TakeMark(graph, plots.get(), mark, cluster, kCursorMarks);
     return kErrNone;

@@ -1,5 +1,5 @@
 // The properties of a single cursor, which programs know as an object of its own.
-#include <cmath>
+#include <cstring>
 #include <optional>
 
 #include "execsupp/TextResults.h"
@@ -32,7 +32,7 @@ public:
         MarkRedraw places(m_graph);
         places.Add(before);
         if (!m_call.prop->data || !(this->*property)()) return m_call.Fail(kErrBadValue);
-        if (m_moves) Settle();
+        if (m_moves && std::memcmp(&before, m_cursor, sizeof before)) Settle();
         KeepNameInPlace(m_graph, m_cursor, before);
         places.Add(*m_cursor);
         if (m_call.suppressDraw) return 0;
@@ -206,11 +206,11 @@ private:
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         UpdateMarkPixels(m_graph, m_cursor);
         if (!FollowsData(*m_cursor)) {
-            PlaceMarkAtPixel(m_graph, plots.get(), m_cursor, m_cursor->loc32);
+            PlaceMarkAtValues(m_graph, plots.get(), m_cursor);
             return;
         }
-        if ((m_hasX || m_hasY) && IsIntensityType(m_graph->graphType)) {
-            PlaceMarkAtPixel(m_graph, plots.get(), m_cursor, m_cursor->loc32, true);
+        if (m_searches && IsIntensityType(m_graph->graphType)) {
+            PlaceMarkAtValues(m_graph, plots.get(), m_cursor);
             return UpdateMarkPixels(m_graph, m_cursor);
         }
         int32_t plot = m_cursor->flags & CursorData::kLocked ? m_cursor->plot : kNoPlot,
@@ -220,9 +220,8 @@ private:
                                    : m_hasX         ? kHorizontalDistance
                                                     : kVerticalDistance;
             const int32_t area = m_cursor->flags & CursorData::kLocked ? -1 : m_cursor->port;
-            const PixelSearch search = {
-                m_cursor->loc32,   plot < 0,   metric, metric == kSquaredDistance ? 25 : 5, area,
-                m_hasX && !m_hasY, m_cursor->x};
+            PixelSearch search = {m_cursor->loc32, plot < 0, metric, metric == kSquaredDistance ? 25 : 5, area};
+            SearchByValues(m_graph, *m_cursor, &search);
             FindNearestPlotPoint(m_graph, plots.get(), search, &plot, &index);
         } else {
             plot = m_cursor->plot;

@@ -96,9 +96,8 @@ PointStatus DigitalBaseType::FindNearestPoint(const PixelSearch& search, int32_t
     if (!m_plotCount) return kPointFound;
     PointStatus status = kPointFound;
     if (index) {
-        double x = 0;
         const Scale* const scale = GetPlotScale(kXScalePart, m_firstPlot);
-        if (scale) ScaleMapPixels32ToValues(scale->map, kNumDouble, &search.point.h, 0, 1, &x, 0);
+        const double x = scale ? search.XOn(*scale) : 0;
         *index = static_cast<int32_t>(std::min(PositionOf(x, &status), int64_t{INT32_MAX}));
     }
     if (!search.allPlots) return status;

@@ -66,6 +66,7 @@ void UpdateMarkLabelPoint(const StdGraph* graph, CursorData* mark);
 void KeepNameInPlace(const StdGraph* graph, CursorData* mark, const CursorData& before);
 
 // The plots under marks. plots may be null.
+void SearchByValues(const StdGraph* graph, const CursorData& mark, PixelSearch* search);
 PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const PixelSearch& search, int32_t* plot,
                                  int32_t* index);
 struct MarkValue {
@@ -83,10 +84,9 @@ double XOfCursorOnPlot(StdGraph* graph, GraphTypeObject* plots, const CursorData
 struct MarkPlacement {
     bool snapped = false, changed = false;
 };
-// Moves a mark to the nearest point of its plots. isTyped: the user has typed x or y, and wants exactly this value,
-// although many points may share the pixel.
-MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel,
-                               bool isTyped = false);
+// Moves a mark to the nearest point of its plots. That at its values is found even among many that share the pixel.
+MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel);
+MarkPlacement PlaceMarkAtValues(StdGraph* graph, GraphTypeObject* plots, CursorData* mark);
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type);  // call it when the data have changed
 // Call it when the plot has another y scale or plot area.
 void MarksFollowPlotScale(StdGraph* graph, int32_t plot);

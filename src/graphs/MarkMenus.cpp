@@ -185,7 +185,8 @@ public:
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         Change([&](CursorData* mark) {
             change(mark);
-            PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32);
+            UpdateMarkValues(m_graph, mark);  // it may have other scales now
+            PlaceMarkAtValues(m_graph, plots.get(), mark);
             UpdateMarkPixels(m_graph, mark);  // also needed when that plot area has no point
         });
     }

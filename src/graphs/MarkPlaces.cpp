@@ -33,6 +33,11 @@ double ValueAt(const Scale* scale, int32_t pixel) {
 bool IsSame(double a, double b) {
     return a == b || (std::isnan(a) && std::isnan(b));
 }
+// The row or column of an image at a place of its scale. One that was read there is found again, in spite of rounding.
+double CellAt(const Scale* scale, double shown) {
+    const double value = ValueOnScale(scale, shown), nearest = std::nearbyint(value);
+    return ShownOnScale(scale, nearest) == shown ? nearest : std::floor(value);
+}
 bool HasPlace(Point32 p) {
     return p.v != gapMarker && p.h != gapMarker;
 }
@@ -101,11 +106,14 @@ static bool IsOnTexts(const StdGraph* graph, const CursorData& mark) {
     return plot && plot->mBits & PlotData::kShowsValues;
 }
 void UpdateMarkValues(const StdGraph* graph, CursorData* mark) {
+    const auto update = [](const Scale* scale, int32_t pixel, double* shown) {
+        if (PixelOf(scale, ValueOnScale(scale, *shown)) == pixel) return;  // many values share it: this one stays
+        const double value = ShownOnScale(scale, ValueAt(scale, pixel));
+        if (std::isfinite(value)) *shown = value;
+    };
     const MarkScales scales = ScalesOfMark(graph, *mark);
-    const double x = ShownOnScale(scales.x, ValueAt(scales.x, mark->loc32.h));
-    const double y = ShownOnScale(scales.y, ValueAt(scales.y, mark->loc32.v));
-    if (std::isfinite(x)) mark->x = x;
-    if (std::isfinite(y) && !IsOnTexts(graph, *mark)) mark->y = y;
+    update(scales.x, mark->loc32.h, &mark->x);
+    if (!IsOnTexts(graph, *mark)) update(scales.y, mark->loc32.v, &mark->y);
 }
 
 // Moves a value by some pixels. Pixels end at kPixelLimit: a value beyond it moves as far as one at the limit.
@@ -146,6 +154,14 @@ void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, 
 
 // The points of plots.
 
+void SearchByValues(const StdGraph* graph, const CursorData& mark, PixelSearch* search) {
+    const MarkScales scales = ScalesOfMark(graph, mark);
+    if (!scales.x || !scales.y) return;
+    search->xScale = scales.x;
+    search->yScale = scales.y;
+    search->x = mark.x;
+    search->y = mark.y;
+}
 PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const PixelSearch& search, int32_t* plot,
                                  int32_t* index) {
     const int32_t given = *plot, member = PlotOrFirstOfBus(graph, given);
@@ -266,10 +282,11 @@ struct FoundPoint {
 
 class Placement {
 public:
-    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel, bool isTyped)
-        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel), m_isTyped(isTyped) {}
+    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel, bool byValues)
+        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel), m_byValues(byValues) {}
     FoundPoint Find() const {
-        if (const FoundPoint cell = m_isTyped && IsIntensityGraph(m_graph) ? TypedCell() : FoundPoint()) return cell;
+        if (const FoundPoint cell = m_byValues && IsIntensityGraph(m_graph) ? CellAtValues() : FoundPoint())
+            return cell;
         constexpr uint32_t kChosen = CursorData::kWatchesAll | CursorData::kLocked;
         if (m_mark.flags & CursorData::kOfSeveralPlots && !(m_mark.flags & kChosen)) return FindOnWatched();
         const bool isLocked = m_mark.flags & CursorData::kLocked, keepsY = m_mark.flags & CursorData::kKeepsY;
@@ -283,11 +300,10 @@ public:
     }
 
 private:
-    FoundPoint TypedCell() const {  // the cell of an image at the typed values, if there is one
+    FoundPoint CellAtValues() const {  // the cell of an image at the mark's values, if there is one
         const MarkScales scales = ScalesOfMark(m_graph, m_mark);
         const bool keepsRow = m_mark.flags & CursorData::kLocked && m_mark.plot >= 0;
-        const double column = std::floor(ValueOnScale(scales.x, m_mark.x)),
-                     row = keepsRow ? m_mark.plot : std::floor(ValueOnScale(scales.y, m_mark.y));
+        const double column = CellAt(scales.x, m_mark.x), row = keepsRow ? m_mark.plot : CellAt(scales.y, m_mark.y);
         if (!(column >= 0 && column <= INT32_MAX && row >= 0 && row <= INT32_MAX)) return {};
         const FoundPoint cell = {int32_t(row), int32_t(column)};
         MarkValue value = {};
@@ -295,8 +311,7 @@ private:
     }
     FoundPoint Search(int32_t plot, int32_t metric, int32_t plotArea, PointStatus* status = nullptr) const {
         PixelSearch search = {m_pixel, plot == kNoPlot, metric, metric == kSquaredDistance ? 25 : 5, plotArea};
-        search.byValue = m_isTyped && m_mark.flags & CursorData::kKeepsY;
-        search.value = m_mark.x;
+        if (m_byValues) SearchByValues(m_graph, m_mark, &search);
         FoundPoint found;
         found.plot = plot;
         const PointStatus answer = FindNearestPlotPoint(m_graph, m_plots, search, &found.plot, &found.index);
@@ -326,7 +341,7 @@ private:
     GraphTypeObject* const m_plots;
     const CursorData& m_mark;
     const Point32 m_pixel;
-    const bool m_isTyped;
+    const bool m_byValues;
 };
 
 }  // namespace
@@ -334,8 +349,7 @@ private:
 // Sets z to the value that an intensity graph shows at the mark.
 static void RefreshZ(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
     const MarkScales scales = ScalesOfMark(graph, *mark);
-    const double column = std::floor(ValueOnScale(scales.x, mark->x)),
-                 row = std::floor(ValueOnScale(scales.y, mark->y));
+    const double column = CellAt(scales.x, mark->x), row = CellAt(scales.y, mark->y);
     const auto isIndex = [](double value) { return value >= 0 && value <= INT32_MAX; };
     MarkValue value = {};
     const bool found = isIndex(column) && isIndex(row) &&
@@ -343,12 +357,13 @@ static void RefreshZ(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) 
     mark->z = found ? value.z : 0;
 }
 
-MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel, bool isTyped) {
+static MarkPlacement PlaceMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel,
+                               bool byValues) {
     if (!FollowsData(*mark)) {
         if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
         return {};
     }
-    const FoundPoint found = Placement(graph, plots, *mark, pixel, isTyped).Find();
+    const FoundPoint found = Placement(graph, plots, *mark, pixel, byValues).Find();
     MarkValue value = {mark->x, mark->y, mark->z};
     const PointStatus status =
         found ? GetPlotPointValue(graph, plots, found.plot, found.index, &value) : kNothingInReach;
@@ -365,6 +380,12 @@ MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorDa
     mark->y = value.y;
     mark->z = value.z;
     return {true, true};
+}
+MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel) {
+    return PlaceMark(graph, plots, mark, pixel, false);
+}
+MarkPlacement PlaceMarkAtValues(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
+    return PlaceMark(graph, plots, mark, mark->loc32, true);
 }
 
 static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
@@ -447,6 +468,7 @@ void MoveMarkToPlotArea(const StdGraph* graph, CursorData* mark, int32_t plotAre
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number) {
     const Scale* const scale = FindScale(graph, scaleKind, number);
     if (!scale) return;
+    UpdateMarkPixels(graph, mark);
     (scaleKind == kXScalePart ? mark->xScale : mark->yScale) = uint16_t(number);
     MoveMarkToPlotArea(graph, mark, PlotAreaOfYScale(graph, mark->yScale));
     UpdateMarkValues(graph, mark);

@@ -341,10 +341,10 @@ static bool HasSelectedCursor(const StdGraph* graph) {
 static void NudgeFree(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point by) {
     ShiftMarkValues(graph, mark, by);
     UpdateMarkPixels(graph, mark);
-    PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
+    PlaceMarkAtValues(graph, plots, mark);
 }
 static void NudgeOnPlot(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point by) {
-    if (mark->plot == kNoPlot) PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
+    if (mark->plot == kNoPlot) PlaceMarkAtValues(graph, plots, mark);
     const int32_t count = plots ? plots->PlotCount() : 0;
     int32_t plot = mark->plot, index = int32_t(mark->index);
     const int64_t other = int64_t{plot} - by.v, next = int64_t{index} + by.h;

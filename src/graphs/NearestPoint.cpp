@@ -76,3 +76,36 @@ NearestPixel FindNearestPixel(const ScaleMap& xScale, const ScaleMap& yScale, co
     }
     return best;
 }
+
+ExactScale::ExactScale(const ScaleMap& map)
+    : m_isLog(map.mappingMode),
+      m_start(map.pixelStart),
+      m_minimum(Counted(map.minimum)),
+      m_factor((double(map.pixelEnd) - map.pixelStart) / (Counted(map.maximum) - m_minimum)) {}
+double ExactScale::Counted(double value) const {
+    constexpr double kLeast = 1e-300;  // what a logarithmic scale can't show lies far below it
+    return m_isLog ? std::log10(std::max(value, kLeast)) : value;
+}
+double ExactScale::PlaceOf(double value) const {
+    constexpr double kFarthest = 1e12;  // also of infinity
+    const double place = (Counted(value) - m_minimum) * m_factor + m_start;
+    return std::isnan(place) ? gapMarker : std::clamp(place, -kFarthest, kFarthest);
+}
+
+NearestPixel FindNearestPlace(const ScaleMap& xScale, const ScaleMap& yScale, const ValueRun& x, const ValueRun& y,
+                              int32_t count, double h, double v, int32_t metric) {
+    const ExactScale exactX(xScale), exactY(yScale);
+    NearestPixel best;
+    double xs[kRun], ys[kRun];
+    for (int32_t begin = 0; begin < count; begin += kRun) {
+        const int32_t size = std::min(kRun, count - begin);
+        x.Read(begin, size, xs);
+        y.Read(begin, size, ys);
+        for (int32_t i = 0; i < size; i++) {
+            if (std::isnan(xs[i]) || std::isnan(ys[i])) continue;
+            const double distance = PointDistance(metric, exactX.PlaceOf(xs[i]) - h, exactY.PlaceOf(ys[i]) - v);
+            if (best.index < 0 || distance < best.distance) best = {begin + i, distance};
+        }
+    }
+    return best;
+}

@@ -5,13 +5,24 @@
 #include <vector>
 
 #include "graphs/Graph.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/PlotTypesPriv.h"
+#include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/MemoryManager.h"
+#include "qxrt/Numerics.h"
 #include "qxrt/Strings.h"
+
+double PixelSearch::XOn(const Scale& scale) const {
+    // An x that was given alone counts on each scale, and not only at its place on the mark's own one.
+    if (xScale == &scale || (xScale && metric == kHorizontalDistance)) return ValueOnScale(&scale, x);
+    double value = 0;
+    ScaleMapPixels32ToValues(scale.map, kNumDouble, &point.h, 0, 1, &value, 0);
+    return value;
+}
 
 GraphTypeObject::GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind,
                                  int32_t elementNumber)

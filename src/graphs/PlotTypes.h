@@ -38,8 +38,11 @@ struct PixelSearch {
     int32_t metric = kSquaredDistance;
     int32_t tolerance = 0;  // the search stops at a point that is this near
     int32_t plotArea = -1;  // searches only the plots there; -1: all
-    bool byValue = false;   // for waveforms: finds the point at this x of the scale, instead of the pixel's column
-    double value = 0;
+    // Many points may share a pixel. A search by values has these, too, as the scales of a mark show them.
+    const Scale *xScale = nullptr, *yScale = nullptr;
+    double x = 0, y = 0;
+
+    double XOn(const Scale& scale) const;  // where points at even distances are wanted
 };
 // A search by FindPointAtValue. Waveforms only use x.
 struct ValueSearch {

@@ -466,6 +466,142 @@ TEST_F(CursorsThreadTest, OnesThatFollowAnyPlotStayOnTheirsWhenTheListIsWrittenB
     }
 }
 
+// Hundreds of samples share a pixel.
+class CursorsAmongManySamplesThreadTest : public CursorsThreadTest {
+protected:
+    static constexpr int32_t kCount = 100'000;
+    static constexpr uint32_t kWanted = 50'007;
+    static constexpr uint32_t kOldMode = 0x632C006, kPosition = 0x632C009, kX = 0x632C00A, kWhole = 0x632C00D,
+                              kMode = 0x632C010, kPlotArea = 0x632C015;
+
+    static std::vector<double> Samples() {
+        std::vector<double> samples;
+        for (int32_t i = 0; i < kCount; i++) samples.push_back(i % 1000);
+        return samples;
+    }
+    uint32_t CursorRef() const { return graph->graphType == kIntensityGraph ? 0x6344C06 : 0x6343406; }
+    static TDImpPtr PairTD() { return (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(); }
+    void Move(double toX, double toY) const {
+        PropRequest place(PairTD());
+        place.value.Element(0).SetDouble(toX);
+        place.value.Element(1).SetDouble(toY);
+        place.Write(graph, {CursorRef(), kPosition});
+        EXPECT_EQ(0, place.error);
+    }
+    void MoveSideways(double to) const {
+        PropRequest number(GetFloat64TDR());
+        number.value.SetDouble(to);
+        number.Write(graph, {CursorRef(), kX});
+        EXPECT_EQ(0, number.error);
+    }
+    void Lock(bool on) const {
+        PropRequest mode(GetInt32TDR());
+        mode.value.SetInt32(1 + on);
+        mode.Write(graph, {CursorRef(), kOldMode});
+        EXPECT_EQ(0, mode.error);
+    }
+    void WriteBack(uint32_t property, const TDImpPtr& type) const {
+        PropRequest value(type);
+        value.Read(graph, {CursorRef(), property});
+        value.Write(graph, {CursorRef(), property});
+        EXPECT_EQ(0, value.error) << std::hex << property;
+    }
+};
+
+TEST_F(CursorsAmongManySamplesThreadTest, TheyStandOnTheOneThatWasAskedFor) {
+    SetValue(Samples());
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    Move(kWanted, 7);
+    EXPECT_EQ(kWanted, Cursor().index);
+    for (const uint32_t property : {kOldMode, kMode, kPlotArea}) WriteBack(property, GetInt32TDR());
+    WriteBack(kWhole, CursorTD());
+    EXPECT_EQ(kWanted, Cursor().index) << "what was read is written back";
+    Lock(true);
+    EXPECT_EQ(kWanted, Cursor().index);
+    Lock(false);
+    EXPECT_EQ(kWanted, Cursor().index);
+
+    QXLocalArray list(MakeArrayTD(1, CursorTD()));
+    ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
+    list.Element(0).Element(1).SetInt32(0x00FF00);
+    EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+    EXPECT_EQ(std::pair(kWanted, 0x00FF00u), std::pair(Cursor().index, Cursor().color));
+    Cursor().flags |= CursorData::kKeepsX;  // as for a typed y
+    Cursor().y = 300;
+    PlaceMarkAtValues(graph, GraphTypeObjectForGraph(graph).get(), &Cursor());
+    EXPECT_EQ(kWanted, Cursor().index) << "it doesn't move sideways";
+}
+
+TEST_F(CursorsAmongManySamplesThreadTest, AlsoOnOtherPlotsThanWaveforms) {
+    const TDImpPtr numbers = MakeArrayTD(1, GetFloat64TDR());
+    AddGraph(kXYGraph, MakeArrayTD(1, (MakeClusterTD() << numbers << numbers).Canonical()));
+    ASSERT_EQ(0, Value().SetArraySize(2));
+    std::vector<double> xs, ys(kCount);
+    for (int32_t i = 0; i < kCount; i++) xs.push_back(i * 0.001);
+    for (int32_t plot = 0; plot < 2; plot++) {
+        std::fill(ys.begin(), ys.end(), plot * 3);  // 3 pixels apart
+        GraphInMemoryTest::SetNumbers(Value().Element(plot).Element(0), xs);
+        GraphInMemoryTest::SetNumbers(Value().Element(plot).Element(1), ys);
+    }
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, 0, 100));
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    MoveSideways(50.007);
+    EXPECT_EQ(std::pair(0, kWanted), std::pair(Cursor().plot, Cursor().index));
+    Move(50.003, 3);
+    EXPECT_EQ(std::pair(1, kWanted - 4), std::pair(Cursor().plot, Cursor().index));
+
+    AddGraph(kDigitalGraph, MakeDigitalWaveformTD());
+    ItemAt(graph->graphData->scales, 1)->flags |= ScaleAttrEntry::kLinesApart;
+    const QXDataPtr table = GraphInMemoryTest::Element(Value(), 2);
+    GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 1, std::vector<uint8_t>(kCount));
+    graph->MarkForRedraw();
+    Display();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    MoveSideways(kWanted);
+    EXPECT_EQ(kWanted, Cursor().index);
+}
+
+// The scale shows each cell at another value.
+TEST_F(CursorsAmongManySamplesThreadTest, TheyStayInTheirCellOfAnImage) {
+    constexpr int32_t kSize = 1000;
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    ASSERT_EQ(0, Value().SetArraySize2D(kSize, kSize));
+    x->map.multiplier = 0.1;
+    x->map.offset = 0.2;
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    for (int32_t cell = 503; cell < 513; cell++) {
+        Lock(false);
+        Move(x->map.Shown(cell), cell + 100);
+        EXPECT_EQ(std::pair(cell + 100, uint32_t(cell)), std::pair(Cursor().plot, Cursor().index));
+        Lock(true);
+        WriteBack(kWhole, CursorTD());
+        EXPECT_EQ(std::pair(cell + 100, uint32_t(cell)), std::pair(Cursor().plot, Cursor().index));
+    }
+}
+
+// Its value is more exact than a pixel.
+TEST_F(CursorsThreadTest, AFreeOneStaysWhenItsScalesAreWritten) {
+    constexpr uint32_t kCursor = 0x6343406, kXScale = 0x632C011, kYScale = 0x632C012;
+    AddScale(graph, {0, 250, 120, 269}, kScaleFlags, kYScalePart)->partOrder = 1;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    Cursor().x = 1.23456;
+    Cursor().y = 5.4321;
+    PropRequest number(GetInt16TDR());
+    for (const uint32_t property : {kXScale, kYScale}) number.Write(graph, {kCursor, property});
+    EXPECT_EQ((Place{1.23456, 5.4321}), At());
+    number.value.SetInt32(1);
+    number.Write(graph, {kCursor, kYScale});
+    EXPECT_EQ(1.23456, Cursor().x);
+    EXPECT_NE(5.4321, Cursor().y);
+}
+
 TEST_F(CursorsThreadTest, OnImagesTheirPlotIsARow) {
     graph->graphType = kIntensityGraph;
     ASSERT_EQ(0, SetNumPlots(graph, 1, 1));
