@@ -218,8 +218,9 @@ PointStatus PlotValueAt(const StdGraph* graph, GraphTypeObject* plots, int32_t p
     const PlotData* const record = graph->graphData ? ItemAt(graph->graphData->plots, plot) : nullptr;
     *between = false;
     if (!plots || !record || !plots->HasData()) return kNoPlotData;
+    const Scale* const xScale = plots->GetPlotScale(kXScalePart, plot);
     const Scale* const yScale = plots->GetPlotScale(kYScalePart, plot);
-    const double at = ValueOnScale(plots->GetPlotScale(kXScalePart, plot), x);
+    const double at = ValueOnScale(xScale, x);
     int32_t found = plot, index = -1;
     const PointStatus status = plots->FindPointAtValue({at, 0, kHorizontalDistance, -1}, &found, &index, nullptr);
     if ((status != kPointFound && status != kPointPinned) || index < 0) return status ? status : kNoPlotData;
@@ -231,15 +232,22 @@ PointStatus PlotValueAt(const StdGraph* graph, GraphTypeObject* plots, int32_t p
         double z;
         return i >= 0 ? plots->GetPointValue(plot, i, &point->x, &point->y, &z) : kNothingInReach;
     };
-    PlotPoint first = {}, second = {};
+    PlotPoint first = {}, second = {}, origin = {};
     const PointStatus valueStatus = read(index, &first);
     if (valueStatus != kPointFound && valueStatus != kPointPinned) return valueStatus;
     const auto show = [&](double value) {
         *y = ShownOnScale(yScale, value);
         return valueStatus;
     };
-    constexpr double kEqual = 1e-13;
-    if (at == 0 ? std::fabs(first.x) < kEqual : std::fabs(first.x / at - 1) < kEqual) return show(first.y);
+    // Rounding may move x away from its point, also behind the one before. It grows with the numbers that x was
+    // computed from: the first x of a waveform is a time of day, or the scale has an offset.
+    read(0, &origin);
+    const double largest = std::max({std::fabs(at), std::fabs(origin.x), std::fabs(ValueOnScale(xScale, 0))}),
+                 rounding = 4 * std::numeric_limits<double>::epsilon() * largest;
+    const auto distance = [&](const PlotPoint& point) { return std::fabs(point.x - at); };
+    if (read(index + 1, &second) == kPointFound && distance(second) < distance(first) && distance(second) <= rounding)
+        return show(second.y);
+    if (distance(first) <= rounding) return show(first.y);
     *between = true;
     if (record->mBits & PlotData::kShowsValues) return show(first.y);
     const auto isBetween = [&](double a, double b) { return (a < at && at < b) || (b < at && at < a); };

@@ -404,6 +404,33 @@ TEST_F(CursorsThreadTest, ValuesBetweenPointsFollowTheLine) {
     }
 }
 
+// As instruments send them: x counts the seconds since 1904, and has few digits left for the samples.
+TEST_F(CursorsThreadTest, AWaveformOfTodayHasItsOwnValuesAtItsSamples) {
+    AddGraph(kWaveformGraph,
+             (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << MakeArrayTD(1, GetFloat64TDR())).Canonical());
+    std::vector<double> values(10'000);
+    for (size_t i = 0; i < values.size(); i++) values[i] = double(i);
+    ASSERT_EQ(0, Value().Element(2).SetNumericArray(kTCFloat64, values.data(), int32_t(values.size())));
+    Show();
+    constexpr double kToday = 3.9e9, kBeforeTrigger = -0.5;
+    for (const auto& [start, step] : {std::pair(kToday, 1e-4), {kToday + 0.37, 1e-3}, {kBeforeTrigger, 1e-4}}) {
+        Value().Element(0).SetDouble(start);
+        Value().Element(1).SetDouble(step);
+        Display();
+        const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+        int32_t others = 0, pretended = 0;
+        for (int32_t i = 0; i < 9'999; i++) {
+            double value = -1;
+            bool between = true;
+            PlotValueAt(graph, plots.get(), 0, start + i * step, &value, &between);
+            others += value != i || between;
+            PlotValueAt(graph, plots.get(), 0, start + (i + 0.5) * step, &value, &between);
+            pretended += !between;
+        }
+        EXPECT_EQ(std::pair(0, 0), std::pair(others, pretended)) << start << " " << step;
+    }
+}
+
 TEST_F(CursorsThreadTest, ProgramsReadAndWriteTheList) {
     Show();
     const TDImpPtr cursor = CursorTD();
