@@ -397,6 +397,11 @@ MarkPlacement PlaceMarkAtValues(StdGraph* graph, GraphTypeObject* plots, CursorD
 }
 
 static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
+    if (mark->plot == kNoPlot) {  // it has waited for the first data, which may have brought other scales
+        UpdateMarkPixels(graph, mark);
+        PlaceMarkAtValues(graph, plots, mark);
+        return;
+    }
     MarkValue value = {mark->x, mark->y, mark->z};
     PointStatus status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     const bool staysThere = status == kNothingInReach && (HasOnePlot(*plots) || mark->flags & CursorData::kLocked);

@@ -591,6 +591,20 @@ TEST_F(CursorsAmongManySamplesThreadTest, AlsoOnOtherPlotsThanWaveforms) {
     EXPECT_EQ(kWanted, Cursor().index);
 }
 
+TEST_F(CursorsAmongManySamplesThreadTest, OnesThatAreOlderThanTheDataWaitForTheirPoint) {
+    SetValue({});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    QXLocalArray list(MakeArrayTD(1, CursorTD()));
+    ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
+    list.Element(0).Element(7).SetInt32(-1);  // on any plot
+    list.Element(0).Element(9).Element(0).SetDouble(kWanted);
+    ASSERT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+    SetValue(Samples());
+    Display();
+    EXPECT_EQ(std::pair(0, kWanted), std::pair(Cursor().plot, Cursor().index));
+}
+
 // The scale shows each cell at another value.
 TEST_F(CursorsAmongManySamplesThreadTest, TheyStayInTheirCellOfAnImage) {
     constexpr int32_t kSize = 1000;
