@@ -172,8 +172,10 @@ public:
                 scales.AddText(text.empty() ? GetScaleMenuName(kind, number) : text, Tag("SCALE_", name),
                                [this, kind, number] {
                                    Change([&](CursorData* it) {
+                                       const CursorData before = *it;
                                        SetMarkUsesScale(m_graph, it, kind, number);
                                        UpdateMarkPixels(m_graph, it);
+                                       KeepNameInPlace(m_graph, it, before);
                                    });
                                },
                                {true, number == (isX ? mark.xScale : mark.yScale)});
@@ -184,10 +186,12 @@ public:
     void ChangeAndPlace(const Function& change) const {  // and places the mark on its plots again
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         Change([&](CursorData* mark) {
+            const CursorData before = *mark;
             change(mark);
             UpdateMarkValues(m_graph, mark);  // it may have other scales now
             PlaceMarkAtValues(m_graph, plots.get(), mark);
             UpdateMarkPixels(m_graph, mark);  // also needed when that plot area has no point
+            KeepNameInPlace(m_graph, mark, before);
         });
     }
     // plot -1: any plot in the plot area.

@@ -475,7 +475,11 @@ void MarksFollowPlotScale(StdGraph* graph, int32_t plot) {
 void MoveMarkToPlotArea(const StdGraph* graph, CursorData* mark, int32_t plotArea) {
     if (plotArea == mark->port) return;
     const Part *const from = FindPart(graph, kContentPart, mark->port), *to = FindPart(graph, kContentPart, plotArea);
-    if (from && to) mark->loc32.v += to->bounds.top - from->bounds.top;
+    if (from && to && HasPlace(mark->loc32)) {
+        const int32_t by = to->bounds.top - from->bounds.top;
+        mark->loc32.v += by;
+        mark->txOffset32.v += by;
+    }
     mark->port = plotArea;
 }
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number) {

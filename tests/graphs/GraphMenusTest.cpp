@@ -312,7 +312,22 @@ TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
         const int32_t drawnAt = cursor.loc32.v;
         UpdateMarkPixels(graph, &cursor);
         EXPECT_EQ(cursor.loc32.v, drawnAt) << "where the scale has its value";
+        EXPECT_EQ(cursor.loc32.v - 20, cursor.txOffset32.v) << "its name has come along";
     }
+}
+
+TEST_F(GraphMenusThreadTest, ANameThatStaysDoesSoWhenItsPointSnaps) {
+    constexpr int32_t kPlotsMenu = 246;
+    NewAnnotation annotation;
+    annotation.name = "peak";
+    annotation.where = {60, 150};
+    annotation.nameStays = true;
+    ASSERT_EQ(0, AddAnnotation(graph, annotation));
+    const CursorData& mark = *ItemAt(MarksOf(graph, kAnnotationMarks), 0);
+    const Point32 before = mark.loc32, name = mark.txOffset32;
+    ShowAnnotationMenu(graph, 0, {}, {kPlotsMenu, 1, {}, "APP_SC_CURSOR_ALL_PLOTS"});
+    EXPECT_NE(before.h, mark.loc32.h);
+    EXPECT_EQ(std::pair(name.v, name.h), std::pair(mark.txOffset32.v, mark.txOffset32.h));
 }
 
 TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
