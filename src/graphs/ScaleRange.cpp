@@ -1,5 +1,6 @@
 // Setting the range of a scale. All changes of a whole range go through SetScaleRange.
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <utility>
 
@@ -22,6 +23,8 @@ bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, b
     } else {
         below = std::floor((*lower - offset) / increment) * increment + offset;
         if (NearlyGreater(below, *lower)) below -= increment;
+        const double next = below + increment;  // 0.6 / 0.2 is less than 3, but only by rounding
+        if (next - *lower <= 4 * DBL_EPSILON * std::fabs(*lower)) below = next;
         above = std::floor((*upper - offset) / increment) * increment + offset;
         if (NearlyGreater(*upper, above)) above += increment;
     }

@@ -200,6 +200,23 @@ TEST_F(ScaleThreadTest, SnapsToIncrements) {
     }
 }
 
+// Few tenths are exact as numbers.
+TEST_F(ScaleThreadTest, ARangeThatBeginsAtAnIncrementKeepsItsBeginning) {
+    for (int32_t tenths = -300; tenths <= 300; tenths++) {
+        for (const double increment : {0.1, 0.05, 0.2}) {
+            if (increment == 0.2 && tenths % 2) continue;
+            const double begin = tenths / 10.0;
+            double lower = begin, upper = begin + 1;
+            ScaleSnapRangeToIncrement(&lower, &upper, increment, false, 0);
+            EXPECT_NEAR(begin, lower, 1e-12) << increment;
+        }
+    }
+    constexpr double kToday = 3.9e9, kStep = 1e-3;
+    double lower = kToday + 0.9 * kStep, upper = kToday + 1;
+    ScaleSnapRangeToIncrement(&lower, &upper, kStep, false, 0);
+    EXPECT_NEAR(kToday, lower, 0.01 * kStep) << "not between two markers";
+}
+
 TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
     Scale* const scale = AddScale(slide, {0, 10, 98, 70}, kEnds | kInner);
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
