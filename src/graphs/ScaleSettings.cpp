@@ -164,7 +164,11 @@ bool ScaleIsInverted(const Scale* scale) {
 
 uint32_t SetShownRange(Scale* scale, double lower, double upper) {
     const ScaleMap& map = scale->map;
-    const auto stored = [&](double value) { return (value - map.offset) / map.multiplier; };
+    const auto stored = [&](double value) {
+        for (const double end : {map.minimum, map.maximum})
+            if (map.Shown(end) == value) return end;  // converted back it could be a little different
+        return (value - map.offset) / map.multiplier;
+    };
     const bool inGraph = ObjIsKindOf(scale->owner, kGraphClass);
     bool changed;
     SetScaleRange(scale, inGraph ? kExactRange | kAutoscale : uint32_t{kExactRange}, stored(lower), stored(upper),

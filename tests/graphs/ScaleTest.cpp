@@ -285,9 +285,9 @@ TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {
 
 TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     Scale* const scale = Upright();
-    constexpr uint32_t kRange = 0x632F004, kMinimum = 0x632F005, kMaximum = 0x632F006, kMinor = 0x632F008,
-                       kStart = 0x632F009, kInverted = 0x632F00A, kMapping = 0x632F00B, kFormat = 0x632F016,
-                       kStyle = 0x632F000;
+    constexpr uint32_t kRange = 0x632F004, kMinimum = 0x632F005, kMaximum = 0x632F006, kIncrement = 0x632F007,
+                       kMinor = 0x632F008, kStart = 0x632F009, kInverted = 0x632F00A, kMapping = 0x632F00B,
+                       kFormat = 0x632F016, kStyle = 0x632F000;
     PropRequest number(GetFloat64TDR()), truth(GetBooleanTDR()), text(GetStringTDR());
     const auto write = [&](uint32_t id, double value) {
         number.value.SetDouble(value);
@@ -311,6 +311,13 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     }
     EXPECT_EQ(kErrBadValue, write(kMinimum, NAN));
     EXPECT_EQ(0, read(kMaximum));
+    // Degrees Celsius that it shows in kelvins don't come back exactly.
+    scale->map.offset = 273.15;
+    ASSERT_EQ(0, SetScaleRange(scale, 0, 0.1, 10));
+    scale->map.increment = 0.7;
+    EXPECT_EQ(0, write(kMinimum, read(kMinimum)));
+    EXPECT_EQ(0.7, read(kIncrement));
+    scale->map.offset = 0;
     ASSERT_EQ(0, SetScaleRange(scale, 0, 0, 10));
     EXPECT_EQ(kErrBadValue, write(kMinor, 0));
     scale->map.increment = 2;
