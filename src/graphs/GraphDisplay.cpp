@@ -160,6 +160,10 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
         if (!gPanelState.displayUnchanged) objFlags |= kGraphDisplayPending;
         return 0;
     }
+    if (gPanelState.displayUnchanged && !(objFlags & kGraphDisplayPending)) {  // the scales stay as the user has them
+        oUpdate(this, 0);
+        return kReplyRedrawn;
+    }
     if (gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true)) {
         objFlags |= kGraphDisplayPending;
         oUpdate(this, 0);

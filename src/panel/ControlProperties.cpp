@@ -19,6 +19,7 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/WizardData.h"
 #include "linker/HeapLinkRefs.h"
@@ -68,9 +69,11 @@ static uint32_t Visible(DDO* control, PropCall& call) {
     if (!shows) oUpdate(target, 0);  // while the control still has something to erase
     target->objFlags ^= kObjHidden;
     if (shows) {
-        // A hidden control doesn't follow its value, so it shows the present one now.
-        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataIfThere) : nullptr)
+        // A hidden control doesn't follow its value, so it shows the present one now. It has heard of each new one.
+        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataIfThere) : nullptr) {
+            const PanelStateScope again(gPanelState.displayUnchanged, true);
             DisplayObjNow(target, nullptr, value, 0);
+        }
         if (!lives) return 0;
         oUpdate(target, 0);
     }

@@ -311,6 +311,33 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
     EXPECT_EQ(0, write(0));
 }
 
+TEST_F(ScaleOfGraphThreadTest, AUsersRangeOutlastsThatItsGraphIsHidden) {
+    constexpr uint32_t kVisible = 0x6332000;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const auto setMost = [&](double most) {
+        const std::array<double, 2> values = {0, most};
+        ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 2));
+    };
+    setMost(10);
+    Show();
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, 2, 3));
+    PropRequest shows(GetBooleanTDR());
+    auto* const area = static_cast<Cosmetic*>(FindPart(graph, kContentPart));
+    for (const uint32_t color : {kBlack, kNoPlotColor, kBlack}) {
+        const bool hasNews = color == kBlack && area->bgColor != kBlack;
+        area->bgColor = color;
+        for (const uint8_t visible : {0, 1}) {
+            *static_cast<uint8_t*>(shows.value.data) = visible;
+            shows.Write(graph, {kVisible});
+            WindowsFixture::Pump();
+            if (visible || !hasNews) continue;
+            setMost(20);
+            graph->DisplayVal(nullptr, Value().data, 0);
+        }
+        EXPECT_EQ(hasNews ? 20 : 3, y->map.UpperEnd()) << std::hex << color;
+    }
+}
+
 TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItIsToldToOnceMore) {
     constexpr uint32_t kMaximum = 0x632F006, kFit = 0x6330800;
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
