@@ -25,7 +25,7 @@ bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer = 
 MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAddr* address);
 
 // Makes a listener also where one has just ended: the system keeps its port for a minute.
-MgErr NCCreateListenerAgain(const NCAddr* local, uint32_t* listener, uint16_t* portOut);
+MgErr NCCreateListenerAgain(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut);
 
 // Watches for peers that have lost their power or their cable. Such a peer says nothing, and the system would wait for
 // a quarter of an hour, or for ever. From now on the system asks a silent peer whether it is still there; a running

@@ -368,8 +368,8 @@ static MgErr CreateListener(const NCAddr* local, uint32_t* listener, int32_t onM
 MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
     return CreateListener(local, listener, onMonitorThread, portOut, false);
 }
-MgErr NCCreateListenerAgain(const NCAddr* local, uint32_t* listener, uint16_t* portOut) {
-    return CreateListener(local, listener, 0, portOut, true);
+MgErr NCCreateListenerAgain(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
+    return CreateListener(local, listener, onMonitorThread, portOut, true);
 }
 static MgErr AcceptOne(const NConnInfo* listener, AcceptedConn* out) {
     sockaddr_in address = {};

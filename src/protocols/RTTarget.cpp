@@ -137,7 +137,7 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
     NCMakeAnyAddr(&local, port);
     uint32_t socket = 0;
     uint16_t its = port;
-    if (const MgErr err = NCCreateListenerAgain(&local, &socket, &its)) {
+    if (const MgErr err = NCCreateListenerAgain(&local, &socket, 0, &its)) {
         DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << err;
         return err;
     }

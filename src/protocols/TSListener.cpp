@@ -152,7 +152,7 @@ MgErr SwitchOn(uint64_t context) {
     Listener made;
     made.access = BuildTCPAccessList(config->tcpAccess);
     made.isStrict = config->isStrict;
-    made.lastError = NCCreateListener2(&local, &made.socket, 1, &made.port);
+    made.lastError = NCCreateListenerAgain(&local, &made.socket, 1, &made.port);
     const auto store = [&] {
         Listeners& its = TheListeners();
         const std::lock_guard lock(its.mutex);

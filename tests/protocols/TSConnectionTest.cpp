@@ -99,6 +99,18 @@ TEST_F(TSConnectionThreadTest, APortThatIsInUseIsTold) {
     EXPECT_TRUE(TSClient(port, PumpFor).IsConnected());
 }
 
+TEST_F(TSConnectionThreadTest, ItCanBeReachedAgainWhileAnOldConnectionIsEnding) {
+    TSClient client(Port(), PumpFor);
+    ASSERT_TRUE(client.Greet().hasCome);
+    ContextConfig config = *GetContextConfig(*context);
+    config.tcpPort = Port();
+    SetContextConfig(*context, config);
+    EXPECT_EQ(0, TSSetServerStatus(*context, false));
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
+    EXPECT_EQ(0, TSSetServerStatus(*context, true));
+    EXPECT_TRUE(TSClient(Port(), PumpFor).Greet().hasCome);
+}
+
 // Programs.
 
 TCPServerPacket& PutParameter(TCPServerPacket& to, const TDImpPtr& type, const void* data) {  // null: it is read
