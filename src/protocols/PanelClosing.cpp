@@ -11,6 +11,7 @@
 #include "mgcore/Strings.h"
 #include "network/connect.h"
 #include "panel/Above.h"
+#include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "protocols/DebugRequests.h"
@@ -44,7 +45,9 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
         FPServerTakeBackControl(vi, false, false);
     RemoveObserver(vi, viewer);
     if (!CountViewers(vi) && FindOwnObserver(vi)) SetAlertString(vi, {});  // no viewer is left to show a text about
-    if (!VIHasRemoteClients(&vi) && !IsPanelOpen(vi)) StopFollowingProgram(vi);
+    if (IsPanelOpen(vi)) return;
+    StopFollowingProgram(vi);
+    if (ObjectHeap* const panel = vi.GetFPHeap()) TellObjectsOfClosing(panel);
 }
 
 MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {

@@ -14,6 +14,7 @@
 #include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
+#include "panel/Above.h"
 #include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -84,6 +85,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     MgErr err = LoadPanelHeap(vi);
     if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
     if (!err) err = FollowProgram(vi);
+    if (!err) ShowFacades(vi.GetFPHeap());  // the panel may have no window
     RedrawAfterRemoteChange(vi);
     if (!err) TellNewViewerOfProperties(connection, vi, message.viKey);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);

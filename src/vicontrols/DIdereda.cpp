@@ -36,6 +36,7 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
 #include "panel/PanelEvents.h"
+#include "protocols/FPObserver.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
 #include "saveload/VIFileInfo.h"
@@ -133,11 +134,14 @@ MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
     }
     return StdSubPanel::CompleteCopy(source, mode);
 }
+static bool IsSeenElsewhere(const DIdereda& control) {  // by viewers on other machines
+    return HasActiveObserver(HeapGetVI(HeapGetTop(control.heap)));
+}
 uint32_t DIdereda::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     const uint32_t reply = StdSubPanel::Message(code, message);
     // What a facade has opened closes when it is aborted, so the panel gets another one when it opens again.
-    if (self && code == kPanelClosesMessage && FacadeRuns()) LetGo();
+    if (self && code == kPanelClosesMessage && FacadeRuns() && !IsSeenElsewhere(*this)) LetGo();
     return reply;
 }
 MgErr DIdereda::Dispose(int32_t mode) {
@@ -368,7 +372,8 @@ struct FacadeCall {
     const QXLocalValue container{GetAbilityTDR("entry 457")}, action{GetAbilityTDR("entry 474")};
     VICallParams params;
     const ObjectHeap* panel = nullptr;
-    size_t events = 0;  // those that waited there
+    size_t events = 0;     // those that waited there
+    bool isUsers = false;  // for what the user has done there
 };
 
 void TakeResults(const FacadeCall& call, DIdereda* control, MgErr err) {
@@ -381,8 +386,10 @@ void TakeResults(const FacadeCall& call, DIdereda* control, MgErr err) {
     if (left && (panel || left < call.events)) control->TellFacade(0);
     if (err) DbgMsg(kDPrintf) << "a call of a facade has failed: " << err;
     if (!err && call.Changes(0)) control->instance->state.CopyFrom(call.stateOut);
-    // An indicator may have got another value meanwhile, which would be lost. The facade is called again for it.
-    const bool isOutdated = control->objFlags & kObjIndicator && control->instance->changes & DIdereda::kNewValue;
+    // The program may have written another value meanwhile, which would be lost: the facade is called again for it.
+    // What the user of a control has done counts even so.
+    const bool isUsers = !(control->objFlags & kObjIndicator) && (call.isUsers || control->instance->isOperated);
+    const bool isOutdated = !isUsers && control->instance->changes & DIdereda::kNewValue;
     if (!err && call.Changes(1) && !isOutdated) TakeNewValue(*control, call.dataOut);  // the control may go
     for (const Held<XCtlRequest>& request : shown) request->End(kErrNone);
 }
@@ -401,8 +408,9 @@ MgErr CallFacade(DIdereda& control) {
     if (const MgErr err = call->stateIn.CopyFrom(its.state)) return err;
     if (const MgErr err = type.CopyData(value, call->dataIn.data)) return err;
     FillContainerState(control, call->container);
+    call->isUsers = its.isOperated;
     RaiseFacadeEvents(facade, changes);
-    its.isTold = false;  // by these events, which are for this call
+    its.isTold = its.isOperated = false;  // by these events, which are for this call
     call->panel = facade;
     call->events = CountWaitingEvents(facade);
     if (!ability.ConstructCallParams({call->stateIn.data, call->dataIn.data, call->container.data, call->stateOut.data,
@@ -429,7 +437,7 @@ void DIdereda::CallNext() {
         request = std::move(its.requests.front());
         its.requests.pop_front();
         err = TryMgErr([&] { return request->Start(*this); });
-    } else if (its.isTold && viRefnum && HeapGetWindow(heap)) {
+    } else if (its.isTold && viRefnum && (HeapGetWindow(heap) || IsSeenElsewhere(*this))) {
         its.isTold = false;  // also when the facade can't be called, so that this isn't tried for ever
         err = TryMgErr([&] { return CallFacade(*this); });
     } else {
@@ -463,6 +471,7 @@ void EventComesToPanel(const ObjectHeap* panel) {
     while (host && ObjClassId(host) != kDIderedaClass) host = HeapGetHost(host->heap);
     auto* const control = static_cast<DIdereda*>(const_cast<BasicObject*>(host));
     if (!control || !control->instance) return;
+    control->instance->isOperated = true;
     if (control->FacadeRuns())
         control->instance->panelWithEvents = panel;
     else
@@ -517,7 +526,9 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     const uint32_t reply = StdSubPanel::Doit(at, action, record);
     const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
-    if (self && isInside && !isBlink) TellFacade(0);
+    if (!self || !instance || !isInside || isBlink) return reply;
+    instance->isOperated = true;
+    TellFacade(0);
     return reply;
 }
 uint32_t DIdereda::Property(PropCall& call) {

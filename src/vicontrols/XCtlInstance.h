@@ -59,6 +59,7 @@ public:
     uint32_t changes = 0;
     // The facade has to be called, perhaps only for events that wait there.
     bool isTold = false;
+    bool isOperated = false;  // the user has done something in the facade since its last call began
     // By which a VI of the library is called now; all else has to wait. Null for none.
     Held<VIRef> running;
     const ObjectHeap* panelWithEvents = nullptr;  // set when events came while the facade ran

@@ -10,6 +10,7 @@
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
 #include "controls/Refnum.h"
+#include "events/Above.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/HeapLoad.h"
@@ -30,6 +31,8 @@
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
+#include "protocols/PanelViewer.h"
+#include "protocols/ServedVIs.h"
 #include "qxrt/Resources.h"
 #include "saveload/HeapStream.h"
 #include "server/CalledVIs.h"
@@ -758,18 +761,57 @@ TEST_F(DIderedaThreadTest, AFacadeThatWaitsEndsWithItsPanelOrItsLibrary) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi); }));
 }
 
-TEST_F(DIderedaThreadTest, AnIndicatorKeepsTheValueThatComesWhileItsFacadeRuns) {
+// The program's own window is closed, as on most servers, or has never been open.
+TEST_F(DIderedaThreadTest, ItsFacadeGoesOnForViewersOnOtherMachines) {
+    EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
+    EXPECT_EQ(0, GetFPProtocolService()->Acquire());
+    WebServerSettings settings = *GetWebServerSettings();
+    settings.tcpTexts = {"c+*"};
+    SetWebServerSettings(std::move(settings));
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     control->SetLibrary(library);
-    control->SetIndicator(true);
+    SetPurgeability(*vi, false);  // this test has it
+    for (const bool hadWindow : {false, true}) {
+        if (hadWindow) Open();
+        PanelViewer viewer([](const auto& condition) { return WindowsFixture::PumpUntil(condition); });
+        viewer.Greet();
+        ServedVI served;
+        ASSERT_EQ(0, FPServerOpenRef(*viewer.connection, *vi, 0, &served));
+        viewer.Send(kFPClientDownloadVIAck, served.record->viRef);
+        EXPECT_EQ(kFPServerSetVIState, viewer.ReadUntil(kFPServerSetVIState).opCode);
+        if (hadWindow) ClosePanel(vi->GetFPHeap());
+        Enter(6 + hadWindow);
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gSeen == 6 + hadWindow; }));
+        ASSERT_NO_FATAL_FAILURE(Wait());
+        viewer.HangUp();
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsVIInUse(facade->vi); })) << "nobody sees it any more";
+        gPatient[0] = nullptr;
+    }
+    GetFPProtocolService()->Release();
+    GetConnectionManagerService()->Release();
+    WindowsFixture::Pump();
+}
+
+TEST_F(DIderedaThreadTest, ItKeepsTheValueThatComesWhileItsFacadeRuns) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
     Open();
     ASSERT_TRUE(HasCalled());
-    ASSERT_NO_FATAL_FAILURE(Wait(control, 0, 25));  // becomes 10
-    Enter(3);
-    gPatient[0] = nullptr;
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls >= 3 && !control->instance->running; }));
-    EXPECT_EQ(3, gSeen);
-    EXPECT_EQ(3, Value());
+    const struct {
+        bool isIndicator, isOperated;
+        int32_t value;
+    } cases[] = {{true, false, 3}, {false, false, 3}, {false, true, 10}};
+    for (const auto& [isIndicator, isOperated, value] : cases) {
+        control->SetIndicator(isIndicator);
+        ASSERT_NO_FATAL_FAILURE(Wait(control, 0, 25));  // becomes 10
+        const int32_t calls = gCalls;
+        if (isOperated) EventComesToPanel(SubPanelGetVIHeap(control));
+        Enter(3);
+        gPatient[0] = nullptr;
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls >= calls + 2 && !control->instance->running; }));
+        EXPECT_EQ(value, gSeen);
+        EXPECT_EQ(value, Value());
+    }
 }
 
 TEST_F(DIderedaThreadTest, AFacadeThatWaitsHoldsUpNoOtherControl) {
