@@ -104,8 +104,9 @@ MgErr ParamVector::InflateEntry(TCPPacketInflateHelper& body, uint32_t message, 
     const TDImpPtr type = m_sent.back().type = part.ReadTypeDescriptor();
     TDImpPtr wanted;
     if (its.classId)
-        wanted = m_isMethod ? QXObjClassMethodParamTD(its.classId, its.method, uint32_t(m_entries.size() - 1))
-                            : QXObjClassPropertyTD(its.classId, entry->id, entry->path);
+        wanted = m_isMethod
+                     ? QXObjClassMethodParamTD(its.classId, its.method, uint32_t(m_entries.size() - 1), nullptr, true)
+                     : QXObjClassPropertyTD(its.classId, entry->id, entry->path, true);
     if (type && wanted && !ServesAs(type, wanted)) part.Fail(kErrGeneric);
     if (!part.Status()) m_defaultBytes += DefaultBytes(type);
     if (!part.Status() && m_defaultBytes > kMostForNothing) part.Fail(kErrNoMemory);

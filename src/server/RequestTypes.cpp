@@ -1,5 +1,6 @@
 // The types of properties and methods of VIs, of projects and of the application, for callers without a program that
-// tells them. The numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
+// tells them. The numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type. Other negative numbers
+// are for callers without a type, while others may give any.
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
@@ -48,15 +49,15 @@ struct MethodTypes {
 };
 constexpr MethodTypes kVIMethods[] = {
     {1001, "1<17 2<16 3<17"}, {1003, "1<16 2<16"}, {1009, "1<15 2<153 3<15"}, {1010, "0>15 1<15 2>153"},
-    {1016, "1<16 2<3 3>155 4>156 5>23"}, {1019, "1<16"}, {1020, "0>-1 1<16"}, {1028, "1<-1 2<51"}, {1029, "1>-1 2>51"},
+    {1016, "1<16 2<3 3>155 4>156 5>23"}, {1019, "1<16"}, {1020, "0>185 1<16"}, {1028, "1<-1 2<51"}, {1029, "1>-1 2>51"},
     {1032, "1<3 2<23 3<3"}, {1033, "0>3 1<15"}, {1034, "0>3 1<15 2<21"}, {1035, "0>3 1<15 2<16"}, {1036, "0>3"},
     {1037, "0>16 1<15 2<21 3<16 4>21"}, {1038, "0>16 1<15 2>16 3>21"}, {1039, "0>16 1<15 2>21"}, {1041, "1<3"},
     {1045, "1<17 2<16 3<16"}, {1046, "1>180 2>-1"}, {1050, "1>15 2<7 3<-1 4<-1 5<34"}, {1051, "1<15 2<21"},
-    {1052, "0>21 1<15"}, {1053, "0>-1 1<16"}, {1059, "1<16 2<3 3>180"}, {1060, "1<16 2<-1"},
+    {1052, "0>21 1<15"}, {1053, "0>186 1<16"}, {1059, "1<16 2<3 3>180"}, {1060, "1<16 2<-1"},
     {1062, "1<16 2<3 3>180 4<3 5<3"}, {1063, "1<16 2<16 3>155"}, {1068, "1<3 2>180 3<3 4<3"}, {1069, "0>180"},
     {1072, "1>-1 2>3"}, {1073, "1<15 2<3"}, {1074, "0>7"}, {1075, "0>7"}, {1077, "1<16 2<16 3>155"},
-    {1080, "1<16 2<-1"}, {1093, "1>-1 2>-1 3>-1 4>-1 5>16 6>16"}, {1095, "1<-1 2<-1"}, {1096, "1<-1"}, {1097, "1<-1"},
-    {1098, "1<-1 2<-1"}, {1107, "0>16 1>152"}, {1124, "0>51 1>16"}, {1127, "1<16 2<16"}, {1130, "0>21 1<15"},
+    {1080, "1<16 2<-1"}, {1093, "1>2 2>-24 3>-24 4>2 5>16 6>16"}, {1095, "1<2 2<-24"}, {1096, "1<2"}, {1097, "1<2"},
+    {1098, "1<-24 2<-24"}, {1107, "0>16 1>152"}, {1124, "0>51 1>16"}, {1127, "1<16 2<16"}, {1130, "0>21 1<15"},
     {1131, "0>21 1<152"}, {1132, "0>35 1<15"}, {1136, "0>21 1<15"}, {1143, "1<4 2<23 3<4"}, {1146, "1>152 2>165"},
     {1148, "1<35"}, {1150, "0>35"}, {1151, "0>35"}, {1172, "0>-1"}, {1180, "0>16 1>15"}, {1186, "1>3 2<3"},
     {1188, "1>180 2>-1 10>-1"}, {1190, "1>-1 2>152 3>155"}, {1191, "0>3 1<15"}, {1195, "0>15 1<15"},
@@ -135,21 +136,22 @@ bool IsOfProject(int32_t classId) {
            QXObjClassIsA(classId, kLibraryRefClass);
 }
 
-TDImpPtr TypeOfNumber(int32_t type) {
+TDImpPtr TypeOfNumber(int32_t type, bool isRequired = false) {
+    if (type < kPropAnyType && !isRequired) type = -type;
     return type > 0 ? GetCompatibilityTableTDR(uint32_t(type)) : TDImpPtr();
 }
 
 }  // namespace
 
-TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path) {
+TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path, bool isRequired) {
     if (QXObjClassIsA(classId, kApplicationRefClass)) return TypeOfNumber(AppPropertyType(id));
-    if (QXObjClassIsA(classId, kVIRefClass)) return TypeOfNumber(VIPropertyType(id));
+    if (QXObjClassIsA(classId, kVIRefClass)) return TypeOfNumber(VIPropertyType(id), isRequired);
     if (IsOfProject(classId)) return TypeOfNumber(TypeOf(kOfProjects, id));
     const PropInfo* const row = QXObjClassPropertyInfo(classId, id, path);
     return row ? TypeOfNumber(row->type) : TDImpPtr();
 }
 
-TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput) {
+TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput, bool isRequired) {
     const char* at = QXObjClassIsA(classId, kApplicationRefClass) ? ParametersOf(kAppMethods, id)
                      : QXObjClassIsA(classId, kVIRefClass)        ? ParametersOf(kVIMethods, id)
                      : IsOfProject(classId)                       ? ParametersOf(kProjectMethods, id)
@@ -167,5 +169,5 @@ TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t paramete
         type = its;
     }
     if (isOutput) *isOutput = gives;
-    return TypeOfNumber(type);
+    return TypeOfNumber(type, isRequired);
 }

@@ -5,5 +5,7 @@
 struct PropPath;
 
 // These also know VIs and the application. Null when only the caller can tell the type.
-TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path = nullptr);
-TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput = nullptr);
+// isRequired: null also when the caller may have another type.
+TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path = nullptr, bool isRequired = false);
+TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput = nullptr,
+                                 bool isRequired = false);

@@ -778,6 +778,11 @@ struct Property {
 };
 constexpr uint32_t kPlain = kPropWhileRunning | kPropOnTargets, kOfPanel = kPlain | kPropNeedsPanel,
                    kOfWindow = kPlain | kPropOnUIThread;
+// For callers that don't tell the type of the value. Programs, also those on other machines, may have others.
+constexpr PropType Usually(int16_t type) {
+    return PropType(-type);
+}
+constexpr PropType kPaneData = Usually(196), kVersion = Usually(248);
 constexpr Property kProperties[] = {
     {500, Name, kPropString, Write::kNotServed},
     {501, PathOfVI, kPropPathType, Write::kReadOnly},
@@ -811,7 +816,7 @@ constexpr Property kProperties[] = {
     {559, ExecSystem, kPropU32, Write::kNotServed},
     {561, HasOwnTitle, kPropBool},
     {562, Kind, kPropU32, Write::kReadOnly},
-    {565, PaneData, kPropAnyType, Write::kReadOnly},
+    {565, PaneData, kPaneData, Write::kReadOnly},
     {569, PaneRecord, kPropWords, Write::kReadOnly},
     {573, PanelRef, kPropPanelRef, Write::kBad, kOfPanel},
     {574, PanelControlRef, kPropConnectorPaneRef, Write::kBad, kOfPanel},
@@ -842,7 +847,7 @@ constexpr Property kProperties[] = {
     {645, CloneName, kPropString, Write::kBad},
     {657, PanelIsLoaded, kPropBool, Write::kBad},
     {658, Zero, kPropBool, Write::kBad},
-    {659, LibraryVersion, kPropAnyType, Write::kBad},
+    {659, LibraryVersion, kVersion, Write::kBad},
     {661, LibraryRef, kPropU32, Write::kBad},
     {664, Zero, kPropU64, Write::kBad},
     {671, XWindowOf, kPropU64, Write::kBad},
@@ -857,7 +862,7 @@ constexpr Property kProperties[] = {
     {691, CodeFacts, kPropFloat, Write::kReadOnly},
     {692, CodeFacts, kPropI16, Write::kReadOnly},
     {693, Relatives, kPropTexts, Write::kReadOnly},
-    {694, LibraryVersion, kPropAnyType, Write::kBad},
+    {694, LibraryVersion, kVersion, Write::kBad},
     {695, CountDataSpaces, kPropU32, Write::kBad},
     {698, HelpDocument, kPropString},
     {699, HelpFlagB, kPropBool},

@@ -3,10 +3,15 @@
 
 #include "Texts.h"
 #include "hosts/HostBridge.h"
+#include "panel/PanelOfVI.h"
 #include "protocols/TSClient.h"
 #include "qxrt/Hosts.h"
 #include "qxrt/Strings.h"
+#include "tdcore/QXDataPtr.h"
+#include "typedesc/CompatibilityTypes.h"
+#include "typedesc/Table.h"
 #include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
 
 namespace {
 
@@ -69,6 +74,49 @@ TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
     OnHostThread(use);
     use();  // on the thread of the user interface, too
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi) && !CountTSConnections(); }));
+}
+
+// The host doesn't tell the types of these values.
+TEST_F(HostsElsewhereThreadTest, ItPlacesAPanelThereAndReadsAllItsValues) {
+    constexpr uint32_t kAllFlatValues = 1020, kAllValues = 1053, kGetRunPlace = 1093, kPlaceRuns = 1098;
+    constexpr uint32_t kPaneData = 565, kLibraryVersion = 694;
+    const OpenTable table;
+    struct Types {
+        Types() { EXPECT_EQ(0, NewTypeManager()); }
+        ~Types() { DisposeTypeManager(); }
+    } const itsTypes;
+    CalledVI twice(Twice, *context, {}, "Twice.vi", Named());
+    SetPanelTypes(twice.vi, {GetInt32TDR(), GetInt32TDR()});
+    ASSERT_EQ(0, twice.vi.FPData().Init(twice.vi));
+    LoadPanelOf(twice.vi, 2);
+    OnHostThread([&] {
+        uint32_t application = 0, vi = 0;
+        ASSERT_EQ(0, qx.OpenAppRef("127.0.0.1", Port(), 20000, &application, text)) << text;
+        ASSERT_EQ(0, qx.OpenVIRefByName(application, "Twice.vi", 0, 0, &vi, nullptr, nullptr, text)) << text;
+        int16_t corner[] = {130, 140}, size[] = {300, 200}, mode[] = {0, -1}, readCorner[2] = {}, readSize[2] = {};
+        void* place[] = {nullptr, corner, size};
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kPlaceRuns, 3, place, text)) << text;
+        void* read[] = {nullptr, mode, readCorner, readSize};
+        EXPECT_EQ(0, qx.InvokeVIMethod(vi, kGetRunPlace, 4, read, text)) << text;
+        EXPECT_EQ(4, mode[0]);
+        EXPECT_EQ(-1, mode[1]) << "it has 16 bits";
+        EXPECT_TRUE(std::ranges::equal(corner, readCorner));
+        EXPECT_TRUE(std::ranges::equal(size, readSize));
+        for (const uint32_t method : {kAllFlatValues, kAllValues}) {
+            QXLocalValue all(GetCompatibilityTableTDR(method == kAllValues ? 186 : 185));
+            uint8_t areControls = 1;
+            void* values[] = {all.data, &areControls};
+            EXPECT_EQ(0, qx.InvokeVIMethod(vi, method, 2, values, text)) << text;
+            EXPECT_EQ(2, all.ArrayElementCount());
+        }
+        QXLocalValue pane(GetCompatibilityTableTDR(196));
+        EXPECT_EQ(0, qx.GetVIProperty(vi, kPaneData, pane.data, text)) << text;
+        EXPECT_EQ(2, pane.Element(3).ArrayElementCount());
+        uint16_t version[4];
+        EXPECT_EQ(1631, qx.GetVIProperty(vi, kLibraryVersion, version, text)) << "it has no library";
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
+        EXPECT_EQ(0, qx.CloseAppRef(&application));
+    });
 }
 
 TEST_F(HostsElsewhereThreadTest, AVIThereRunsByItselfUnlessItIsReserved) {
