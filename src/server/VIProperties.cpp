@@ -782,7 +782,7 @@ constexpr uint32_t kPlain = kPropWhileRunning | kPropOnTargets, kOfPanel = kPlai
 constexpr PropType Usually(int16_t type) {
     return PropType(-type);
 }
-constexpr PropType kPaneData = Usually(196), kVersion = Usually(248);
+constexpr PropType kPaneData = Usually(196), kVersion = Usually(248), kLibrary = Usually(46);
 constexpr Property kProperties[] = {
     {500, Name, kPropString, Write::kNotServed},
     {501, PathOfVI, kPropPathType, Write::kReadOnly},
@@ -833,11 +833,11 @@ constexpr Property kProperties[] = {
     {615, XWindowOf, kPropU32, Write::kBad},
     {617, Signature, kPropString, Write::kReadOnly},
     {618, No, kPropBool, Write::kBad},
-    {623, Application, kPropU32, Write::kReadOnly},
+    {623, Application, Usually(kPropAppRef), Write::kReadOnly},
     {625, WindowOf, kPropU32, Write::kBad, kPlain | kPropNotRemote},
     {627, Transparency, kPropU8, Write::kYes, kOfPanel},
     {629, Monitor, kPropI16, Write::kYes, kOfPanel},
-    {630, LibraryRef, kPropU32, Write::kBad},
+    {630, LibraryRef, kLibrary, Write::kBad},
     {635, HelpFlagA, kPropBool},
     {637, PaneValue, kPropAnyType, Write::kBad},
     {639, PaneChecksum, kPropU32, Write::kReadOnly},
@@ -848,7 +848,7 @@ constexpr Property kProperties[] = {
     {657, PanelIsLoaded, kPropBool, Write::kBad},
     {658, Zero, kPropBool, Write::kBad},
     {659, LibraryVersion, kVersion, Write::kBad},
-    {661, LibraryRef, kPropU32, Write::kBad},
+    {661, LibraryRef, kLibrary, Write::kBad},
     {664, Zero, kPropU64, Write::kBad},
     {671, XWindowOf, kPropU64, Write::kBad},
     {673, WindowOf, kPropU64, Write::kBad, kPlain | kPropNotRemote},

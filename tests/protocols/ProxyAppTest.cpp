@@ -85,7 +85,7 @@ protected:
 };
 
 TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
-    constexpr uint32_t kName = 500, kNotThere = 499;
+    constexpr uint32_t kName = 500, kNotThere = 499, kItsApplication = 623, kItsLibrary = 630;
     CalledVI twice(Twice, *context);
     const uint32_t application = Connect(Port()), again = Connect(Port());
     EXPECT_EQ(1u, CountTSConnections() / 2) << "one with its two ends";
@@ -112,6 +112,20 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     std::string text;
     EXPECT_EQ(0, name.GetString(&text));
     EXPECT_EQ("Called.vi", text);
+
+    const QXLocalValue owner(MakeQXObjRefnumTDWithType(kApplicationRefClass, {}, "").Canonical());
+    const QXLocalValue library(MakeQXObjRefnumTDWithType(kLibraryRefClass, {}, "").Canonical());
+    entries[0].id = kItsApplication;
+    entries[0].type = owner.type;
+    entries[0].data = owner.data;
+    entries[1].id = kItsLibrary;
+    entries[1].type = library.type;
+    entries[1].data = library.data;
+    const MgErr asked = ref->owner->VIAttrVector(*ref, request);
+    EXPECT_EQ(0, Await(asked, pending));
+    EXPECT_EQ(0, library.GetInt32()) << "it has none";
+    ASSERT_TRUE(ResolveQXAppRef(uint32_t(owner.GetInt32())));
+    EXPECT_EQ(0, QXAppRefRelease(uint32_t(owner.GetInt32())));
 
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
