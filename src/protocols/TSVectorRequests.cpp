@@ -162,10 +162,11 @@ private:
         its->m_request.errorIndex = ended->errorIndex;
         its->m_request.error = ended->error;
         its->m_request.errorText = ended->errorText;
-        its->Answer(ended->errorIndex ? MgErr{kErrNone} : ended->error);  // a single property's error is in the reply
+        its->Answer(ended->error);
     }
     void Answer(MgErr err) {
-        if (err) return SendErrorReply(err, m_request.errorText);
+        // The error of a single property is in the reply, behind the values before it.
+        if (err && !m_request.errorIndex) return SendErrorReply(err, m_request.errorText);
         for (PropEntry& entry : m_params.Entries())
             RetainReplyRefs(entry, m_addressee != Addressee::kObject || !IsValueProperty(entry));
         Reply({m_request.errorIndex, m_request.error, m_request.errorText});

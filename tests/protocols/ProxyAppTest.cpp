@@ -34,19 +34,21 @@ namespace {
 
 class ProxyAppThreadTest : public ServedThreadTest {
 protected:
-    // The error with which the request ends.
-    static MgErr Await(MgErr err, AsyncRef* pending) {
+    // The error with which the request ends. failed: gets the number of the property that has it, from 1.
+    static MgErr Await(MgErr err, AsyncRef* pending, int32_t* failed = nullptr) {
         if (err != kErrInProgress) return err;
         struct End {
             bool hasCome = false;
             MgErr err = kErrNone;
+            int32_t failed = 0;
         } end;
         pending->userData = &end;
         pending->callback = [](AsyncRef* request, void* userData) {
             const auto ended = Held<AsyncRef>::Adopt(request);
-            *static_cast<End*>(userData) = {true, request->error};
+            *static_cast<End*>(userData) = {true, request->error, request->errorIndex};
         };
         EXPECT_TRUE(PumpUntil([&] { return end.hasCome; }));
+        if (failed) *failed = end.failed;
         return end.err;
     }
     uint32_t Connect(uint16_t port, MgErr expected = kErrNone, const std::string& machine = "127.0.0.1") {
@@ -463,12 +465,30 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
         const MgErr err = control->owner->ObjAttrVector(*control, request);
         return Await(err, pending);
     };
-    QXLocalValue number(GetInt32TDR()), text(GetStringTDR());
+    QXLocalValue number(GetInt32TDR()), other(GetInt32TDR()), text(GetStringTDR());
     number.SetInt32(42);
     EXPECT_EQ(0, ask(kValue, 0, number));
     number.SetInt32(0);
     EXPECT_EQ(0, ask(kValue, PropEntry::kRead, number));
     EXPECT_EQ(42, number.GetInt32());
+    number.SetInt32(0);
+    PropEntry both[2];
+    both[0].id = kValue;
+    both[1].id = 0x6332FFF;  // there is none
+    for (PropEntry& entry : both) {
+        entry.flags = PropEntry::kRead;
+        entry.type = number.type;
+        entry.data = &entry == both ? number.data : other.data;
+    }
+    VectorRequest vector;
+    vector.entries = both;
+    vector.count = 2;
+    vector.pending = &pending;
+    const MgErr answered = control->owner->ObjAttrVector(*control, vector);
+    int32_t failed = 0;
+    EXPECT_NE(0, Await(answered, pending, &failed));
+    EXPECT_EQ(2, failed);
+    EXPECT_EQ(42, number.GetInt32()) << "the one before is there";
     EXPECT_NE(0, ask(kLabel, PropEntry::kRead, text)) << "a reference is no text";
 
     for (const auto& [classId, expected] : {std::pair{kControlClassId, 0}, {kBooleanClassId, 1057}}) {
