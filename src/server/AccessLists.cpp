@@ -265,13 +265,16 @@ void CheckTCPPeer(const TCPAccessList& list, uint32_t address, bool strict, Peer
 
 const VIAccessEntry* VIAccessLookup(const VIAccessList& list, const std::string& name, Path path) {
     const std::string place = path ? PathRef(path).ToString() : std::string();
+    const std::string ownName = name.substr(name.rfind(':') + 1);  // without its libraries
     const auto fits = [](const std::string& pattern, const std::string& text) {
         return FStrFitsPat(pattern.data(), text.data(), int32_t(pattern.size()), int32_t(text.size())) != 0;
     };
     for (size_t i = list ? list->size() : 0; i--;) {
         const VIAccessEntry& one = (*list)[i];
         const uint32_t kind = one.kindFlags & kAccessKind;
-        const bool applies = kind == VIAccessEntry::kName   ? fits(one.text, name)
+        // Settings can't hold the full name of a library's VI, so whoever forbids it names it alone.
+        const bool forbidsOwnName = !(one.kindFlags & kAccessAllows) && fits(one.text, ownName);
+        const bool applies = kind == VIAccessEntry::kName   ? forbidsOwnName || fits(one.text, name)
                              : kind == VIAccessEntry::kPath ? fits(one.text, place)
                                                             : true;
         if (applies) return &one;

@@ -112,6 +112,8 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
     EXPECT_FALSE(TCPAccessAllowed(nullptr, kLoopback, false));
 
     const VIAccessList vis = BuildVIAccessList({"+*", "-Secret*", "7+/data/**"});
+    EXPECT_FALSE(VIAccessAllowed(vis, "Tools.qxlib:Secret.vi", nullptr));
+    EXPECT_FALSE(VIAccessAllowed(BuildVIAccessList({"+Secret.vi"}), "Tools.qxlib:Secret.vi", nullptr));
     const AutoPath data(PathRef("/data/a/Secret.vi", PathRefFormatUnix()));
     EXPECT_TRUE(VIAccessAllowed(vis, "Main.vi", nullptr));
     EXPECT_FALSE(VIAccessAllowed(vis, "Secret.vi", nullptr));
