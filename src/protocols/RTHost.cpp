@@ -204,8 +204,13 @@ std::string DescribeRTTarget(uint64_t context, const std::string& name) {
     std::string text = GetAppIndString(kDownloadTexts, kMemory);
     const std::string values[] = {name, std::to_string(answer.words[RTMessage::kFirst]),
                                   std::to_string(answer.words[RTMessage::kSecond])};
-    for (const std::string& value : values)
-        if (const size_t at = text.find('%'); at != text.npos) text.replace(at, 2, value);
+    size_t at = 0;
+    for (const std::string& value : values) {
+        at = text.find('%', at);
+        if (at == text.npos) break;
+        text.replace(at, 2, value);
+        at += value.size();  // the target's name may have such a sign
+    }
     return text;
 }
 void ShowWhatRunsOnTarget(VirtualInstrument& vi) {

@@ -60,7 +60,7 @@ std::string FormatDownloadLogEntry(const DownloadLogEntry& entry) {
     }
     AutoDSHandle<LStrHandle> known;
     std::string text = std::to_string(entry.code);
-    if (!GetErrorText(entry.code, nullptr, known.Var())) text = LStrHandleToStdString(known.Get());
+    if (GetErrorText(entry.code, nullptr, known.Var())) text = LStrHandleToStdString(known.Get());
     text.erase(text.find_last_not_of("\r\n") + 1);
     return entry.text.empty() ? text : text + "\n" + entry.text;
 }

@@ -400,7 +400,10 @@ protected:
 TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     ASSERT_NO_FATAL_FAILURE(GoOnline());
     EXPECT_TRUE(GetRTLink(target->GetNumber()));
-    EXPECT_NE(std::string::npos, FindTargetOf(target->GetNumber())->GetDescription(target->GetNumber()).find("kB"));
+    EXPECT_EQ(0, target->SetName("50% duty"));
+    const std::string description = FindTargetOf(target->GetNumber())->GetDescription(target->GetNumber());
+    EXPECT_EQ(0u, description.find("50% duty: ")) << description;
+    EXPECT_EQ(std::string::npos, description.find("%d")) << description;
     EXPECT_EQ(55, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true)) << "it is so";
     for (int i = 0; i < 5; i++) {
         EXPECT_EQ(0, FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber()));
