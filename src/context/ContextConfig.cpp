@@ -19,7 +19,7 @@ using ConfigPtr = std::shared_ptr<const ContextConfig>;
 
 namespace {
 
-constexpr uint32_t kBool = FourCC("Bool"), kTexts = FourCC("NStV");
+constexpr uint32_t kBool = FourCC("Bool");
 constexpr int32_t kServerTexts = 33454, kPrecisionNames = 11200;
 
 struct Known {
@@ -56,7 +56,7 @@ void ReadDebugSettings(ConfigManager& from, uint32_t flags, ContextConfig* confi
         Read(from, GetConfigTokenName(443).c_str(), &enabled);
     }
     config->debugServerEnabled = enabled;
-    from.Read(kTexts, std::string("DebugServerAccess"), &config->debugAccess);
+    ReadAccessList(from, "DebugServerAccess", &config->debugAccess);
     Read(from, "DebugServerWaitOnLaunch", &config->debugServerWaitsOnLaunch);
     Read(from, "DebugServerUnpauseEntryPoints", &config->debugServerUnpausesEntryPoints);
     Read(from, "DebugServerOpenEntryPoints", &config->debugServerOpensEntryPoints);
@@ -123,6 +123,11 @@ void NameDefaultService(uint64_t context) {
     Rename(context, std::move(config), old);
 }
 
+void ReadAccessList(ConfigManager& from, const char* key, std::vector<std::string>* list) {
+    from.Read(FourCC("NStV"), std::string(key), list);
+    // An empty list is saved as an empty text, which is read as one empty entry. In front of others it says nothing.
+    if (!list->empty() && list->front().empty()) list->erase(list->begin());
+}
 void LoadConfigEntries(uint64_t context, ConfigManager* settings) {
     ContextConfig config = *GetContextConfig(0);
     if (settings) {
@@ -135,8 +140,8 @@ void LoadConfigEntries(uint64_t context, ConfigManager* settings) {
         }
         Read(from, "server.tcp.paranoid", &config.isStrict);
         from.Read(FourCC("NStr"), std::string("server.tcp.serviceName"), &config.serviceName);
-        from.Read(kTexts, std::string("server.tcp.access"), &config.tcpAccess);
-        from.Read(kTexts, std::string("server.vi.access"), &config.viAccess);
+        ReadAccessList(from, "server.tcp.access", &config.tcpAccess);
+        ReadAccessList(from, "server.vi.access", &config.viAccess);
         Read(from, "server.vi.callsEnabled", &config.viCallsEnabled);
         Read(from, "server.vi.propertiesEnabled", &config.viPropertiesEnabled);
         Read(from, "server.app.propertiesEnabled", &config.appPropertiesEnabled);

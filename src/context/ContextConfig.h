@@ -48,6 +48,9 @@ void SetListenerPort(uint64_t context, uint16_t port);
 uint16_t GetListenerPort(uint64_t context);
 MgErr SetServiceName(uint64_t context, const std::string& name);  // empty: the default name
 
+// A missing setting leaves the list unchanged.
+void ReadAccessList(ConfigManager& from, const char* key, std::vector<std::string>* list);
+
 // Called by contexts: when one is opened, renamed and closed. Null settings: the defaults.
 void LoadConfigEntries(uint64_t context, ConfigManager* settings);
 void NameDefaultService(uint64_t context);

@@ -126,7 +126,7 @@ MgErr ApplySettingsToServer(const QXContext& context) {
     ContextConfig config = *GetContextConfig(number);
     std::string name = config.serviceName;
     int32_t port = config.tcpPort, isOn = 0;
-    settings->Read(FourCC("NStV"), std::string("server.vi.access"), &config.viAccess);
+    ReadAccessList(*settings, "server.vi.access", &config.viAccess);
     const bool hasPort = !settings->Read(FourCC("I32 "), std::string("server.tcp.port"), &port);
     const bool hasSwitch = !settings->Read(FourCC("Bool"), std::string("server.tcp.enabled"), &isOn);
     settings->Read(FourCC("NStr"), std::string("server.tcp.serviceName"), &name);

@@ -41,11 +41,11 @@ MgErr NewApplicationContext(const AppCall& call) {
             "information";
         return kErrBadArg;
     }
-    const Path settings = call.given.GetPath(2);
+    const Path given = call.given.GetPath(2);
+    const PathRef settings = FIsAbsPath(given) && !FIsEmptyPath(given) ? PathRef(given) : PathRef();
     const QXContext* const parent = isChild ? QXContext::Find(call.application.context) : GetMainContext();
     MgErr err = kErrNone;
-    QXContext* const context =
-        OpenAppInstanceFromConfig(&err, parent, name, FIsAbsPath(settings) ? PathRef(settings) : PathRef(), flags);
+    QXContext* const context = OpenAppInstanceFromConfig(&err, parent, name, settings, flags);
     if (!context) return err;
     err = GiveApplication(call, 0, *context);
     if (!err && isHeld) context->BeginMethod();

@@ -99,7 +99,7 @@ MgErr HelpFile(const Access& at) {
     if (!at.HasPath()) return kErrBadArg;
     if (at.vi.IsClone()) return kErrNotSupported;
     const Path path = *static_cast<const Path*>(at.entry.data);
-    return SetHelpPath(at.vi, path && PathRef(path).ToString().empty() ? nullptr : path);
+    return SetHelpPath(at.vi, PathRef(path).Depth() ? path : nullptr);
 }
 MgErr HelpFlagA(const Access& at) {
     if (at.IsRead()) return at.Give(at.vi.Settings().helpFlagA != 0);

@@ -12,6 +12,7 @@
 #include <sstream>
 #include <thread>
 
+#include "context/ContextConfig.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -277,10 +278,6 @@ void ReadWebServerSettings() {
         int32_t read = *value;
         if (!CfgGetDefault(FourCC("Bool"), name, &read)) *value = read != 0;
     };
-    const auto texts = [](const char* name, std::vector<std::string> usual) {
-        std::vector<std::string> read;
-        return CfgGetDefault(FourCC("NStV"), name, &read) ? usual : read;
-    };
     const auto path = [](const char* name, const PathRef& usual) {
         AutoPath read;
         if (CfgGetDefault(FourCC("Pthp"), name, read.Var())) return usual;
@@ -288,8 +285,10 @@ void ReadWebServerSettings() {
         return found.IsOfRootKind(PathRef::kRelative) ? SettingsFolder().Append(found) : found;
     };
     flag("server.web.enabled", &its.isEnabled);
-    its.tcpTexts = texts("server.web.access", its.tcpTexts);
-    its.viTexts = texts("server.web.viAccess", its.viTexts);
+    if (ConfigManager* const settings = CfgGetConfigManager()) {
+        ReadAccessList(*settings, "server.web.access", &its.tcpTexts);
+        ReadAccessList(*settings, "server.web.viAccess", &its.viTexts);
+    }
     std::string format = "png";
     CfgGetDefault(FourCC("NStr"), "server.web.imageFormat", &format);
     its.makesJpegs = !strcasecmp(format.c_str(), "jpeg");

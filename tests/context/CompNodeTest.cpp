@@ -158,7 +158,9 @@ TEST_F(CompNodeTest, ServersHaveTheSettingsOfTheirContext) {
     EXPECT_FALSE(GetContextConfig(0)->tcpEnabled);
     EXPECT_EQ(1, GetDefPrecision());
 
-    folder.Write("own.conf", "[testRT]\nurl=\"Own\"\nserver.tcp.enabled=True\nserver.tcp.port=4000\n");
+    folder.Write("own.conf",
+                 "[testRT]\nurl=\"Own\"\nserver.tcp.enabled=True\nserver.tcp.port=4000\nserver.tcp.access=\"\"\n"
+                 "server.vi.access=\"+*:\"\n");
     const PathRef file(folder / "own.conf", PathRefFormatUnix());
     MgErr err = -1;
     const QXContext* const own = OpenAppInstanceFromConfig(&err, GetMainContext(), "", file, 0);
@@ -166,6 +168,8 @@ TEST_F(CompNodeTest, ServersHaveTheSettingsOfTheirContext) {
     EXPECT_EQ("Own", own->GetName());
     EXPECT_TRUE(own->IsPrivate());
     EXPECT_EQ(4000, GetContextConfig(own->GetNumber())->tcpPort);
+    EXPECT_TRUE(GetContextConfig(own->GetNumber())->tcpAccess.empty());
+    EXPECT_EQ((std::vector<std::string>{"+*", ""}), GetContextConfig(own->GetNumber())->viAccess) << "nobody gets a VI";
     EXPECT_EQ(nullptr, OpenAppInstanceFromConfig(&err, GetMainContext(), "", file, 0));
     EXPECT_EQ(1426, err);
 }

@@ -268,14 +268,15 @@ TEST_F(AppContextMethodsTest, ProgramsSayWhichMachinesMayCome) {
 
 TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {
     constexpr uint32_t kNew = 2069, kRelease = 2148;
-    QXLocalValue name(GetStringTDR());
+    QXLocalValue name(GetStringTDR()), settings(GetPathTDR());
     EXPECT_EQ(0, name.SetString("Bench"));
+    EXPECT_EQ(0, PathRef(PathRef::kAbsolute).CopyToPath(static_cast<Path*>(settings.data))) << "it has none";
     uint32_t refnum = 0;
     int32_t options = 0;
     uint8_t noHold = 0;
     const std::vector<MethodParameter> parameters = {{GetUInt32TDR(), &refnum},
                                                      {GetStringTDR(), name.data},
-                                                     {},
+                                                     {GetPathTDR(), settings.data},
                                                      {GetInt32TDR(), &options},
                                                      {GetBooleanTDR(), &noHold}};
     ASSERT_EQ(0, Call(kNew, parameters));

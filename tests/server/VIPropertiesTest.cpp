@@ -162,6 +162,21 @@ TEST_F(PlacedPanelTest, AddressesAndTypesAreGivenAsTheyAre) {
     EXPECT_EQ(1, read(547, GetUInt64TDR(), &address)) << "programs have no such values";
 }
 
+TEST_F(PlacedPanelTest, AnEmptyPathTakesItsHelpAway) {
+    constexpr uint32_t kHelpPath = 533;
+    for (const char* const file : {"/help/Placed.html", "/"}) {
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, PathRef(file, PathRefFormatUnix()).CopyToPath(static_cast<Path*>(path.data)));
+        PropEntry entry;
+        entry.flags = 0;
+        entry.id = kHelpPath;
+        entry.type = path.type;
+        entry.data = path.data;
+        EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
+        EXPECT_EQ(std::string(file) != "/", program->vi.Settings().helpPath.Get() != nullptr);
+    }
+}
+
 TEST_F(PlacedPanelTest, WhoCannotOpenAPanelIsToldWhich) {
     constexpr uint32_t kIsOpen = 534;
     LoadedVI bare(nullptr, {}, {}, {}, "Bare.vi", *context);
