@@ -162,7 +162,8 @@ void WaitForTagNames(const NameQuery& query) {
     constexpr uint32_t kMostMs = 20000;  // a library that hangs searches for ever
     constexpr int32_t kTurnMs = 10;
     const std::shared_ptr<TagRequest> request = Find(query);
-    while (request && request->isPosted && !request->isPurged && MilliSecs() - request->askedMs < kMostMs)
+    while (request && request->isPosted && !request->isPurged && !IsQuitRequested() &&
+           MilliSecs() - request->askedMs < kMostMs)
         WorkWhileWaiting(kTurnMs);
 }
 

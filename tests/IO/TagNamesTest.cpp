@@ -198,6 +198,16 @@ TEST_F(TagServiceTest, WhoHasNoNamesYetIsAskedAgain) {
     EXPECT_EQ("none", Names());
 }
 
+TEST_F(TagServiceTest, NobodyWaitsForNamesWhenTheApplicationEnds) {
+    EXPECT_EQ(0, RegisterNameProvider(query.context, "Example", &provider));
+    provider.notReady = -1;  // never
+    EXPECT_EQ(2, RequestTagNames(query, 0));
+    const uint32_t start = MilliSecs();
+    QuitMainLoop(1);
+    WaitForTagNames(query);
+    EXPECT_GT(10000u, MilliSecs() - start) << "half of the usual patience";
+}
+
 TEST_F(TagServiceTest, ProvidersMayAskPurgeAndFail) {
     EXPECT_EQ(0, RegisterNameProvider(query.context, "Example", &provider));
     EXPECT_EQ(53, RegisterNameProvider(12345678, "Example", &provider));
