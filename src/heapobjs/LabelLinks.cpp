@@ -94,8 +94,8 @@ bool OpenLinkAt(const Label* label, Point where) {
 // Gives words the look of links, unless the user has given them a look of their own: that is assumed for a link with
 // several looks, and for one that is the whole text and isn't plain.
 static bool IsPlain(int32_t font, uint32_t color) {
-    int16_t size, usualSize, weight;
-    uint16_t style;
+    int16_t size = 0, usualSize = 0, weight = 0;  // without a screen there are no fonts
+    uint16_t style = 0;
     TGetFontInfo(font, nullptr, &size, &style, &weight);
     TGetFontInfo(gStandardFonts.application, nullptr, &usualSize, nullptr, nullptr);
     return !color && !(style & kPublicStyles) && weight <= 0 && size == usualSize;

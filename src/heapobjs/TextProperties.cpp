@@ -25,8 +25,8 @@ MgErr FontToPropValue(int32_t font, uint32_t color, int32_t attribute, QXDataPtr
         return kErrNone;
     }
     uint8_t own[256], name[256];
-    int16_t size, weight;
-    uint16_t style;
+    int16_t size = 0, weight = 0;  // without a screen there are no fonts
+    uint16_t style = 0;
     TGetFontInfo(font, own, &size, &style, &weight);
     switch (attribute) {
         case kFontName:

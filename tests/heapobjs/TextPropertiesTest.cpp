@@ -57,6 +57,16 @@ TEST_F(TextPropertiesThreadTest, ProgramsChangeTextsButNoNames) {
     EXPECT_EQ("", StrOf(name->GetText()));
 }
 
+TEST(FontValueTest, WithoutFontsAllIsZero) {
+    constexpr int32_t kNoFont = -1;
+    for (int32_t i = kFontSize; i <= kFontIsStruckOut; i++) {
+        QXLocalValue value(GetInt32TDR());
+        value.SetInt32(7);
+        EXPECT_EQ(0, FontToPropValue(kNoFont, 0, i, value));
+        EXPECT_EQ(0, value.GetInt32()) << i;
+    }
+}
+
 // By a reference to the text, or to the control.
 TEST_F(TextPropertiesThreadTest, TheTextOfAControlIsItsValue) {
     constexpr uint32_t kText = 0x632D800, kTextOfString = 0x6345804;
