@@ -52,7 +52,8 @@ enum { /* options for calls */
        kQXCallShowsClosedPanel = 0x80,
        kQXCallIsOpenedWith = 0x100,
        kQXCallSuspendsOrShows = 0x200, /* suspends; a VI of the user interface's system shows its panel instead */
-       kQXCallIsModal = 0x400
+       kQXCallIsModal = 0x400,
+       kQXCallIsStep = 0x800 /* a step of the host: panels show the abort button that he has installed for them */
 };
 
 /* The methods and the property of VIs that hosts need most. Value 0 is the result of a method; its parameters

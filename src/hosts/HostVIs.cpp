@@ -23,6 +23,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
+#include "panel/AbortButton.h"
 #include "panel/Above.h"
 #include "protocols/ProxyApp.h"
 #include "qxrt/References.h"
@@ -291,6 +292,7 @@ static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thr
         caller->SetGiven(i, !values[size_t(i)].kind || FunctionEltHas(pane, uint32_t(i), kPtabOutput));
     DSHeader* const proxy = caller->Space()->Header();
     proxy->paramTable->site.flags = SiteFlagsOf(options, *vi);
+    const HostStep step(options & kQXCallIsStep ? proxy : nullptr);
     const uint8_t priority = proxy->priority;
     if (thread && thread->priority >= 0) proxy->priority = proxy->basePriority = uint8_t(thread->priority);
     MgErr err = caller->Call();

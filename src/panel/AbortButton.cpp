@@ -1,6 +1,11 @@
 #include "panel/AbortButton.h"
 
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
 #include "execsupp/ErrorClusters.h"
+#include "execsys/DataSpace.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
@@ -30,8 +35,33 @@ static bool LoadAlternateReset() {
     return !IGetFile(&folder.Append(picture), &gAlternateReset.image, 0);
 }
 
+static struct {
+    std::mutex mutex;
+    std::vector<const DSHeader*> callers;
+} gSteps;
+
+HostStep::HostStep(const DSHeader* caller) : m_caller(caller) {
+    if (!caller) return;
+    const std::lock_guard lock(gSteps.mutex);
+    gSteps.callers.push_back(caller);
+}
+HostStep::~HostStep() {
+    if (!m_caller) return;
+    const std::lock_guard lock(gSteps.mutex);
+    std::erase(gSteps.callers, m_caller);
+}
+bool RunsForHostStep(const VirtualInstrument& vi) {
+    const std::lock_guard lock(gSteps.mutex);
+    const DataSpace* const space = gSteps.callers.empty() ? nullptr : vi.Execution().DataBlock();
+    if (!space) return false;
+    const DSHeader* program = space->Header();
+    while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
+    return std::ranges::find(gSteps.callers, program) != gSteps.callers.end();
+}
+
 int32_t AlternateResetImage(const VirtualInstrument& vi) {
-    if (!GetSetting("StatePanel.TestAlternateResetButton") || !vi.Execution().DataBlock()) return 0;
+    const bool isAsked = GetSetting("StatePanel.TestAlternateResetButton") && vi.Execution().DataBlock();
+    if (!isAsked && !RunsForHostStep(vi)) return 0;
     return IIsImageInUse(gAlternateReset.image) || LoadAlternateReset() ? gAlternateReset.image : 0;
 }
 std::string GetRunStateTitle(const VirtualInstrument& vi) {

@@ -4,10 +4,12 @@
 
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "execsys/UIThreadCall.h"
 #include "hosts/HostBridge.h"
 #include "hosts/HostTypes.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/AbortButton.h"
 #include "server/CalledVIs.h"
 #include "server/SerialRequests.h"
 #include "tdcore/TDArray.h"
@@ -139,6 +141,29 @@ TEST_F(HostFunctionsThreadTest, ACallThatIsUnderWayEndsWithTheEngine) {
     host.join();
     EXPECT_EQ(1039, result);
     EXPECT_EQ(42, qx.CloseVIRef(&vi)) << "nobody answers any more";
+}
+
+std::atomic<bool> gIsStep;
+int64_t AskWhetherItIsAStep(DSHeader* program, QE*, int64_t) {
+    CallOnUIThread([program] {
+        gIsStep = RunsForHostStep(*program->vi);
+        return MgErr{kErrNone};
+    });
+    return kEndOfDiagram;
+}
+TEST_F(HostFunctionsThreadTest, PanelsKnowTheStepsOfAHost) {
+    CalledVI asks(AskWhetherItIsAStep, *context, {}, "Asks.vi");
+    OnHostThread([&] {
+        uint32_t vi = 0;
+        QXHostParameter* values = nullptr;
+        QXHostType pane = nullptr;
+        ASSERT_EQ(0, qx.OpenVIRefByName(ItsApplication(), "Asks.vi", 0, 0, &vi, &values, &pane, text)) << text;
+        for (const bool isStep : {true, false}) {
+            EXPECT_EQ(0, qx.CallVI(vi, isStep ? kQXCallIsStep : 0, qx.GetThread(), text)) << text;
+            EXPECT_EQ(isStep, gIsStep);
+        }
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
+    });
 }
 
 TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {

@@ -329,6 +329,9 @@ TEST_F(WindowStateThreadTest, TheAbortButtonNamesItsVI) {
     std::string picture;
     ASSERT_EQ(0, WritePNG(&picture, -1, 2, 2, 8, kPixels, kBlue, 1));
     folder.Write("oskvaneassets/reset.png", picture);
+    SetSetting("StatePanel.TestAlternateResetButton", 0);
+    EXPECT_EQ(0, AlternateResetImage(program->vi));
+    const HostStep step(program->Get());
     EXPECT_NE(0, AlternateResetImage(program->vi));
     EXPECT_EQ("Reset Program.vi now", GetRunStateTitle(program->vi));
     ASSERT_EQ(0, program->vi.Execution().Go());  // else it is grey
