@@ -75,8 +75,17 @@ bool FindWayToFocus(const ObjectHeap* heap) {
     return true;
 }
 
+// What is typed in a cluster or an array goes into the value that the program has written last. False: whoever was told
+// of that value has closed the panel.
+static bool BringFocusUpToDate(const ObjectHeap* heap) {
+    const ObjWatcher panel(HeapExtension(heap));
+    BasicObject* const focus = FindKeyNavigationOwner(heap);
+    if (focus && !IsTopLevelDDO(focus, true)) ShowNewestValue(focus);
+    return bool(panel);
+}
 // Sends an action to the object with the focus.
 static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& record) {
+    if (!BringFocusUpToDate(heap)) return 0;
     const OHExtension* const extension = HeapExtension(heap);
     NewDoEventContext context;
     if (!FindWayToFocus(heap) || !extension->root) return 0;

@@ -261,9 +261,11 @@ CellIndex BaseTable::EditedCell() const {
     return grid ? FromGrid({grid->labelPosRow, grid->labelPosCol}) : CellIndex{};
 }
 static uint32_t StoreTypedText(BaseTable* table, CellIndex cell, const std::string& text) {
+    const ObjWatcher lives(table);
+    ShowNewestValue(table);  // the text goes into what the program has written last
+    if (!lives) return 0;
     const CellIndex item = table->ItemOfCell(cell);
     const std::string old = table->CellText(cell);
-    const ObjWatcher lives(table);
     const uint32_t reply = table->StoreCellText(cell, text);
     if (reply & kReplyFailed) WBeep();
     if (lives && reply & kReplyLookChanged) KeepTextForUndo(table, item, old);
@@ -334,7 +336,7 @@ uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
         const CellIndex cell = EditedCell();
         reply =
             (reply & ~uint32_t{kReplyTextEdited}) | StoreTypedText(this, cell, std::string(TextOf(editor->GetText())));
-        if (!goesOn) grid->EndEdit();
+        if (self && !goesOn) grid->EndEdit();
     } else if (!TIsActive(editor->textRec)) {
         grid->EndEdit();
     } else {

@@ -8,6 +8,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
@@ -66,8 +67,9 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
         TSetSelection(grid->Editor()->textRec, 0, INT_MAX);
         return 0;
     }
+    const ObjWatcher self(this);
     const uint32_t stored = EndCellEdit();
-    return stored | EditCell(cell) | kReplyRedrawn;
+    return self ? stored | EditCell(cell) | kReplyRedrawn : stored;
 }
 
 uint32_t Redrawn(BaseTable* table) {

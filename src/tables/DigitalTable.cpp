@@ -324,6 +324,8 @@ uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     if (!CanBeTyped(key.character, cell.col < 0, ShownFormat())) return reply;
     if (!isDigit) return SelectingTable::Doit(at, action, record);
     GetGrid()->EndEdit();
+    ShowNewestValue(this);  // the digit goes into what the program has written last
+    if (!self) return reply;
     reply |= StoreCellText(cell, std::string(1, char(key.character)));
     Step(vkRight, &cell);
     return reply | EditCell(cell);

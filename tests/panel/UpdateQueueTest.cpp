@@ -16,6 +16,7 @@
 #include "execsupp/TextResults.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjTrees.h"
@@ -27,6 +28,7 @@
 #include "panel/TextOnPanel.h"
 #include "panel/VIPanelImage.h"
 #include "tables/Listbox.h"
+#include "tables/TableOnPanel.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 
@@ -191,6 +193,70 @@ TEST_F(UpdateQueueThreadTest, WhatTheUserTypesTakesThePlaceOfTheNewestValue) {
     WindowsFixture::Pump();
     FinishKeyFocusEdit(text->heap);
     EXPECT_EQ("a", StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
+}
+
+// What comes from a program just before it ends the user's typing.
+TEST_F(UpdateQueueThreadTest, WhatIsTypedGoesIntoTheNewestValue) {
+    const TDImpPtr pair = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
+    const TDImpPtr table = MakeArrayTD(2, GetStringTDR());
+    program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{pair, true}, {table, true}});
+    program->Init();
+    SuperCluster* const panel = MakeFullPanel(program->vi);
+    const Rect upper = {10, 20, 30, 120}, lower = {40, 20, 90, 120};
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, pair, upper);
+    Pane* const pane = GivePane(cluster, upper);
+    StdString* texts[2];
+    for (StdString*& text : texts) {
+        text = AddToPane<StdString>(pane, kStringClass, {0, 0, 20, 100});
+        text->typeDesc = AddTypeToVI(panel->heap, GetStringTDR());
+        AddText(text, kTextPart, text->bounds);
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, text, ObjList::kAtEnd));
+    }
+    auto* const cells = AddControl<TableControl>(panel, kTableControlClass, table, lower);
+    AddTableParts(cells, lower, true);
+    for (DDO* const control : {static_cast<DDO*>(cluster), static_cast<DDO*>(cells)})
+        EXPECT_EQ(0, static_cast<FPDCO*>(control->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    program->Get()->showsWrites = 1;
+    const auto write = [&](int32_t control, const QXDataPtr& value) {
+        EXPECT_EQ(
+            0, WriteDCOTransferData(program->Get(), control, value.data, kWriteFromDiagram, nullptr, nullptr, false));
+    };
+    const WindHandle window = HeapGetWindow(panel->heap);
+    const auto textIn = [](BasicObject* text) {
+        return StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)));
+    };
+
+    QXLocalValue both(pair);
+    const std::function<void()> ends[] = {[&] { FinishKeyFocusEdit(panel->heap); },
+                                          [&] { SendKey(window, XK_KP_Enter), WindowsFixture::Pump(); }};
+    for (size_t way = 0; way < std::size(ends); way++) {
+        PropRequest hasKeys(GetBooleanTDR());
+        *static_cast<uint8_t*>(hasKeys.value.data) = true;
+        hasKeys.Write(texts[0], {0x6332002});
+        SendKey(window, XK_a);
+        WindowsFixture::Pump();
+        const std::string newest = "done " + std::to_string(way);
+        EXPECT_EQ(0, both.Element(1).SetString(newest));
+        write(0, both);
+        ends[way]();
+        EXPECT_EQ("a", textIn(texts[0]));
+        EXPECT_EQ(newest, textIn(texts[1]));
+    }
+
+    QXLocalValue rows(table);
+    ASSERT_EQ(0, rows.SetArraySize2D(2, 2));
+    EXPECT_EQ(0, rows.Element(3).SetString("done"));
+    cells->EditCell({0, 0});
+    SendKey(window, XK_b);
+    WindowsFixture::Pump();
+    write(1, rows);
+    PropRequest position((MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+    position.value.Element(0).SetInt32(1);
+    position.Write(cells, {0x06338009});
+    EXPECT_EQ("b", cells->CellText({0, 0}));
+    EXPECT_EQ("done", cells->CellText({1, 1}));
 }
 
 TEST_F(UpdateQueueThreadTest, PicturesOfPanelsThatWereNeverOpenHaveTheNewestValues) {
