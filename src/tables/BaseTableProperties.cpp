@@ -5,6 +5,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
@@ -54,6 +55,10 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
         return 0;
     }
     CellIndex cell = CellOfValue(call.Value());
+    if (cell.row == kEveryIndex) {  // as programs read it while nobody types
+        if (IsCellEdited()) FinishKeyFocusEdit(heap);
+        return kReplyRedrawn;
+    }
     cell = {std::max(cell.row, call.Value().type.IsCluster() ? kHeaderIndex : 0), std::max(cell.col, kHeaderIndex)};
     if (ObjClassId(this) == kDigitalTableClass)  // nobody can type beyond these cells
         cell = {std::clamp(cell.row, 0, DataSize(true)), std::min(cell.col, DataSize(false))};

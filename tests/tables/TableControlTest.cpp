@@ -220,6 +220,23 @@ TEST_F(TableControlThreadTest, AnOpenCellFollowsProgramsUntilTheUserTypes) {
     EXPECT_EQ(3, table->DataSize(true));
 }
 
+// What programs read while nobody types, they also write to end it.
+TEST_F(TableControlThreadTest, ProgramsEndTheTyping) {
+    Fill(2, 3);
+    table->objFlags |= BaseTable::kShowsRowHeaders | BaseTable::kShowsColumnHeaders;
+    Open();
+    table->EditCell({1, 1});
+    Key(XK_End);
+    Type("x");
+    PropRequest position((MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+    for (const int32_t i : {0, 1}) position.value.Element(i).SetInt32(kEveryIndex);
+    position.Write(table, {0x06338031});
+    EXPECT_EQ(0, position.error);
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ("1-1x", table->CellText({1, 1}));
+    EXPECT_EQ(nullptr, FocusOf(panel->heap));
+}
+
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
     Fill(2, 2);
     Open();
