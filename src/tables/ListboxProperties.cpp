@@ -221,6 +221,9 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
         return GiveNumbers(symbols, call);
     }
     const std::vector<int32_t> symbols = NumbersIn(call.Value());
+    const ObjWatcher lives(this);
+    ShowNewestValue(this);  // lines can't be selected
+    if (!lives) return 0;
     CellLook none;
     none.cells = {kEveryIndex, tableFlags & kSymbolsInColumns ? column : kEveryIndex};
     none.attributes = kCellGlyph;

@@ -29,6 +29,7 @@
 #include "panel/VIPanelImage.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
+#include "tables/Tree.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 
@@ -324,6 +325,12 @@ TEST_F(UpdateQueueThreadTest, WhatGoesDoesNotTakeTheNewestChoiceAway) {
     ASSERT_EQ(0, disabled.value.SetNumericArray(kTCInt32, kLast, 1));
     disabled.Write(list, {0x0633740B});
     EXPECT_EQ(1, *shown);
+    choose(1);
+    PropRequest symbols(GetInt32ArrayTDR());
+    constexpr int32_t kLineAtEnd[] = {0, 0, -1};
+    ASSERT_EQ(0, symbols.value.SetNumericArray(kTCInt32, kLineAtEnd, 3));
+    symbols.Write(list, {0x0633740A});
+    EXPECT_EQ(1, *shown);
 
     auto* const tabs = static_cast<TabControl*>(NewObject(heap, 0, kTabControlClass));
     put(tabs);
@@ -336,10 +343,34 @@ TEST_F(UpdateQueueThreadTest, WhatGoesDoesNotTakeTheNewestChoiceAway) {
     choose(0);
     isVisible.Write(tabs->PageAt(2), {0x18044C01});  // as false
     EXPECT_EQ(0, *shown);
-    EXPECT_EQ(0, items.error | disabled.error | isVisible.error);
+    EXPECT_EQ(0, items.error | disabled.error | symbols.error | isVisible.error);
     controller->ddo = number;
     DisposeObjectTree(list);
     DisposeObjectTree(tabs);
+}
+
+TEST_F(UpdateQueueThreadTest, ALineInATreeDoesNotTakeTheNewestChoiceAway) {
+    program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{GetStringTDR(), true}});
+    program->Init();
+    const Rect place = {10, 20, 80, 120};
+    auto* const tree = AddControl<Tree>(MakeFullPanel(program->vi), kTreeClass, GetStringTDR(), place);
+    AddTableParts(tree, place, false);
+    for (const char* const tag : {"a", "b"}) tree->InsertItem(tree->Items().Count(), {{tag}, tag, 0, 0, false});
+    EXPECT_EQ(0, static_cast<FPDCO*>(tree->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    QXDataPtr shown = {GetStringTDR(), tree->owner->DataPtr(tree, 0)};
+    ASSERT_EQ(0, shown.SetString("a"));
+    program->Get()->showsWrites = 1;
+    LongText newest("b");
+    const LStrHandle chosen = newest.Get();
+    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &chosen, kWriteFromDiagram, nullptr, nullptr, false));
+    tree->activeCell = {0, 0};
+    PropRequest symbol(GetInt32TDR());
+    symbol.value.SetInt32(-1);
+    symbol.Write(tree, {0x756A3C12});
+    EXPECT_EQ(0, symbol.error);
+    EXPECT_EQ(std::vector<std::string>{"b"}, tree->SelectedTags());
 }
 
 // Its file has gone, say. Else nobody would know why the program waits.
