@@ -395,8 +395,10 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
     if (!self || !isForList || reply & kReplyFailed || !PartIsOperable(this)) return reply;
     constexpr uint32_t kLeaves = kReplyNotTaken | kReplyKeyUsed;
-    const bool goesOut = record.event.input.virtualKey == vkFocusOutOf;
-    if (reply & kReplyNotTaken && (!goesOut || IsInContainer(this))) return reply;
+    // Control and Up leave the list, unless Control moves the focus alone, from item to item.
+    const bool isFocusMoved = SelectsSeveral() && TheListStyle() == ListStyle::kUsual;
+    const bool staysIn = record.event.input.virtualKey == vkFocusOutOf && (isFocusMoved || !IsInContainer(this));
+    if (reply & kReplyNotTaken && !staysIn) return reply;
     ForgetLaterEdit();
     return (reply & ~kLeaves) | TakeKey(record);
 }

@@ -4,6 +4,7 @@
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/String.h"
+#include "heapobjs/ClusterPane.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
@@ -26,10 +27,18 @@ class ListboxThreadTest : public TextOnPanelTest {
 protected:
     static constexpr int kRowHeight = 16;
 
-    void Make(bool several, std::vector<std::string> items) {
+    void Make(bool several, std::vector<std::string> items, bool inCluster = false) {
         const Rect outer = {10, 10, 90, 130};
         const TDImpPtr type = several ? MakeArrayTD(1, GetInt32TDR()) : GetInt32TDR();
-        listbox = AddControl<Listbox>(panel, kListboxControlClass, type, outer);
+        if (inCluster) {
+            const TDImpPtr whole = (MakeClusterTD() << type).Canonical();
+            auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, whole, outer);
+            listbox = AddToPane<Listbox>(GivePane(cluster, outer), kListboxControlClass, outer);
+            listbox->typeDesc = AddTypeToVI(panel->heap, type);
+            EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, listbox, ObjList::kAtEnd));
+        } else {
+            listbox = AddControl<Listbox>(panel, kListboxControlClass, type, outer);
+        }
         AddTableParts(listbox, outer, false);
         listbox->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
         listbox->listboxFlags = several ? uint32_t{BaseListbox::kSeveral} : 0;
@@ -139,6 +148,20 @@ TEST_F(ListboxThreadTest, ChoosesSeveral) {
     ClickRow(0);
     ClickRow(0, ControlMask);
     EXPECT_EQ(Rows{0}, Selected()) << "the last one stays";
+}
+
+TEST_F(ListboxThreadTest, ControlMovesTheFocusAloneInAClusterToo) {
+    Make(true, {"a", "b", "c"}, true);
+    ASSERT_EQ(0, SetKeyFocus(panel->heap, listbox, 0, nullptr));
+    listbox->focusRow = 2;
+    Key(XK_Up, ControlMask);
+    EXPECT_EQ(listbox, FocusOf(panel->heap));
+    Key(XK_space, ControlMask);
+    EXPECT_EQ(Rows{1}, Selected());
+    TheListStyle() = ListStyle::kPlain;
+    Key(XK_Up, ControlMask);
+    TheListStyle() = ListStyle::kUsual;
+    EXPECT_NE(listbox, FocusOf(panel->heap)) << "there these keys do nothing in the list";
 }
 
 // What is selected may be what a program has written, and not what was clicked last.
