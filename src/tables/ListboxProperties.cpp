@@ -228,6 +228,10 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
     none.cells = {kEveryIndex, tableFlags & kSymbolsInColumns ? column : kEveryIndex};
     none.attributes = kCellGlyph;
     Cells().looks.Set(none);
+    for (const CellLook& look : std::vector(Cells().looks.List())) {
+        none.cells = look.cells;  // a line is a look of its whole row
+        if (look.attributes & kCellGlyph && look.glyph == kSeparator) Cells().looks.Set(none);
+    }
     uint32_t reply = kReplyLookChanged | kReplyRedrawn;
     for (size_t row = 0; row < symbols.size(); row++)  // the items for them may come later
         if (symbols[row]) reply |= SetSymbol({int32_t(row), column}, symbols[row]);

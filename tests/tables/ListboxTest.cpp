@@ -469,6 +469,28 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     EXPECT_FALSE(listbox->listboxFlags & BaseListbox::kDragsItems);
 }
 
+TEST_F(ListboxThreadTest, LinesGoWithTheSymbolsOfAnyColumn) {
+    constexpr uint32_t kSymbols = 0x0633740A;
+    Make(false, {"a", "b", "c"});
+    listbox->Data().texts.Resize(3, 2);
+    listbox->tableFlags |= BaseListbox::kSymbolsInColumns;
+    PropRequest symbols(GetInt32ArrayTDR());
+    const auto write = [&](int32_t column, const std::vector<int32_t>& wanted) {
+        listbox->activeCell.col = column;
+        ASSERT_EQ(0, symbols.value.SetNumericArray(kTCInt32, wanted.data(), int32_t(wanted.size())));
+        symbols.Write(listbox, {kSymbols});
+        EXPECT_EQ(0, symbols.error);
+    };
+    write(1, {5, 6, 7});
+    write(0, {0, -1, 3});
+    EXPECT_FALSE(listbox->IsSelectable(1));
+    write(0, {0, 0, 3});
+    EXPECT_TRUE(listbox->IsSelectable(1));
+    EXPECT_EQ(0, listbox->SymbolOf({1, 1}));
+    EXPECT_EQ(3, listbox->SymbolOf({2, 0}));
+    EXPECT_EQ(7, listbox->SymbolOf({2, 1})) << "that of another column";
+}
+
 TEST_F(ListboxThreadTest, ItemsHaveSymbolsOfTheProgram) {
     constexpr uint32_t kGetSymbol = 0x06337002, kSetSymbol = 0x06337004, kResetSymbol = 0x06337006;
     constexpr uint32_t kRed = 0xFF0000;
