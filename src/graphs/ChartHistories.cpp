@@ -298,9 +298,11 @@ bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values) {
     if (AreDynamicRows(chart, values)) return true;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.IsArray() ? GetEltTDRFromContainer(values) : values;
+    if (type.kind == kNotPlottable && type.element.IsAnalogWaveform()) return false;  // complex ones aren't kept
     if (type.hasRows ? !values.IsArray() : values.IsArray() && values.NumDims() != 1) return false;
-    if (HasSameLayout(given, type.element) || (IsPlottableNumber(given) && IsPlottableNumber(type.element)))
-        return true;
+    if (IsPlottableNumber(given) && IsPlottableNumber(type.element)) return true;
+    // Only the second comparison knows that a long number isn't a cluster of short ones.
+    if (HasSameLayout(given, type.element) && HasSameLayout(type.element, given)) return true;
     // Clusters and waveforms, too, may have numbers of another type. Only a waveform is converted to one.
     const bool isAlike =
         given.IsAnalogWaveform() ? type.element.IsAnalogWaveform() : given.IsCluster() && type.element.IsCluster();

@@ -979,6 +979,13 @@ TEST_F(ChartsThreadTest, HistoriesOfOtherTypesAreRefused) {
     record->elementSize = sizeof(double);
 }
 
+TEST_F(ChartsThreadTest, AHistoryOfLongNumbersIsNoneOfPairs) {
+    AddChart(kStripChart, (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+    PropRequest history(MakeArrayTD(1, GetFloat64TDR()));
+    ASSERT_EQ(0, history.value.SetArraySize(1));
+    history.Write(graph, {0x6342808});
+    EXPECT_EQ(kErrBadArg, history.error);
+}
 TEST_F(ChartsThreadTest, HistoriesOfOtherNumbersAreConverted) {
     constexpr uint32_t kHistory = 0x6342808;
     AddChart(kStripChart, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
