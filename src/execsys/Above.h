@@ -1,5 +1,5 @@
-// The questions of execution to the layers above it, which know typed data, probes, and the classes that programs
-// define.
+// The questions of execution to the layers above it, which know typed data, probes, references, and the classes that
+// programs define.
 #pragma once
 #include <vector>
 
@@ -37,5 +37,9 @@ size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks =
 MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target);
 // All methods that may run in its place, and itself.
 std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method);
+
+// The programs that are called through references just now, whoever calls them. On the UI thread, which alone disposes
+// of them.
+std::vector<DataSpace*> ListCalledByReference();
 
 void TellOfSuspendOnCall(const VirtualInstrument& vi);  // tells other machines that have opened the VI

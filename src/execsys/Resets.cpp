@@ -18,7 +18,9 @@
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
+#include "tdcore/TDFunction.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
 
 namespace {
 
@@ -183,16 +185,22 @@ void AbortCallsOf(DSHeader* program) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++)
             AbortCall(QEFromIdx(program, i), callee, true);
     };
-    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee(), true);
-    for (const SubVICall& call : SubVICallsOf(program)) {
-        if (!call.dataSpace) continue;
-        DSHeader* const callee = call.dataSpace->Header();
+    const auto abortIn = [&](const DataSpace* space) {
+        if (!space) return;
+        DSHeader* const callee = space->Header();
         if (ClonePool* const pool = callee->clonePool) {
             for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) pool->EndWait(QEFromIdx(program, i));
             for (DataSpace* const clone : pool->Clones()) abort(clone->Header());
         }
         abort(callee);
-    }
+    };
+    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee(), true);
+    for (const SubVICall& call : SubVICallsOf(program)) abortIn(call.dataSpace);
+    // The code doesn't say which method runs for a value, nor what a reference leads to.
+    for (VirtualInstrument* const callee : program->vi->Settings().callees.All())
+        if (FunctionFirstDynamicInput(callee->Settings().interfaceType) != 0xFFFF)
+            abortIn(callee->Execution().DataBlock());
+    for (const DataSpace* const callee : ListCalledByReference()) abortIn(callee);
     // Elements of the program may wait for VIs that are called for their events, and for these probes.
     for (DSHeader* const proxy : ProxyCaller::MarkCallsFor(program)) AbortCall(&proxy->topQE, proxy, true);
     for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe);

@@ -100,6 +100,7 @@ struct VIRefs {  // functions for references to VIs that only this component use
     static bool TakeForRequest(const VIRef& ref, uint32_t* stage);
     static bool IsInOwnCall(const VIRef& ref);
     static int32_t CountCalls(const VIRef& ref);
+    static std::vector<DataSpace*> ListCalled();
     static Held<AsyncCallPool> PoolOf(const VIRef& ref);
 
     static MgErr CloseRef(VIRef& ref);  // closes the reference for programs; kErrNoVIRef: it was closed before

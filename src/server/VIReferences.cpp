@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "execsys/Above.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/Reservations.h"
@@ -305,6 +306,19 @@ static void FreeWhenClosed(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
 int32_t VIRefs::CountCalls(const VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
     return ref.m_callCount;
+}
+
+std::vector<DataSpace*> VIRefs::ListCalled() {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    std::vector<DataSpace*> all;
+    for (const auto& [vi, known] : its.vis)
+        for (const VIRef* const ref : known.refs)
+            if (ref->m_callCount && ref->m_calls && ref->m_calls->target) all.push_back(ref->m_calls->target);
+    return all;
+}
+std::vector<DataSpace*> ListCalledByReference() {
+    return VIRefs::ListCalled();
 }
 
 MgErr VIRefs::EndCall(uint32_t refnum) {

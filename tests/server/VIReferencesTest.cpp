@@ -122,6 +122,58 @@ TEST_F(VIReferencesThreadTest, AReservationStaysWhileACallIsUnderWay) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
 }
 
+// Calls that the code itself doesn't name: through a reference, or of a method that is chosen by the value.
+std::atomic<bool> gMayEnd;
+std::atomic<int32_t> gAnswer;
+uint32_t gCalled;    // the reference
+DataSpace* gMethod;  // null: the reference is called
+int64_t TwiceWhenItMay(DSHeader* program, QE*, int64_t state) {
+    if (!gMayEnd) return -state;
+    Param<int32_t>(program, 1) = 2 * Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+int64_t CallsUnnamed(DSHeader* program, QE* element, int64_t state) {
+    if (state > kDiagram) {
+        gAnswer = Wire<int32_t>(program, 0, 1);
+        EXPECT_EQ(0, gMethod ? 0 : VIRefFinishNativeCall(gCalled));
+        return kEndOfDiagram;
+    }
+    DataSpace* target = gMethod;
+    EXPECT_EQ(0, gMethod ? 0 : VIRefPrepNativeCall(gCalled, &target));
+    Wire<int32_t>(program, 0, 0) = 7;
+    const int64_t calls = Call(program, element, 0, state + 1);
+    element->codeOwner = target->Header();
+    return calls;
+}
+TEST_F(VIReferencesThreadTest, AnAbortEndsTheCallsThatTheCodeDoesNotName) {
+    CalledVI called(TwiceWhenItMay, *context), other(Twice, *context, {}, "Other.vi");
+    LoadedVI aborted(CallsUnnamed, {}, {&other}), program(CallsUnnamed, {}, {&other});
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
+    called.vi.Settings().interfaceType = pane.Canonical();
+    for (LoadedVI* const one : {&aborted, &program}) one->Init({&called});
+    gCalled = Open(called, kOpenDirect | kOpenReserve);
+    for (DataSpace* const method : {called.space.get(), static_cast<DataSpace*>(nullptr)}) {
+        gMethod = method;
+        if (!method)
+            for (LoadedVI* const one : {&aborted, &program}) one->vi.Settings().callees.Remove(&called.vi);
+        gMayEnd = false;
+        ASSERT_EQ(0, aborted.vi.Execution().Go());
+        while (!called->caller) ThSleep(1);
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        while (!called->waitingCount) ThSleep(1);
+        EXPECT_EQ(0, aborted.vi.Execution().Abort());
+        EXPECT_TRUE(PumpUntil([&] { return aborted.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(&program->entryQE, called->caller.load()) << "another program's call goes on";
+        gMayEnd = true;
+        EXPECT_TRUE(PumpUntil([&] { return program.vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(14, gAnswer);
+    }
+    EXPECT_EQ(0, VIRefFinishNativeCall(gCalled)) << "as the code of an aborted program does it";
+    EXPECT_EQ(0, VIRefRelease(gCalled));
+}
+
 TEST_F(VIReferencesThreadTest, ReferencesFollowAVIThatReplacesAnother) {
     const StartTypes types;
     CalledVI old(Twice, *context, {}, "Old.vi"), fresh(Twice, *context, {}, "Fresh.vi");
