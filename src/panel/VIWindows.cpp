@@ -144,7 +144,8 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
         if (!IsValidVI(vi)) return;
         if (isViewed) return CloseViewedVILater(*vi);
         if (!programKnows && !ApplicationEndsWithPanels()) return EndRunForNobodyLater(*vi);
-        // A program that knows of the closing ends by itself, and then leaves memory, too.
+        // A program that knows of the closing ends by itself, and then leaves memory, too. It isn't run once more.
+        if (ExecBehaviorOf(*vi).RunsLocally()) vi->Execution().SetFreeRun(false);
         if (vi->Execution().IsRunning()) CloseVIAfterRun(*vi);
         PostCloseVI(*vi);
     }

@@ -24,6 +24,7 @@
 namespace {
 
 std::atomic<int32_t> gRuns;
+std::atomic<bool> gStops;  // the program ends by itself
 int64_t Counts(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     gRuns++;
@@ -34,6 +35,7 @@ class OpenInstrumentThreadTest : public LoadingProgramsThreadTest {
 protected:
     OpenInstrumentThreadTest() {
         gRuns = 0;
+        gStops = false;
         EXPECT_TRUE(StartXServer());
         EXPECT_EQ(0, GetWindowManagerService()->Acquire());
         EXPECT_TRUE(WStartUserInterface());
@@ -77,7 +79,8 @@ TEST_F(OpenInstrumentThreadTest, AProgramWithoutAWindowGoesWhenItHasRun) {
 }
 
 int64_t Pumps(DSHeader* program, QE* element, int64_t state) {
-    return state == kDiagram && !element->rAction ? -state : LoadedVI::Run(program, element, state);
+    if (state != kDiagram || element->rAction) return LoadedVI::Run(program, element, state);
+    return gStops ? kEndOfDiagram : -state;
 }
 // It calls a VI whose panel shows, too.
 TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
@@ -96,6 +99,7 @@ TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
         const EventRegistration closing{queue, InterfaceEvent(EventsOfPanel(panel), kPanelCloseEvent), who == kProgram};
         ASSERT_EQ(0, ChangeEventRegistrations({&closing, 1}));
         if (who == kHolderOfReference) SetPurgeability(*pump, false);
+        pump->Execution().SetFreeRun(true);
         WSendCloseBox(HeapGetWindow(panel));
         if (who != kNobody) {
             for (int i = 0; i < 50; i++) WMainLoop(false);
@@ -104,7 +108,7 @@ TEST_F(OpenInstrumentThreadTest, AClosedWindowEndsItsProgramAndNoOther) {
                 SetPurgeability(*pump, true);
                 AbortAndCloseVI(*pump);
             } else {
-                pump->Execution().Abort();  // its program ends by itself
+                gStops = true;
             }
         }
         EXPECT_TRUE(Until([&] { return !isThere(); })) << who;
