@@ -172,18 +172,28 @@ TEST_F(TypeCasts, ResourcesGoByTheirNames) {
 TEST_F(TypeCasts, TheResultMayTakeThePlaceOfItsSource) {
     std::string bytes;
     for (char i = 1; i <= 40; i++) bytes += "\0\0\0\1"s + i;
-    for (const char* to : {"array dbl", "array cdb", "array u8", "string", "array cluster { string }", "array string",
-                           "cluster { string }"})
+    const TDImpPtr three = MakeArrayTDWithDims(1, GetInt16TDR());
+    three.SetDimSize(0, 3);
+    const TDImpPtr types[] = {Type("array dbl"),
+                              Type("array cdb"),
+                              Type("array u8"),
+                              Type("string"),
+                              Type("array cluster { string }"),
+                              Type("array string"),
+                              Type("cluster { string }"),
+                              MakeStringTD("", 2).Canonical(),
+                              three.Canonical()};
+    for (const TDImpPtr& to : types)
         for (const char* from : {"string", "array u8"}) {
-            Value expected(Type(to)), source(Type(from));
-            ASSERT_EQ(0, FromText(bytes, expected)) << to;
+            Value expected(to), source(Type(from));
+            ASSERT_EQ(0, FromText(bytes, expected)) << &to - types;
             ASSERT_EQ(0, FromText(bytes, source));
             DSTM map;
             const uint32_t sourceIndex = AddType(map, source.Type()), index = AddType(map, expected.Type());
             UHandle place = source.As<UHandle>();
             std::memset(source.Data(), 0, sizeof place);
             EXPECT_EQ(0, TypeCast(&map, sourceIndex, index, &place, &place, 0, nullptr));
-            EXPECT_EQ(Saved(expected.Type(), expected.Data()), Saved(expected.Type(), &place)) << from << " to " << to;
+            EXPECT_EQ(Saved(expected.Type(), expected.Data()), Saved(expected.Type(), &place)) << from << &to - types;
             expected.Type().DeflateDataEx(&place, true);
         }
 }
