@@ -85,7 +85,8 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     MgErr err = LoadPanelHeap(vi);
     if (err) DbgMsg(kDWarnInternal) << "FPServerConnecion::CommandAction: fpHeap not loaded. err=" << err;
     if (!err) err = FollowProgram(vi);
-    if (!err) ShowFacades(vi.GetFPHeap());  // the panel may have no window
+    // The panel may have no window. Debuggers and hosts have the libraries themselves.
+    if (!err && !connection.isDebugging && !connection.isOfHost) ShowFacades(vi.GetFPHeap());
     RedrawAfterRemoteChange(vi);
     if (!err) TellNewViewerOfProperties(connection, vi, message.viKey);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);

@@ -227,7 +227,9 @@ void DIdereda::Draw(void* data, int32_t mode) {
     constexpr int32_t kTexts = 15002, kNotLoaded = 16;
     StdSubPanel::Draw(data, mode);
     const bool isSeen = !ObjIsHidden(this, true) || gPanelState.drawEverything;
-    if (isSeen && HasNoFacade()) DrawPlaceholder(ContentRect(), GetAppIndString(kTexts, kNotLoaded), kCanvasColor);
+    const bool isSent = !instance && SubPanelGetVIHeap(this);  // from the machine of the program that the user views
+    if (isSeen && !isSent && HasNoFacade())
+        DrawPlaceholder(ContentRect(), GetAppIndString(kTexts, kNotLoaded), kCanvasColor);
 }
 void DIdereda::ShowFacade() {
     if (HasNoFacade()) return;

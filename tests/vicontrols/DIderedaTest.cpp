@@ -893,6 +893,22 @@ TEST_F(DIderedaThreadTest, ANewOneBelongsToItsLibrary) {
     EXPECT_EQ(nullptr, made->instance);
 }
 
+// The library is on the program's machine.
+TEST_F(DIderedaThreadTest, ViewersSeeTheFacadeThatTheProgramsMachineSends) {
+    Open();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const uint32_t missing = WindowsFixture::PixelAt(window, 13, 30);  // the frame of what is in its place
+    std::unique_ptr<VirtualInstrument> sent(CreateVI(kStandardVI, LinkId("Sent.vi", *context), nullptr));
+    MakeFullPanel(*sent, {0, 0, 40, 60});
+    SetPurgeability(*sent, false);
+    ASSERT_EQ(0, control->Insert(*sent));
+    WindowsFixture::Pump();
+    EXPECT_NE(missing, WindowsFixture::PixelAt(window, 13, 30));
+    control->Remove();
+    WindowsFixture::Pump();
+    EXPECT_EQ(missing, WindowsFixture::PixelAt(window, 13, 30));
+}
+
 TEST_F(DIderedaThreadTest, AFacadeCanBeLoadedAgain) {
     ASSERT_NO_FATAL_FAILURE(LoadLibrary());
     Open();
