@@ -168,13 +168,14 @@ void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UD
     }
 }
 
-// A context has one class of a name. A program that brings a copy uses the class that came first, unless that is broken.
+// A context has one class of a name. A program that brings a copy uses the class that came first, unless that is
+// broken.
 static UDClassLibrary* FindSoundClass(const LinkIdentity& udClass) {
-    for (LinkObj* const one : FindNamesakes(udClass, kClassLink))
-        if (UDClassLibrary* const library = AsClassLibrary(one);
-            library->GetIdentity().Matches(udClass) && library->GetClassObject() &&
-            (!library->IsBad() || library->HasOnlyValues()))
-            return library;
+    for (LinkObj* const one : FindNamesakes(udClass, kClassLink)) {
+        UDClassLibrary* const library = AsClassLibrary(one);
+        const bool isSound = !library->IsBad() || library->HasOnlyValues();
+        if (isSound && library->GetClassObject() && library->GetIdentity().Matches(udClass)) return library;
+    }
     return nullptr;
 }
 UDClassLibrary* LoadUDClassLibrary(const LinkIdentity& udClass, LoadState& load) {

@@ -172,6 +172,7 @@ MgErr VIToUDClassAPILinkRef::RefeeChanged() {
         if (limit && !limit->GetIdentity().IsPrefixOf(GetRefer().GetIdentity(), false))
             NotifyVIOfChangedLink(vi, "DataValueRefVIToUDClassAPILinkRef::PatchCore", GetIdentity());
     }
+    if (FindForbiddenVI(vi, *this)) GetRefer().TestBroken();  // it was tested before the class had its methods
     if (GetRefer().GetRealLinkObj() != &GetRefer()) return kErrNone;
     const std::vector<VirtualInstrument*> methods = interface->GetImplementations();
     // Methods may call others of the same name.

@@ -411,8 +411,8 @@ MgErr LibraryReader::MakeAside(QXLibrary** made) {
 
 }  // namespace
 
-// The library in memory that has been loaded from this file by another path, as symbolic links make them. A hard link in
-// another folder is another library: its members lie beside it.
+// The library in memory that has been loaded from this file by another path, as symbolic links make them. A hard link
+// in another folder is another library: its members lie beside it.
 static LinkObj* FindByOtherPath(const LinkIdentity& found) {
     const auto fileOf = [](const LinkIdentity& one) {  // not a path for a library without a file
         const AutoPath path(RealPath(one));

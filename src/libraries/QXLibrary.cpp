@@ -318,17 +318,19 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
     return its->FindMember(*vi.linkObj) ? its->FindMemberError(vi) : kErrNotFound;
 }
 
+const VirtualInstrument* FindForbiddenVI(const VirtualInstrument& user, const LinkRef& ref) {
+    const LinkObj* const used = ref.GetRefee();
+    const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
+    const QXLibrary* named = nullptr;
+    const VirtualInstrument* const vi = used && !own ? GetMethodVI(*used, &named) : own;
+    const bool isForbidden =
+        vi && vi != &user && ref.GetIdentity().GetQualifiedName().Size() > 1 && IsUseDenied(&user, *vi, named);
+    return isForbidden ? vi : nullptr;
+}
 static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {
     const auto uses = [&vi](const LinkObj* object) {
-        return std::any_of(object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(),
-                           [&vi](const LinkRef* ref) {
-                               const LinkObj* const used = ref->GetRefee();
-                               const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
-                               const QXLibrary* named = nullptr;
-                               const VirtualInstrument* const other = used && !own ? GetMethodVI(*used, &named) : own;
-                               return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
-                                      IsUseDenied(&vi, *other, named);
-                           });
+        return std::ranges::any_of(object->GetHeldLinkRefs(),
+                                   [&vi](const LinkRef* ref) { return FindForbiddenVI(vi, *ref); });
     };
     const std::vector<LinkObj*>& parts = vi.linkObj->GetParts();
     return uses(vi.linkObj) || std::any_of(parts.begin(), parts.end(), uses);

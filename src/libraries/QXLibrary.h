@@ -89,6 +89,8 @@ private:
 
 // Whether accessor may not use vi. Null stands for any accessor.
 bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi);
+// The VI or the method that the reference leads to, if its user may not use it; else null.
+const VirtualInstrument* FindForbiddenVI(const VirtualInstrument& user, const LinkRef& ref);
 QXLibrary* GetOwningLibrary(const VirtualInstrument& vi);  // null when the VI has no library in memory
 
 // Closes libraries without members in memory.

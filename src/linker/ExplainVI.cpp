@@ -262,6 +262,9 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     } else if (IsForOtherClassVersion(ref)) {
                         add(Line(kOtherVersion, {udClass.GetDisplayString(), vi.Identity().GetDisplayString()}));
                         isExplained = true;
+                    } else if (const VirtualInstrument* const method = FindForbiddenVI(vi, ref)) {
+                        add(Line(kPrivate, {method->Identity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                        isExplained = true;
                     }
                     for (VirtualInstrument* const method : methods) visitVI(*method);
                 } else if (ref.GetType() == kVIToLibrary) {

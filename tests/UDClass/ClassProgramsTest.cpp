@@ -4,6 +4,7 @@
 #include <functional>
 #include <thread>
 
+#include "AppTexts.h"
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
@@ -23,6 +24,7 @@
 #include "libraries/LibraryLoading.h"
 #include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
+#include "linker/ExplainVI.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -377,6 +379,48 @@ TEST_F(ClassProgramsThreadTest, ProgramsShareAClassOfWhichEachBringsACopy) {
         EXPECT_EQ(12, gHeard);
     }
     EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
+}
+
+TEST_F(ClassProgramsThreadTest, UsersReadWhichMethodIsKeptFromAProgram) {
+    const AppTexts texts;
+    const TempFolder folder;
+    constexpr int kPrivate = 2, kProtected = 3;
+    for (const char* const method : {"Speak.vi", "Growl.vi"}) SaveMethod(folder, "Dog", method, DynamicPane());
+    SaveClass(folder, "Dog",
+              {.methods = {{.name = "Speak.vi", .scope = kPrivate, .folder = "./"},
+                           {.name = "Growl.vi", .scope = kProtected, .folder = "./"},
+                           {.name = "Run.vi", .isStatic = true, .folder = "./"}}});
+    SaveClass(folder, "Pup",
+              {.parents = {"Dog.qxclass"}, .methods = {{.name = "Play.vi", .isStatic = true, .folder = "./"}}});
+    const struct {
+        const char *owner, *file, *method, *text;
+    } cases[] = {
+        {"Dog.qxclass", "Run.vi", ":\x01\x08Speak.vi", ""},
+        {"Pup.qxclass", "Play.vi", ":\x01\x08Growl.vi", ""},
+        {"Pup.qxclass", "Play.vi", ":\x01\x08Speak.vi",
+         "Dog.qxclass:Speak.vi is private to its library, and Pup.qxclass:Play.vi uses it."},
+        {"", "main.vi", ":\x01\x08Speak.vi", "Dog.qxclass:Speak.vi is private to its library, and main.vi uses it."},
+        {"", "main.vi", ":\x01\x08Growl.vi", "Dog.qxclass:Growl.vi is private to its library, and main.vi uses it."}};
+    for (const auto& [owner, file, method, text] : cases) {
+        SCOPED_TRACE(method);
+        const SavedMore uses{{},
+                             *owner ? 2u : 1u,
+                             [&, method = method, owner = owner](SavedLinks& links) {
+                                 AddClassLink(links, folder, "Dog.qxclass", method);
+                                 if (*owner) links.AddBasic("VILB", owner, 0, (folder / owner).c_str());
+                             },
+                             owner};
+        std::filesystem::remove(folder / file);
+        SaveVI<LoadedVI::Run>(folder, file, 1, nullptr, 0, false, false, uses);
+        MgErr err;
+        const std::string name = *owner ? owner + std::string(":") + file : file;
+        VirtualInstrument* const vi = LoadVIByIdentity(LinkId(name.c_str(), *context, (folder / file).c_str()),
+                                                       kLoadQuietly | kLoadSearchesNot, &err);
+        ASSERT_TRUE(vi) << err;
+        EXPECT_EQ(*text ? 0 : uint32_t{kVIIsIdle}, vi->GetExecState()) << file;
+        EXPECT_EQ(text, ExplainWhyVINotRunnable(*vi));
+        EXPECT_TRUE(TryClose(*vi));
+    }
 }
 
 // The control with its data lies in the class's file.

@@ -15,8 +15,7 @@ inline std::string FileOfItem(std::string name) {
 // To a class in the folder, or to one of its items. file: where the class lies, if its name doesn't say so.
 inline void AddClassLink(SavedLinks& links, const TempFolder& folder, const std::string& udClass, const char* item,
                          const std::string& file = {}) {
-    links.AddBasic("VIPI", (udClass + item).c_str(), 0,
-                   (folder / (file.empty() ? FileOfItem(udClass) : file)).c_str());
+    links.AddBasic("VIPI", (udClass + item).c_str(), 0, (folder / (file.empty() ? FileOfItem(udClass) : file)).c_str());
     links.writer.Align(4);
     for (int i = 0; i < 4; i++) links.writer.WriteUInt16(0xFFFF);
     for (const uint8_t byte : {0, 1, 0}) links.writer.WriteUInt8(byte);
