@@ -1,8 +1,11 @@
 #include "controls/DataRanges.h"
 
 #include <algorithm>
+#include <cfloat>
+#include <charconv>
 #include <cmath>
 
+#include "controls/DisplayUnit.h"
 #include "controls/Numeric.h"
 #include "controls/TimeStamp.h"
 #include "heapobjs/FPDCO.h"
@@ -48,29 +51,48 @@ void NumericTypeRange(const TDImpPtr& type, double* least, double* most) {
     *least = -HUGE_VAL;
 }
 
-double CoerceToIncrement(uint32_t modes, uint32_t* status, double tolerance, double origin, double increment,
-                         double value) {
-    if (std::isinf(origin) && origin < 0) origin = 0;
-    const double above = value - origin, rest = std::fmod(above, increment), part = std::fabs(rest / increment);
-    if (std::fmod(increment, 1.0) == 0) tolerance = 0;
-    if (!(part > tolerance && part < 1 - tolerance)) return value;
+template <class T>
+static long double ReadBack(T value) {
+    char text[64];
+    const char* const end = std::to_chars(text, std::end(text), value).ptr;  // the shortest text that means the value
+    long double typed = value;
+    std::from_chars(text, end, typed);
+    return typed;
+}
+long double AsTyped(float value) {
+    return ReadBack(value);
+}
+long double AsTyped(double value) {
+    return ReadBack(value);
+}
+long double AsTyped(long double value) {
+    return double(value) == value ? ReadBack(double(value)) : value;
+}
+
+long double AsMeant(long double value, long double rounding, std::initializer_list<long double> numbers) {
+    for (const long double meant : numbers)
+        if (std::fabs(value - meant) <= rounding) return meant;
+    return value;
+}
+
+// Brings a value to one of the steps origin + k * increment, as the modes say; without any only the status is told.
+// Values may miss the steps by a part of the increment (the tolerance), and by rounding.
+static long double CoerceToIncrement(uint32_t modes, uint32_t* status, long double tolerance, long double rounding,
+                                     long double origin, long double increment, long double value) {
+    const long double step = std::fabs(increment), above = std::remainder(value - origin, step);  // the nearest one
+    if (!(std::fabs(above) > std::max(tolerance * step, rounding))) return value;
     *status |= kOutOfRange;
     if (!(modes & kStepsToNearest)) return value;
     *status |= kCoerced;
-    const double step = std::fabs(increment), below = value - rest - (above < 0 ? step : 0);
+    const long double nearest = value - above;
     switch (modes & kStepsToNearest) {
         case kStepsDown:
-            return below;
+            return above < 0 ? nearest - step : nearest;
         case kStepsUp:
-            return below + step;
-        default:
-            return value < below + step / 2 ? below : below + step;
+            return above > 0 ? nearest + step : nearest;
+        default:  // midway goes up
+            return above >= step / 2 - rounding ? nearest + step : nearest;
     }
-}
-
-static double GridTolerance(const TDImpPtr& type) {
-    constexpr double kOfSingle = 1e-3, kOfDouble = 1e-5;
-    return type.BasicNumericCode() == kTCFloat32 ? kOfSingle : type.IsReal() ? kOfDouble : 0;
 }
 
 template <class T>
@@ -92,6 +114,30 @@ static uint32_t PinToRange(uint32_t modes, const T& least, const T& most, T* val
     return status;
 }
 
+// Brings a number to the steps of its control.
+static long double StepNumber(const DDO* control, const TDImpPtr& type, const ValueRange& range, uint32_t* status,
+                              long double value) {
+    const bool isFloat = type.IsFloatingPoint(), isSingle = type.BasicNumericCode() == kTCFloat32;
+    const auto typed = [&](long double number) {
+        return !isFloat ? number : isSingle ? AsTyped(float(number)) : AsTyped(number);
+    };
+    // When the control has no minimum of its own, steps count from the 0 that it shows: tens are 10 and 20, not 2
+    // and 12.
+    double leastOfType, mostOfType;
+    NumericTypeRange(type, &leastOfType, &mostOfType);
+    const long double zero = typed(DisplayUnit(control, type).Convert(0, true));
+    const long double origin = double(range.least) == leastOfType ? zero : typed(range.least);
+    const long double step = std::fabs(typed(range.increment));
+    const long double tolerance = std::fmod(step, 1) == 0 ? 0 : isSingle ? 1e-3L : 1e-5L;
+    // Values have the digits of their type, and the way from the origin those of the calculation.
+    const long double digits = !isFloat ? 0 : isSingle ? FLT_EPSILON : DBL_EPSILON;
+    const long double rounding =
+        2 * digits * (std::fabs(value) + std::fabs(zero)) + (isFloat ? LDBL_EPSILON * std::fabs(origin) : 0);
+    const long double stepped =
+        CoerceToIncrement(control->dsw, status, tolerance, rounding, origin, step, typed(value));
+    if (!(*status & kCoerced)) return value;
+    return AsMeant(stepped, std::max(tolerance * step, rounding), {zero, range.least, range.most});
+}
 static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* data) {
     constexpr double kNoIncrement = 1e-13;
     ValueRange range;
@@ -107,18 +153,10 @@ static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* dat
         status = PinToRange(modes, range.least, range.most, &value);
     }
     if (std::fabs(range.increment) >= kNoIncrement && std::isfinite(value)) {
-        // When the control has no minimum of its own, steps count from 0: tens are 10 and 20, not 2 and 12.
-        double origin = double(range.least), leastOfType, mostOfType;
-        NumericTypeRange(type, &leastOfType, &mostOfType);
-        if (origin == leastOfType) origin = 0;
         uint32_t onGrid = 0;
-        const double stepped =
-            CoerceToIncrement(modes, &onGrid, GridTolerance(type), origin, range.increment, double(value));
+        value = StepNumber(control, type, range, &onGrid, value);
         status |= onGrid;
-        if (onGrid & kCoerced) {
-            value = stepped;
-            PinToRange(modes, range.least, range.most, &value);
-        }
+        if (onGrid & kCoerced) PinToRange(modes, range.least, range.most, &value);
     }
     if (status & kCoerced) StoreNumber(type, value, data);
     return status;
@@ -136,33 +174,19 @@ static ATime128 FromSeconds(long double seconds) {
     const long double whole = std::floor(seconds);
     return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
 }
-// Brings a time to the grid. A step that is neither a number of whole seconds nor a part of one second only counts the
-// time's whole seconds.
+// Brings a time to the steps from the least one.
 static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least, double increment,
                          const ATime128& time) {
-    constexpr double kTolerance = 1e-15;
-    if (increment == std::floor(increment)) {
-        const ATime128 passed = Fixed128Subtract(time, least);
-        const long double seconds = Fixed128ToExtended(passed);
-        uint32_t found = 0;
-        const double stepped = CoerceToIncrement(modes, &found, kTolerance, 0, increment, double(seconds));
-        *status |= found;
-        return found & kCoerced ? Fixed128Add(least, FromSeconds(stepped)) : time;
-    }
-    const double perSecond = 1 / increment;
+    const long double step = AsTyped(increment), perSecond = 1 / step;
+    const bool isWhole = std::fmod(step, 1) == 0, dividesSecond = std::fabs(perSecond - std::round(perSecond)) < 1e-9;
+    const ATime128 passed = Fixed128Subtract(time, least);
+    // Since the last step that whole seconds reach: all these seconds would leave few digits for their fraction.
+    const long double since = (dividesSecond ? 0 : std::remainder((long double)passed.seconds, step)) +
+                              Fixed128ToExtended({passed.fraction, 0});
     uint32_t found = 0;
-    ATime128 stepped = time;
-    if (std::fabs(perSecond - std::round(perSecond)) < 1e-9) {
-        const double fraction = CoerceToIncrement(modes, &found, 1e-9, ATime128FractionToDouble(&least), increment,
-                                                  ATime128FractionToDouble(&time));
-        stepped = Fixed128Add({0, time.seconds}, FromSeconds(fraction));  // the sum may lie in the next second
-    } else {
-        const double seconds =
-            CoerceToIncrement(modes, &found, 0, double(least.seconds), increment, double(time.seconds));
-        stepped = Fixed128Add({least.fraction, 0}, FromSeconds(seconds));
-    }
+    const long double stepped = CoerceToIncrement(modes, &found, isWhole ? 1e-15 : 1e-6, 0, 0, step, since);
     *status |= found;
-    return found & kCoerced ? stepped : time;
+    return found & kCoerced ? Fixed128Add(time, FromSeconds(stepped - since)) : time;
 }
 static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
     const uint32_t modes = control->dsw & DDO::kRangeBits;

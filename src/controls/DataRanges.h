@@ -1,6 +1,8 @@
 // The range of a control's value: the least, the most, and the steps between them. What lies outside is brought into
 // it where the control says so, and else stays and is marked. For the UI thread.
 #pragma once
+#include <initializer_list>
+
 #include "heapobjs/DDO.h"
 
 class SuperCluster;
@@ -36,9 +38,13 @@ void CopyRangeStatus(DDO* to, const DDO* from);
 bool CoerceDigitalDisplay(DDO* display);
 
 void NumericTypeRange(const TDImpPtr& type, double* least, double* most);
-// Brings a value to the grid origin + k * increment. modes: kStepsUp and so on; with 0 only the status is told.
-double CoerceToIncrement(uint32_t modes, uint32_t* status, double tolerance, double origin, double increment,
-                         double value);
+// The number that somebody has typed: 0.1, where the binary one is 0.1000000000000000055. Calculated with such numbers,
+// twenty steps of 0.1 are 2, and 4.1 lies on the steps from 0.1.
+long double AsTyped(float value);
+long double AsTyped(double value);
+long double AsTyped(long double value);
+// Answers the number that a calculated one misses by rounding only; else itself.
+long double AsMeant(long double value, long double rounding, std::initializer_list<long double> numbers);
 
 // Read and write numbers of any type, exactly.
 long double NumberAt(const TDImpPtr& type, const void* data);

@@ -8,7 +8,7 @@ public:
     DisplayUnit(const BasicObject* control, const TDImpPtr& type);
     double Convert(double value, bool toBase) const;
     double ConvertStep(double step, bool toBase) const {  // step: the difference of two values
-        return Convert(step, toBase) - Convert(0, toBase);
+        return toBase ? step * m_unit.scale : step / m_unit.scale;
     }
 
 private:

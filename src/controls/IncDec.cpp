@@ -81,13 +81,6 @@ private:
     static T Rest(T value, T by) { return std::is_signed_v<T> && by == T(-1) ? T(0) : T(value % by); }
 };
 
-// Adds numbers so that 0.3 less three times 0.1 is 0, and not what rounding leaves of it.
-template <class T>
-T SnappedSum(T a, T b) {
-    const T sum = a + b, rest = std::is_same_v<T, float> ? T(1e-6) : T(1e-14);
-    const bool areClose = (a < 0) != (b < 0) && std::fabs(a) < 10 * std::fabs(b) && std::fabs(b) < 10 * std::fabs(a);
-    return areClose && std::fabs(sum) < std::fabs(a) * rest ? T(0) : sum;
-}
 template <class T>
 class RealSteps final : public IncDecHandler {
 public:
@@ -104,10 +97,17 @@ public:
     }
     bool IsZero(const void* increment) const override { return Load<T>(increment) == 0; }
     bool Step(const StepRecord& step, const void* increment, void* value) const override {
-        const T by = Load<T>(increment), at = Load<T>(value);
-        const T moved = SnappedSum(at, StepsUp(step.state) ? by : -by);
-        const bool isPast = StepsUp(step.state) ? moved > Load<T>(step.most) : moved < Load<T>(step.least);
-        return EndStep(step, isPast, moved, value);
+        const bool up = StepsUp(step.state);
+        const T limit = Load<T>(up ? step.most : step.least), least = Load<T>(step.least);
+        const long double by = AsTyped(Load<T>(increment)), at = AsTyped(Load<T>(value)), end = AsTyped(limit);
+        long double moved = up ? at + by : at - by;
+        // Steps that nobody typed, such as degrees in radians, are counted from the least value, so that no rounding
+        // adds up on the way. 100000 below 100000.5 is 0.5, and not 0.
+        const long double from = std::isfinite(least) ? AsTyped(least) : 0;
+        const long double rounding =
+            std::min(std::max(std::fabs(at), by) * (std::is_same_v<T, float> ? 1e-6L : 1e-12L), by / 4);
+        moved = AsMeant(moved, rounding, {end, 0, moved - std::remainder(moved - from, by)});
+        return EndStep(step, up ? moved > end : moved < end, moved == end ? limit : T(moved), value);
     }
 };
 
@@ -134,10 +134,10 @@ public:
     bool Step(const StepRecord& step, const void* increment, void* value) const override {
         const ATime128 by = Load<ATime128>(increment), at = Load<ATime128>(value);
         const bool up = StepsUp(step.state);
-        const ATime128 moved = up ? Fixed128Add(at, by) : Fixed128Subtract(at, by);
-        const bool isPast = up ? Fixed128Compare(moved, Load<ATime128>(step.most)) > 0
-                               : Fixed128Compare(moved, Load<ATime128>(step.least)) < 0;
-        return EndStep(step, isPast, moved, value);
+        const ATime128 limit = Load<ATime128>(up ? step.most : step.least);
+        ATime128 moved = up ? Fixed128Add(at, by) : Fixed128Subtract(at, by);
+        if (std::fabs(Fixed128ToExtended(Fixed128Subtract(moved, limit))) < 1e-9L) moved = limit;  // ten times 0.1 s
+        return EndStep(step, Fixed128Compare(moved, limit) == (up ? 1 : -1), moved, value);
     }
 };
 

@@ -408,6 +408,38 @@ TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
     }
 }
 
+// Rounding puts them a little beside the steps.
+TEST_F(NumericThreadTest, ValuesOnTheStepsStay) {
+    const struct {
+        const TDImpPtr& type;
+        double least, most, increment;
+        uint16_t mode;
+        long double value, becomes;
+    } cases[] = {
+        {GetFloat32TDR(), 0, 1000, 0.01, kStepsUp, 500, 500},
+        {GetFloat32TDR(), 0, 1000, 0.01, kStepsUp, 999.99, 999.99},
+        {GetFloat32TDR(), 0, 1000, 0.01, kStepsUp, 999.993, 1000},
+        {GetFloat64TDR(), 0.1, 10, 1, kStepsDown, 4.1, 4.1},
+        {GetInt64TDR(), 0, 9e18, 5, kStepsDown, 12345678901234565, 12345678901234565},
+        {GetInt64TDR(), 0, 9e18, 5, kStepsDown, 12345678901234569, 12345678901234565},
+        {GetFloat64TDR(), -10, 10, 0.1, kStepsToNearest, 0.03, 0},
+        {GetFloat64TDR(), -1e6, 1e6, 1, kStepsToNearest, 0.3, 0},
+        {GetFloat64TDR(), 0, 0.3, 0.1, kStepsToNearest, 0.29, 0.3},
+        {GetFloat64TDR(), 0, 20, 0.1, kStepsToNearest, 10.25, 10.3},
+        {GetFloat64TDR(), -10, 20, 0.1, kStepsToNearest, 0.33, 0.3},
+    };
+    for (const auto& c : cases) {
+        StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");
+        SetRange(number, c.least, c.most, c.increment);
+        number->dsw = c.mode;
+        alignas(16) uint8_t value[16] = {}, becomes[16] = {};
+        StoreNumber(c.type, c.value, value);
+        StoreNumber(c.type, c.becomes, becomes);
+        CoerceVal(number, value);
+        EXPECT_EQ(NumberAt(c.type, becomes), NumberAt(c.type, value)) << c.value << " by " << c.increment;
+    }
+}
+
 TEST_F(NumericThreadTest, APanelMayAskForValuesWithinTheirRange) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
     SetRange(number, 0, 10, 0);
@@ -443,6 +475,10 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
         {GetFloat64TDR(), 9.5, 10, 1, kLowersToMost, true, 1, 9.5},
         {teens, 10, 20, 0, 0, true, 2, 12},
         {teens, 10, 20, 2.5, kStepsToNearest, true, 1, 12.5},
+        {GetFloat64TDR(), 0, 2, 0.1, kLowersToMost, true, 20, 2},
+        {GetFloat64TDR(), 0, 0.3, 0.1, 0, true, 3, 0.3},
+        {GetFloat64TDR(), 0, M_PI, M_PI / 180, kLowersToMost, true, 180, M_PI},  // degrees
+        {GetFloat32TDR(), 500, 600, 0.01, kStepsUp, true, 300, 503},
     };
     for (const auto& c : cases) {
         StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");
@@ -522,6 +558,35 @@ TEST_F(NumericThreadTest, StepsAreInTheUnitThatShows) {
     TSetSelection(NumberTextOf(number)->textRec, 1, 1);
     Key(XK_Up);
     EXPECT_EQ("251.0", Shown(number));
+}
+
+TEST_F(NumericThreadTest, StepsOfTemperaturesCountFromTheZeroThatShows) {
+    const TDImpPtr kelvins = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(6, 1);
+    kelvins.SetUnits(units);
+    StdNumeric* const number = Add(kelvins.Canonical(), {10, 10, 30, 110}, "%.3f");
+    Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 150});
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("degC"), 4));
+    ASSERT_EQ(0, number->MakeRange());
+    PropRequest increment(GetFloat64TDR());
+    for (const double by : {0.1, 0.5}) {
+        increment.value.SetDouble(by);
+        increment.Write(number, {0x633B007});
+        increment.Read(number, {0x633B007});
+        EXPECT_EQ(by, increment.value.GetDouble());
+    }
+    number->dsw = kStepsToNearest;
+    Open();
+    for (const auto& [typed, shown] : {std::pair{"20", "20.000"}, {"20.3", "20.500"}, {"-0.1", "0.000"}}) {
+        ClickAt(20, 20);
+        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+        Type(typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(shown, Shown(number));
+    }
+    ClickAt(100, 14);
+    EXPECT_EQ("0.500", Shown(number));
 }
 
 TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {

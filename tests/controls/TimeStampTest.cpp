@@ -169,6 +169,24 @@ TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
     EXPECT_EQ("2022-01-15 12:00:00", Shown());
 }
 
+TEST_F(TimeStampThreadTest, StepsOfFractionsReachTheLimit) {
+    stamp->absTime_min = {0, 1000};
+    stamp->absTime_max = {0, 1003};
+    stamp->dsw = kStepsDown | kLowersToMost;
+    for (const auto& [increment, steps] : {std::pair{0.1, 30}, {1.5, 2}}) {
+        auto& time = *static_cast<ATime128*>(stamp->owner->DataPtr(stamp, 0));
+        time = stamp->absTime_min;
+        stamp->absTime_inc = increment;
+        for (int32_t i = 0; i < steps; i++) {
+            ActionRecord record;
+            record.step.state = kStepUp;
+            record.step.end = -1;
+            IncDecUpdateSNum(stamp, record);
+        }
+        EXPECT_EQ(std::pair(int64_t{1003}, uint64_t{0}), std::pair(time.seconds, time.fraction)) << increment;
+    }
+}
+
 TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsWhatToType) {
     ShowNewNumber(stamp);
     EXPECT_EQ("YYYY-MM-DD 00:00:00", Shown());
@@ -274,6 +292,8 @@ TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
         {kStepsDown, 0.5, {0, 1022}, {kQuarter + kHalf, 1021}, kRangeStatus},
         {kStepsToNearest, 0.5, {kHalf + kQuarter, 1022}, {kHalf + kQuarter, 1022}, 0},
         {kStepsUp | kLowersToMost, 10, {0, 1999}, {0, 2000}, kRangeStatus},
+        {kStepsDown, 1.5, {kHalf + kQuarter, 1001}, {kHalf + kQuarter, 1001}, 0},
+        {kStepsDown, 1.5, {0, 1003}, {kHalf + kQuarter, 1001}, kRangeStatus},
     };
     stamp->absTime_min = {kQuarter, 1000};
     stamp->absTime_max = {0, 2000};
