@@ -53,8 +53,8 @@ class IntegerSteps final : public IncDecHandler {
 public:
     void ScaleIncrement(const StepRecord& step, void* increment, bool larger) const override {
         T scaled = Load<T>(increment);
-        if (!larger)
-            scaled = T(scaled / T(step.radix));
+        if (!larger)  // half of the sign's digit, as binary numbers show it, would lead the other way
+            scaled = scaled > 0 ? T(scaled / T(step.radix)) : T(0);
         else if (__builtin_mul_overflow(scaled, T(step.radix), &scaled))
             return;
         Store(scaled, increment);
@@ -181,7 +181,8 @@ void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
     } else if (wholeBits <= 0) {  // the largest power of ten that the type can hold
         double least, most;
         type.GetRange(&least, &most);
-        const double decade = most > 0 ? std::pow(10.0, std::floor(std::log10(most))) : 0;
+        // It is below 1, or 1 when it has more digits than a double.
+        const double decade = most > 0 ? std::pow(10.0, std::ceil(std::log10(most)) - 1) : 0;
         word = std::max(int64_t(std::ldexp(decade, -type.LsbExponent())), int64_t{1});
     }
     Store(word, increment);
@@ -319,7 +320,7 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const TDI
     if (!std::isfinite(NumberAt(stepType, out))) return false;  // "Inf" has no digits
     // Read as a value, an increment in degrees Celsius would begin at the freezing point.
     if (type.HasUnits()) StoreNumber(type, NumberAt(type, out) - DisplayUnit(control, type).Convert(0, true), out);
-    return true;
+    return NumberAt(stepType, out) != 0;  // the format may show finer digits than the type has
 }
 
 // Whether a step is smaller than the control's increment: the value would be rounded back. The time zone never steps.

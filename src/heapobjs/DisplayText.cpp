@@ -166,7 +166,8 @@ bool IsBlank(std::string_view text) {
 bool ReadPlainNumber(std::string_view text, const TDImpPtr& itsType, int16_t code, char point, void* out) {
     if (IsBlank(text)) return false;
     // "%u" shows -1 as its bits, such as 255.
-    const bool showsBits = code == kUnsignedCode && itsType.IsInteger() && itsType.IsSigned();
+    const bool showsBits =
+        code == kUnsignedCode && itsType.IsBasicNumeric() && itsType.IsInteger() && itsType.IsSigned();
     const TDImpPtr type = showsBits && text.find('-') == std::string_view::npos
                               ? NumericTDWithCode(itsType, uint16_t(itsType.TypeCode() + kNumU8 - kNumI8))
                               : itsType;

@@ -235,6 +235,47 @@ TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
     EXPECT_EQ(108, Value(number));
 }
 
+TEST_F(NumericThreadTest, TheUpKeyStepsWhatTheTypeCanHold) {
+    const auto fixed = [](int32_t bits, int32_t wholeBits) {
+        const TDWFixedPoint type = MakeFixedPointTD();
+        type->SetEncoding(true, bits, wholeBits);
+        return type.Canonical();
+    };
+    const struct {
+        TDImpPtr type;
+        const char* format;
+        double value;
+        int32_t caret;
+        double becomes;
+    } cases[] = {
+        {fixed(16, 8), "%.4f", 5.25, 6, 6.25},  // the last digit that shows is finer than the type
+        {fixed(16, 8), "%.4f", 5.25, 3, 5.3515625},
+        {GetInt32TDR(), "%.2f", 5, 4, 6},
+        {GetInt8TDR(), "%b", -2, 1, -2},  // the sign's digit can't be 2
+        {GetInt8TDR(), "%08b", 5, 1, -123},
+    };
+    std::vector<StdNumeric*> numbers;
+    for (const auto& c : cases) {
+        const auto top = int16_t(5 + 15 * numbers.size());
+        numbers.push_back(Add(c.type, {top, 10, int16_t(top + 15), 110}, c.format));
+        Set(numbers.back(), c.value);
+    }
+    Open();
+    for (size_t i = 0; i < numbers.size(); i++) {
+        const auto& c = cases[i];
+        ClickAt(20, int(12 + 15 * i));
+        TSetSelection(NumberTextOf(numbers[i])->textRec, c.caret, c.caret);
+        Key(XK_Up);
+        EXPECT_EQ(c.becomes, Value(numbers[i])) << c.format << ' ' << c.value << ' ' << c.caret;
+    }
+
+    int64_t unit = 0;
+    const TDWFixedPoint fractions = MakeFixedPointTD();
+    fractions->SetEncoding(false, 64, 0);
+    StoreUnitIncrement(fractions, &unit);
+    EXPECT_NEAR(0.1, std::ldexp(double(unit), -64), 1e-15);
+}
+
 // Whether the program leaves the last one there, or writes another.
 TEST_F(NumericThreadTest, AfterABoundKeyTheNextDigitsBeginANewNumber) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");

@@ -146,6 +146,8 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
     fixed->SetEncoding(true, 64, 32);
     EXPECT_EQ((uint64_t{1} << 62) + 1, Read("%,;%.12f", "1073741824,000000000233", fixed, uint64_t{1}))
         << "to the last bit";
+    fixed->SetEncoding(true, 16, 16);
+    EXPECT_EQ(300u, Read("%u", "300", fixed, uint64_t{1}));
     fixed->SetEncoding(true, 8, 4);
     EXPECT_EQ(uint64_t(-3), Read("%010x", "000FDx2^-4", fixed, uint64_t{1})) << "the zeros are the format's";
     for (const char* wrong : {"", "-", "+", "."}) {
