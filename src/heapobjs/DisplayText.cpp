@@ -184,18 +184,23 @@ bool ReadNumberWithUnit(std::string_view text, const TDImpPtr& type, int16_t cod
                         const BasicObject* control, void* out) {
     const int32_t plain = PlainNumericCode(type.TypeCode());
     const TDImpPtr plainType = NumericTDWithCode(type, uint16_t(plain));
+    CompiledUnit unit;
+    const auto hasUnitBehind = [&](size_t length) {
+        std::string_view name = text.substr(length);
+        while (name.starts_with(' ')) name.remove_prefix(1);
+        while (name.ends_with(' ')) name.remove_suffix(1);
+        return !name.empty() && UnitTextMatches(name, type.GetUnits()->Units(), &unit, nullptr);
+    };
     long double parts[2];
     bool complete;
-    const size_t length = type.IsComplex() ? ReadComplex(text, point, parts, &complete) : NumberLength(text, point);
-    std::string_view name = text.substr(length);
-    while (name.starts_with(' ')) name.remove_prefix(1);
-    while (name.ends_with(' ')) name.remove_suffix(1);
-    CompiledUnit unit;
-    std::string_view number = text;
-    if (!name.empty() && UnitTextMatches(name, type.GetUnits()->Units(), &unit, nullptr))
-        number = text.substr(0, length);
-    else
+    size_t length = NumberLength(text, point);
+    // A complex number comes second: it would take the "m" of "4 m" for thousandths, and the "i" of "3 in" for its own.
+    if (!hasUnitBehind(length) &&
+        !(type.IsComplex() && hasUnitBehind(length = ReadComplex(text, point, parts, &complete)))) {
+        length = text.size();
         FindUnitLabel(control, type, &unit);
+    }
+    const std::string_view number = text.substr(0, length);
     uint8_t read[32];
     if (!ReadPlainNumber(number, plainType, code, point, read)) return false;
     ConvertUnitValue(read, true, out, plain, unit);

@@ -5,6 +5,7 @@
 #include "FuzzTexts.h"
 
 #include <cmath>
+#include <complex>
 #include <memory>
 
 #include "DebugCapture.h"
@@ -200,6 +201,19 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
         EXPECT_EQ(0, ScanDataFromDisplay("%.2f", c.typed, metres, &value, &read, control));
         EXPECT_DOUBLE_EQ(c.value, read) << c.unit;
     }
+    Name("mm");
+    const TDImpPtr complexMetres = MakeNumericTD(kTCComplex128);
+    complexMetres.SetUnits(metres.GetUnits());
+    const struct {
+        const char* typed;
+        std::complex<double> value;
+    } complexCases[] = {{"4 m", 4}, {"3 in", 0.0762}, {"4", 0.004}, {"5k", 5}, {"2 +3 i m", {2, 3}}, {"3 i m", {0, 3}}};
+    for (const auto& c : complexCases) {
+        std::complex<double> read;
+        EXPECT_EQ(0, ScanDataFromDisplay("%.2f", c.typed, complexMetres, &read, &read, control)) << c.typed;
+        EXPECT_NEAR(0, std::abs(c.value - read), 1e-12) << c.typed << ": " << read;
+    }
+
     DebugCapture reports;
     std::string text;
     EXPECT_EQ(1, FormatDataForDisplay("%.2f", metres, &value, nullptr, &text));
