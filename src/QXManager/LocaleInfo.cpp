@@ -62,7 +62,7 @@ std::string FormatOfLibrary(std::string_view format) {
                    {'e', "%#d"},         {'k', "%#H"},      {'l', "%#I"},   {'P', "%p"}};
     std::string ours;
     for (size_t at = 0; at < format.size();) {
-        const size_t code = format[at] == '%' ? format.find_first_not_of("-O", at + 1) : std::string_view::npos;
+        const size_t code = format[at] == '%' ? format.find_first_not_of("-OE", at + 1) : std::string_view::npos;
         if (code == std::string_view::npos) {
             ours += format[at++];
             continue;
@@ -75,6 +75,8 @@ std::string FormatOfLibrary(std::string_view format) {
             ours += Info().formats[kLocaleTime];
         else if (format[code] == 'x')
             ours += Info().formats[kLocaleShortDate];
+        else if (format.substr(at, 3) == "%Ey")  // the year of the country's own calendar, in full
+            ours += "%Y";
         else if (format[code] == 'z')  // the library's "+0100" is no time, as ours is: it would be read as another one
             ours.erase(ours.find_last_not_of(' ') + 1);
         else

@@ -148,7 +148,7 @@ TEST(TimeFormat, WritesTimeStamps) {
     EXPECT_FALSE(TimeFormat("%H%#").IsValid());
 }
 
-// As the locales of Germany, Italy, Catalonia, Egypt, Senegal, Korea and Ukraine have them.
+// As the locales of Germany, Italy, Catalonia, Egypt, Senegal, Korea, Ukraine and Thailand have them.
 TEST(TimeFormat, TheFormatsOfPlacesAreUnderstood) {
     const ATime128 time = At(2024, 3, 5, 7, 8, 9);
     const struct {
@@ -159,7 +159,8 @@ TEST(TimeFormat, TheFormatsOfPlacesAreUnderstood) {
                   {"%l:%M:%S %p", "7:08:09 AM"},
                   {"%F %R %%", "2024-03-05 07:08 %"},
                   {"%x (%a) %r", "03/05/2024 (Tue) 07:08:09 AM"},
-                  {"%a, %d-%b-%Y %X %z", "Tue, 05-Mar-2024 07:08:09"}};
+                  {"%a, %d-%b-%Y %X %z", "Tue, 05-Mar-2024 07:08:09"},
+                  {"%d/%m/%Ey", "05/03/2024"}};
     for (const auto& test : kCases) {
         const std::string format = FormatOfLibrary(test.library);
         EXPECT_TRUE(TimeFormat(format).IsValid()) << format;
