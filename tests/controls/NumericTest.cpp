@@ -785,6 +785,17 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     EXPECT_EQ(1077, format.error);
 }
 
+TEST_F(NumericThreadTest, ProgramsWriteMinusZeroOverZero) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    PropRequest value(GetFloat64TDR());
+    for (const double written : {-0.0, 0.0}) {
+        value.value.SetDouble(written);
+        EXPECT_TRUE(value.Write(number, {0x6332012}) & kReplyValueChanged);
+        EXPECT_EQ(std::signbit(written), std::signbit(Value(number)));
+        EXPECT_FALSE(value.Write(number, {0x6332012}) & kReplyValueChanged) << "it has that value";
+    }
+}
+
 TEST_F(NumericThreadTest, WhatIsTypedKeepsItsMeaningWhenAProgramChangesTheFormat) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
     Open();
