@@ -11,6 +11,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/StringUtils.h"
@@ -262,15 +263,17 @@ std::string FindControlOutOfRange(const ObjectHeap* heap) {
     const auto* const panel = static_cast<const SuperCluster*>(root);
     for (int32_t i = 0; panel->dsw & DDO::kRangeBits && panel->ddoList && i < panel->ddoList->count; i++) {
         auto* const owner = static_cast<FPDCO*>(panel->ddoList->At(i));
-        if (ObjClassId(owner) != kFPDCOClass || !(owner->dsw & DDO::kRangeBits) || !ObjIsKindOf(owner->ddo, kDDOClass))
-            continue;
-        auto* const control = static_cast<DDO*>(owner->ddo);
+        if (ObjClassId(owner) != kFPDCOClass || !(owner->dsw & DDO::kRangeBits)) continue;
+        BasicObject* object = owner->ddo;
+        while (ObjIsKindOf(object, kTypeDefClass)) object = GetWrappedDDO(object);
+        if (!ObjIsKindOf(object, kDDOClass)) continue;
+        auto* const control = static_cast<DDO*>(object);
         const QXLocalValue value(ObjGetTDR(control));  // a copy, so that the check changes nothing
         void* const data = owner->DataPtr(control, kDataWritten);
         if (!data || QXDataPtr(value).CopyFrom({value.type, data})) continue;
         if ((CoerceWhole(control, value.data) & kRangeStatus) != kOutOfRange) continue;
         uint8_t name[256] = {};
-        ObjGetLabelText(control, name);
+        ObjGetLabelText(owner->ddo, name);
         return *name ? PStrToStdString(name) : "?";
     }
     return {};

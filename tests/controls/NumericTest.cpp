@@ -6,6 +6,7 @@
 
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
+#include "controls/DefinedControl.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
 #include "controls/UnitEditing.h"
@@ -491,6 +492,9 @@ TEST_F(NumericThreadTest, APanelMayAskForValuesWithinTheirRange) {
     static_cast<FPDCO*>(number->owner)->dsw = panel->dsw = kLowersToMost;
     EXPECT_NE("", FindControlOutOfRange(panel->heap));
     EXPECT_EQ(12, value);
+    auto* const owner = static_cast<FPDCO*>(number->owner);
+    owner->ddo = PutIntoTypeDef(number);
+    EXPECT_NE("", FindControlOutOfRange(panel->heap));
     value = 10;
     EXPECT_EQ("", FindControlOutOfRange(panel->heap));
 }
