@@ -7,6 +7,7 @@
 #include "QXManager/TextRecord.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "controls/Array.h"
+#include "controls/DataRanges.h"
 #include "controls/IOName.h"
 #include "controls/NumberEditing.h"
 #include "controls/ObjectImages.h"
@@ -29,22 +30,53 @@
 #include "tables/SelectingTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDDataType.h"
 #include "vi/NewVI.h"
 #include "windows/Selections.h"
 
 namespace {
 
-bool HoldsPassword(const BasicObject* control) {
-    if (ObjIsKindOf(control, kTypeDefClass)) return HoldsPassword(static_cast<const TypeDef*>(control)->Inner());
-    if (ObjIsKindOf(control, kArrayClass)) return HoldsPassword(static_cast<const IndexArray*>(control)->Element());
-    if (ObjIsKindOf(control, kStringClass)) {
-        const Label* const text = TextOfBox(static_cast<const DDO*>(control));
-        return text && TGetFlags(text->textRec) & kPasswordText;
-    }
+// Whether a control is of some kind.
+using KindTest = bool (*)(const BasicObject* control);
+
+bool IsPassword(const BasicObject* control) {
+    const Label* const text =
+        ObjIsKindOf(control, kStringClass) ? TextOfBox(static_cast<const DDO*>(control)) : nullptr;
+    return text && TGetFlags(text->textRec) & kPasswordText;
+}
+bool HasLimits(const BasicObject* control) {
+    return (ObjIsKindOf(control, kNumericClass) || ObjIsKindOf(control, kTimeStampClass)) &&
+           static_cast<const DDO*>(control)->dsw & DDO::kRangeBits;
+}
+
+// Whether the control is of that kind, or one within it.
+bool Holds(const BasicObject* control, KindTest isSought) {
+    if (ObjIsKindOf(control, kTypeDefClass)) return Holds(static_cast<const TypeDef*>(control)->Inner(), isSought);
+    if (ObjIsKindOf(control, kArrayClass)) return Holds(static_cast<const IndexArray*>(control)->Element(), isSought);
     const auto* const cluster = ObjIsKindOf(control, kClusterClass) ? static_cast<const StdCluster*>(control) : nullptr;
     for (int32_t i = 0; cluster && i < cluster->ElementCount(); i++)
-        if (HoldsPassword(cluster->ElementAt(i))) return true;
-    return false;
+        if (Holds(cluster->ElementAt(i), isSought)) return true;
+    return isSought(control);
+}
+// value: the control's; the values of those that are of that kind are changed in it.
+void ChangeHeld(const BasicObject* control, QXDataPtr value, KindTest isSought,
+                void (*change)(const BasicObject* control, QXDataPtr& value)) {
+    if (!value.data || !Holds(control, isSought)) return;
+    if (ObjIsKindOf(control, kTypeDefClass))
+        return ChangeHeld(static_cast<const TypeDef*>(control)->Inner(), value, isSought, change);
+    if (ObjIsKindOf(control, kArrayClass)) {
+        const DDO* const element = static_cast<const IndexArray*>(control)->Element();
+        QXArrayDataPtr one = value.ArrayElementPtr();
+        for (int64_t left = one.data ? value.ArrayElementCount() : 0; left > 0; left--) {
+            ChangeHeld(element, one, isSought, change);
+            one.data = static_cast<uint8_t*>(one.data) + one.stride;
+        }
+        return;
+    }
+    if (!ObjIsKindOf(control, kClusterClass)) return change(control, value);
+    const auto* const cluster = static_cast<const StdCluster*>(control);
+    for (int32_t i = 0; i < cluster->ElementCount(); i++)
+        ChangeHeld(cluster->ElementAt(i), value.Element(i), isSought, change);
 }
 
 bool ReadCells(std::string_view text, QXLocalValue* value) {
@@ -85,25 +117,10 @@ bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
 }  // namespace
 
 void RemovePasswords(const BasicObject* control, QXDataPtr value) {
-    if (!value.data || !HoldsPassword(control)) return;
-    if (ObjIsKindOf(control, kTypeDefClass))
-        return RemovePasswords(static_cast<const TypeDef*>(control)->Inner(), value);
-    if (ObjIsKindOf(control, kArrayClass)) {
-        const DDO* const element = static_cast<const IndexArray*>(control)->Element();
-        QXArrayDataPtr one = value.ArrayElementPtr();
-        for (int64_t left = one.data ? value.ArrayElementCount() : 0; left > 0; left--) {
-            RemovePasswords(element, one);
-            one.data = static_cast<uint8_t*>(one.data) + one.stride;
-        }
-        return;
-    }
-    if (!ObjIsKindOf(control, kClusterClass)) {
-        value.Deflate();
-        value.Clear();
-        return;
-    }
-    const auto* const cluster = static_cast<const StdCluster*>(control);
-    for (int32_t i = 0; i < cluster->ElementCount(); i++) RemovePasswords(cluster->ElementAt(i), value.Element(i));
+    ChangeHeld(control, value, IsPassword, [](const BasicObject*, QXDataPtr& password) {
+        password.Deflate();
+        password.Clear();
+    });
 }
 
 // In tables, as in arrays, the user can select cells: then only those are copied.
@@ -124,6 +141,17 @@ static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
     if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->PasteOverSelected(value);
     return CanSelectCells(control) ? static_cast<SelectingTable*>(control)->PasteOverSelected(value)
                                    : control->TakeValue(value.type, value.data);
+}
+// The numbers in arrays and clusters keep the limits of their controls, as when they are typed there.
+static uint32_t PasteWithinLimits(DDO* control, const QXDataPtr& value) {
+    const bool isContainer = ObjIsKindOf(control, kArrayClass) || ObjIsKindOf(control, kClusterClass);
+    if (!isContainer || !Holds(control, HasLimits)) return PasteOverSelected(control, value);
+    const QXLocalValue own(ObjGetTDR(control));
+    if (QXDataPtr(own).CopyFrom(value)) return kReplyFailed;
+    ChangeHeld(control, own, HasLimits, [](const BasicObject* number, QXDataPtr& its) {
+        if (HasSameLayout(its.type, ObjGetTDR(number))) CoerceWhole(static_cast<const DDO*>(number), its.data);
+    });
+    return PasteOverSelected(control, own);
 }
 
 bool CanCopyDataOf(DDO* control) {
@@ -175,7 +203,7 @@ uint32_t PasteDataInto(DDO* control) {
     if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
     const std::string text = TextOnClipboard();
     if (const QXDataPtr copied = CopiedFor(control, ValueOnClipboard(text)); copied.data)
-        return Converts(copied, control) ? PasteOverSelected(control, copied) : 0;
+        return Converts(copied, control) ? PasteWithinLimits(control, copied) : 0;
     if (text.empty() || !TakesText(control)) return 0;
     if (StdString* const box = TextBoxIn(control)) return box->PasteText(text);
     QXLocalValue value(ObjGetTDR(control));

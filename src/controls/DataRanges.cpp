@@ -201,7 +201,7 @@ static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
     return status;
 }
 
-uint32_t CoerceVal(BasicObject* object, void* value) {
+uint32_t CoerceVal(const BasicObject* object, void* value) {
     if (object->objFlags & kObjIndicator) return 0;
     if (object->IsKindOf(kTimeStampClass)) {
         if (value && ObjGetTDR(object).IsTimestamp())
@@ -216,8 +216,7 @@ uint32_t CoerceVal(BasicObject* object, void* value) {
     return value ? CoerceNumber(static_cast<const DDO*>(object), SingleNumberType(object), value) : 0;
 }
 
-// Brings the value into its range; in a slide with several thumbs, each of their numbers.
-static uint32_t CoerceWhole(DDO* control, void* value) {
+uint32_t CoerceWhole(const DDO* control, void* value) {
     const TDImpPtr type = ObjGetTDR(control);
     if (!type.IsCluster() || !control->IsKindOf(kNumericClass)) return CoerceVal(control, value);
     uint32_t status = 0;

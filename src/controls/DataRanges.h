@@ -29,7 +29,8 @@ struct ValueRange {
 
 // Checks whether the control's value is within its range. A value that is to be coerced is changed in place. Answers
 // RangeBits of the status.
-uint32_t CoerceVal(BasicObject* control, void* value);
+uint32_t CoerceVal(const BasicObject* control, void* value);
+uint32_t CoerceWhole(const DDO* control, void* value);  // in a slide with several thumbs, each of their numbers
 // Notes the status in the control, and answers whether the value is out of range. A null value clears the status.
 bool CoerceObjectValue(DDO* control, void* value);
 uint32_t RangeStatusFlag(DDO* control, void* value);  // as CoerceObjectValue; kReplyOutOfRange or 0

@@ -4,6 +4,7 @@
 
 #include "TempFolder.h"
 #include "controls/Array.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/ArrayView.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
@@ -305,6 +306,35 @@ TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
     PasteDataInto(to);
     EXPECT_EQ("", TextIn(to));
     EXPECT_EQ("secret", TextIn(secret));
+}
+
+TEST_F(DataClipboardThreadTest, PastedNumbersKeepTheLimitsWithinArraysAndClusters) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    const TDImpPtr element = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical();
+    IndexArray* const array = AddArrayOfClusters(panel, element, kPlace, 1);
+    StdNumeric* const limited = AddToClusters<StdNumeric>(array, kNumericClass, GetInt32TDR(), kPlace);
+    AddToClusters<StdNumeric>(array, kNumericClass, GetInt32TDR(), kPlace);
+    ASSERT_EQ(0, limited->MakeRange());
+    limited->GetRangeItem(StdNumeric::kMinimum).SetInt32(0);
+    limited->GetRangeItem(StdNumeric::kMaximum).SetInt32(10);
+    limited->dsw |= kRaisesToLeast | kLowersToMost;
+    const TDImpPtr reals = MakeArrayTD(1, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    DDO* const from = AddControl<DDO>(panel, kDDOClass, reals, {60, 10, 80, 110});
+    Open();
+    const QXDataPtr source = {reals, from->owner->DataPtr(from, 0)};
+    ASSERT_EQ(0, QXDataPtr(source).SetArraySize(3));
+    const int32_t copied[] = {50, 7, -7}, becomes[] = {10, 7, 0};
+    for (int32_t i = 0; i < 3; i++)
+        for (const int32_t field : {0, 1}) source.Element(i).Element(field).SetInt32(copied[i]);
+    ASSERT_EQ(0, CopyDataOf(from));
+    EXPECT_TRUE(PasteDataInto(array) & kReplyValueChanged);
+    const QXDataPtr value = {ObjGetTDR(array), array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(3, value.ArrayElementCount());
+    for (int32_t i = 0; i < 3; i++) {
+        EXPECT_EQ(becomes[i], value.Element(i).Element(0).GetInt32());
+        EXPECT_EQ(copied[i], value.Element(i).Element(1).GetInt32()) << "it has no limits";
+    }
+    ForgetCopiedData();
 }
 
 TEST_F(DataClipboardThreadTest, ArraysWithPasswordsLoseNothingElse) {
