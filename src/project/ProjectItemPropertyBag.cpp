@@ -257,6 +257,7 @@ public:
                 return kHResultOK;
             }
             const CProjectDataItem::Ref before = m_element->Clone(false);
+            before->CopyPropertiesFrom(*m_element, false);
             if (clear) m_element->RemoveAllProperties();
             const HResult result = CopyPropertyBag(source, static_cast<IqxProjectPropertyBag3*>(this), true);
             if (result < 0) m_element->CopyPropertiesFrom(*before, true);

@@ -309,4 +309,29 @@ TEST_F(VariableItemsTest, PropertiesAreCopied) {
     EXPECT_FALSE(to.GetDataItem()->IsPropertySaved("e"));
 }
 
+// The bytes aren't what the library's file has them as. The properties before them could be copied.
+TEST_F(VariableItemsTest, PropertiesStayWhenOthersCannotBeCopied) {
+    CProjectItem* const machine = Open("");
+    ASSERT_TRUE(machine);
+    machine->GetDataItem()->SetString("kept", "old", true);
+    const CProjectDataItem::Ref element = project->GetDocument()->CreateItem("", "");
+    element->SetString("a", "new", true);
+    element->SetString("kept", "new", true);
+    element->SetBin("z", "raw", true);
+    InterfaceRef<ILibraryPropertyBag> source;
+    ASSERT_EQ(NewLibraryPropertyBag(project->GetDocument(), element, source.Var()), kHResultOK);
+    const InterfaceRef from(QueryFor<IqxProjectPropertyBag>(source.Get(), kIqxProjectPropertyBagId));
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    ASSERT_EQ(NewItemPropertyBag(*machine, bag.Var()), kHResultOK);
+    const InterfaceRef to(QueryFor<IqxPropertyBagMutable>(bag.Get(), kIqxPropertyBagMutableId));
+    const std::vector<std::string> before = machine->GetDataItem()->EnumPropertyNames();
+    for (const uint32_t replaces : {0, 1}) {
+        std::string text;
+        EXPECT_LT(to->CopyFrom(from.Get(), replaces), 0);
+        EXPECT_EQ(machine->GetDataItem()->GetString("kept", &text), kHResultOK);
+        EXPECT_EQ(text, "old");
+        EXPECT_EQ(machine->GetDataItem()->EnumPropertyNames(), before);
+    }
+}
+
 }  // namespace
