@@ -313,6 +313,26 @@ TEST(ProjectItemWrapper, HasPropertiesThatObserversHearOf) {
     EXPECT_EQ(witness->heard, "16Main.vi;");
 }
 
+TEST(ProjectItemWrapper, TakesNoTextThatWouldKeepTheProjectFromBeingSaved) {
+    const SmallProject project(kTree, PathRef("/t/p.qxproj", PathRefFormatDisplay()));
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    ASSERT_EQ(NewItemPropertyBag(*project.Find("Main.vi"), bag.Var()), kHResultOK);
+    const struct {
+        const wchar_t* text;
+        uint32_t saved;
+        HResult answer;
+    } cases[] = {{L"<b>Tom &amp; J\u00e9r</b> x", 1, kHResultOK},
+                 {L"", 1, kHResultOK},
+                 {L"Tom & Jerry", 1, kHResultBadArg},
+                 {L"</a><a>", 1, kHResultBadArg},
+                 {L"Tom & Jerry", 0, kHResultOK}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(bag->SetString8Property(L"note", c.text, c.saved), c.answer) << Utf8FromWide(c.text);
+        std::string file;
+        EXPECT_EQ(WriteDocument(*project->GetDocument(), 0x22308000, &file), kHResultOK);
+    }
+}
+
 // Programs that alone hold the project refer to it: who deletes the item still works in the project.
 TEST(ProjectItem, DoesNotTakeItsProjectAlongWhenItGoes) {
     const SmallProject project(kTree);
