@@ -81,7 +81,10 @@ HResult CProjectData::SaveAs(const PathRef* target, uint32_t version) {
         if (const HResult failed = WriteDocument(*this, version, &text)) return failed;
         const PathRef& file = target ? *target : m_path;
         if (!file.IsAPath()) return kHResultFail;
-        return WriteWholeFile(file.ToString(PathRefFormatUnix()), text) ? kHResultFail : kHResultOK;
+        const std::string name = file.ToString(PathRefFormatUnix());
+        if (WriteWholeFile(name, text)) return kHResultFail;
+        m_writtenFiles.insert(name);
+        return kHResultOK;
     });
     if (result) return result;
     m_modified = false;

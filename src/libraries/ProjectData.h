@@ -58,6 +58,7 @@ public:
     // when that fails. In both cases paths are stored relative to the document's own file.
     HResult Save(const PathRef* target = nullptr);
     HResult SaveAs(const PathRef* target, uint32_t version);
+    bool WasWrittenTo(const PathRef& file) const { return m_writtenFiles.contains(file.ToString(PathRefFormatUnix())); }
 
     uint32_t GetVersion();  // the release that wrote the document; the running one if the file doesn't say
     void SetVersion(uint32_t version);
@@ -94,6 +95,7 @@ private:
     CProjectDataItem::Ref m_root;
     std::string m_url;
     PathRef m_path;
+    std::set<std::string> m_writtenFiles;
     std::set<IqxProjectDataObserver*> m_observers;
     int32_t m_suspended = 0;
     bool m_loaded = false;

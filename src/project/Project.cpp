@@ -78,6 +78,7 @@ void CProject::RemoveProject() {
 void ForgetProjectGUIDs(const CProject& project);
 
 CProject::~CProject() {
+    SaveLocalSettings();
     m_recordsChanges = false;
     m_projectFlags |= kProjectIsSilent;
     for (CProjectItem* item = m_items; item; item = item->m_nextInProject) item->SetParent(nullptr);

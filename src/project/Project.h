@@ -223,6 +223,7 @@ private:
     MgErr CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>& document);
     MgErr CreateMachineAliases();
     void CreateProjectLocalSettings();
+    void SaveLocalSettings();
     MgErr RemoveRefusedItems(uint32_t loadFlags);
     void ReadPersistentIDs();
     void PurgeUnclaimedPersistentIDs();

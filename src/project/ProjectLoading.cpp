@@ -153,6 +153,15 @@ void CProject::CreateProjectLocalSettings() {
     GetCompanionFile(m_path, "qxlps", &file);
     m_localSettings = std::make_unique<ProjectLocalSettings>(file);
 }
+// They go along when the project has been written to another file. A file that only its path names may be another
+// project's, with settings of its own.
+void CProject::SaveLocalSettings() {
+    PathRef file;
+    if (!m_localSettings || !m_document || GetCompanionFile(m_path, "qxlps", &file)) return;
+    TryMgErr([&] {
+        if (m_document->WasWrittenTo(m_path)) m_localSettings->Save(file);
+    });
+}
 
 // New projects.
 

@@ -503,6 +503,33 @@ TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
     PumpThrice();
 }
 
+// The other file may be another project's, until this one has been written there.
+TEST_F(ProjectFrameworkThreadTest, TakesItsLocalSettingsToItsNewFile) {
+    const struct {
+        bool isWrittenBefore, isWrittenAfter;
+    } cases[] = {{false, false}, {true, false}, {false, true}};
+    const std::string other = folder / "Other.qxproj", copy = folder / "Copy.qxproj";
+    for (const auto& c : cases) {
+        folder.Write("Other.qxlps", "[a]\nb[Integer] = 1\n");
+        CProject* const project = Open(kItems);
+        ASSERT_TRUE(project);
+        const auto face = FaceOf<IqxProject>(project, kIqxProjectId);
+        const auto settings = FaceOf<IqxProjectLocalSettings>(project, kIqxProjectLocalSettingsId);
+        InterfaceRef<IqxProjectData> document;
+        ASSERT_EQ(face->GetProjectData(document.Var()), kHResultOK);
+        EXPECT_EQ(settings->SetInteger(L"a", L"b", 2), kHResultOK);
+        EXPECT_EQ(c.isWrittenBefore ? document->Save(WideString(other.c_str()).CStr()) : kHResultOK, kHResultOK);
+        EXPECT_EQ(face->SetFilePath(other.c_str()), kHResultOK);
+        EXPECT_EQ(c.isWrittenAfter ? document->Save(nullptr) : kHResultOK, kHResultOK);
+        EXPECT_EQ(document->Save(WideString(copy.c_str()).CStr()), kHResultOK);
+        project->EndCreation();
+        PumpThrice();
+        const bool isThere = c.isWrittenBefore || c.isWrittenAfter;
+        EXPECT_EQ(folder.Read("Other.qxlps"), isThere ? "[a]\nb[Integer] = 2\n" : "[a]\nb[Integer] = 1\n");
+        EXPECT_FALSE(std::filesystem::exists(folder / "Copy.qxlps"));
+    }
+}
+
 TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
