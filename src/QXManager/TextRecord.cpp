@@ -173,6 +173,14 @@ TextRecord* TScaleText(TextRecord* text, const Rect* from, const Rect* to) {
     return copy;
 }
 
+// Limits a place to the text. Within a letter it moves in front of it: what is typed there would break the letter.
+static int32_t PlaceInText(const TextRecord& r, int32_t place) {
+    place = std::clamp(place, 0, r.Length());
+    if (r.flags & kHexText) return place;  // which shows bytes, not letters
+    const int32_t before = PrevChar(r, place);
+    return NextChar(r, before) > place ? before : place;
+}
+
 MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
     gTextErr = 0;
     if (!GivenText(text)) return kErrNone;
@@ -190,8 +198,7 @@ MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
         ReleaseRuns(r);
     }
     if (length > oldLength && r.selStart != r.selEnd && r.selEnd == oldLength) r.selEnd = length;
-    r.selStart = std::clamp(r.selStart, 0, length);
-    r.selEnd = std::clamp(r.selEnd, r.selStart, length);
+    for (int32_t* const place : {&r.selStart, &r.selEnd, &r.anchorStart, &r.anchorEnd}) *place = PlaceInText(r, *place);
     if (isPlain)
         TNoteChange(r, same, oldLength - same, length - same);
     else
@@ -318,8 +325,8 @@ void TSetSelection(TextRecord* text, int32_t start, int32_t end) {
     if (!GivenText(text)) return;
     TextRecord& r = *text;
     const bool wasCaret = r.selStart == r.selEnd;
-    start = std::clamp(start, 0, r.Length());
-    end = std::clamp(end, start, r.Length());
+    start = PlaceInText(r, start);
+    end = std::max(PlaceInText(r, end), start);
     r.ForgetColumn();
     if (start == r.selStart && end == r.selEnd) return;
     const bool drawn = r.Is(kActiveText) && r.Is(kHighlightDrawn);

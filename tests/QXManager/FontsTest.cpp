@@ -316,6 +316,31 @@ TEST_F(SmoothFontsTest, TakeFromOthersWhatAFontLacks) {
     for (const int32_t one : {font, other}) TDisposeFont(one);
 }
 
+// A program writes another text, and selects by bytes.
+TEST_F(SmoothFontsTest, PlacesAreNeverWithinALetter) {
+    const Rect r = {10, 10, 30, 200};
+    const std::string first = "Proof", next =
+                                           "Pr\xC3\xBC"
+                                           "fung";
+    const auto selected = [](TextRecord* text) {
+        int32_t start, end;
+        TGetSelection(text, &start, &end);
+        return std::to_string(start) + "-" + std::to_string(end);
+    };
+    for (const uint32_t flags : {uint32_t{0}, uint32_t{kHexText}}) {
+        TextRecord* const text =
+            TNew(&r, kEditable | flags, Bytes(first), int32_t(first.size()), gStandardFonts.application, 0, 0xFFFFFF);
+        TSetSelection(text, 3, 3);
+        EXPECT_EQ(0, TSetText(text, Bytes(next), int32_t(next.size())));
+        EXPECT_EQ(flags ? "3-3" : "2-2", selected(text));
+        TSetSelection(text, 3, 5);
+        EXPECT_EQ(flags ? "3-5" : "2-5", selected(text)) << "of digits, each byte is one";
+        TSetSelection(text, 4, 100);
+        EXPECT_EQ("4-8", selected(text));
+        TDispose(text);
+    }
+}
+
 // Letters of all directions, marks that change them, and bytes that are none.
 TEST_F(SmoothFontsTest, AnyTextCanBeShownAndEdited) {
     const char* const parts[] = {"a",
