@@ -107,17 +107,24 @@ int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
     TScrollToOffset(&r, offset, true);
     int32_t result = kTextDragFollows;
     if (modifiers & kShiftModifier) {
-        TSetSelShown(r, r.AnchorEnd(), offset, atLineStart);
+        const int32_t anchor = r.AnchorEnd();
+        // A selection of words keeps the first one, unless a program has selected something else.
+        if (!r.Is(kWordDrag) || (anchor != r.anchorStart && anchor != r.anchorEnd)) {
+            r.Set(kWordDrag, false);
+            r.anchorStart = r.anchorEnd = anchor;
+        }
+        TSetSelShown(r, anchor, offset, atLineStart);
     } else if (modifiers & kTripleClick) {
+        r.Set(kWordDrag, false);
         TSetSelShown(r, 0, r.Length(), false);
         result = kInText;
     } else if (modifiers & kDoubleClick) {
-        int32_t start, end;
-        WordUnderMouse(r, character, offset, &start, &end);
-        TSetSelShown(r, start, end, atLineStart);
+        WordUnderMouse(r, character, offset, &r.anchorStart, &r.anchorEnd);
+        TSetSelShown(r, r.anchorStart, r.anchorEnd, atLineStart);
         r.Set(kWordDrag, true);
     } else {
         r.Set(kHalfByte | kWordDrag, false);
+        r.anchorStart = r.anchorEnd = offset;
         TSetSelShown(r, offset, offset, atLineStart);
     }
     r.ForgetColumn();
@@ -171,12 +178,7 @@ int32_t TPress(TextRecord* text, Point p, uint32_t modifiers) {
         TXCalText(*text);
         TrackBar(*text, p, part == kInVerticalBar);
     }
-    if (part != kInText) return part;
-    TextRecord& r = *text;
-    const int32_t result = ClickText(r, p, modifiers);
-    r.anchorStart = r.Is(kWordDrag) ? r.selStart : r.AnchorEnd();
-    r.anchorEnd = r.Is(kWordDrag) ? r.selEnd : r.anchorStart;
-    return result;
+    return part == kInText ? ClickText(*text, p, modifiers) : part;
 }
 void TDragTo(TextRecord* text, Point p) {
     gTextErr = 0;

@@ -415,6 +415,30 @@ TEST_F(TextRecordTest, FindsWords) {
     }
 }
 
+TEST_F(TextRecordTest, ASelectionOfWordsKeepsTheFirstWhereverTheMouseGoes) {
+    TextRecord& r = Make("one two three four", kUnwrapped | kEdit, {10, 10, 30, 200});
+    const auto at = [&r](int32_t offset) {
+        const Point32 base = TOffsetToPoint(r, offset, true);
+        return Point{int16_t(base.v - 1), int16_t(base.h)};
+    };
+    TXCalText(r);
+    TActivate(&r, false);
+    TPress(&r, at(5), kDoubleClick);
+    TPress(&r, at(15), kShiftModifier);
+    EXPECT_EQ("4-15", Selected(r));
+    TDragTo(&r, at(16));
+    EXPECT_EQ("4-18", Selected(r));
+    TDragTo(&r, at(9));
+    EXPECT_EQ("4-13", Selected(r));
+    TDragTo(&r, at(1));
+    EXPECT_EQ("0-7", Selected(r));
+    TPress(&r, at(5), kDoubleClick);
+    TPress(&r, at(5), kTripleClick);
+    TPress(&r, at(9), kShiftModifier);
+    TDragTo(&r, at(6));
+    EXPECT_EQ("0-6", Selected(r)) << "no word was chosen";
+}
+
 TEST_F(TextRecordTest, FindsLettersUnderThePoint) {
     for (const uint32_t align : {0u, uint32_t{kAlignRight}, uint32_t{kAlignCenter}}) {
         for (const uint32_t turn : {0u, uint32_t{kRotatedText1}, uint32_t{kRotatedText2}}) {
