@@ -120,6 +120,23 @@ void SetWholeTextColors(TextRecord* text, const uint32_t* fore, const uint32_t* 
     TSetFontAndColor(text, fore, back, false);
     TSetSelection(text, start, end);
 }
+bool ChangeTextColors(Label* label, PropPair which, uint32_t fore, uint32_t back) {
+    TextRecord* const text = label->textRec;
+    uint32_t oldFore, oldBack;
+    TGetFontAndColor(text, &oldFore, &oldBack);
+    bool recolors = which != kSecondOfPair && fore != oldFore;
+    for (int32_t i = 0; which == kFirstOfPair && i < TGetRunCount(text); i++) {
+        int32_t font, start, end;
+        uint32_t color;
+        TGetRun(text, i, &font, &color, &start, &end);
+        recolors |= fore != color;
+    }
+    if (!recolors && back == oldBack) return false;
+    SetWholeTextColors(text, which == kSecondOfPair ? nullptr : &fore, &back);
+    label->bgColor = back;
+    oUpdate(label, 0);
+    return true;
+}
 uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which,
                                 PropCall& call) {
     Part* const part = FindPart(object, partID, partOrder);
@@ -132,12 +149,7 @@ uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t par
     TakePair(call, which, &newFore, &newBack);
     const bool hidesText = which != kSecondOfPair && uint32_t(newFore) == kNoColor;
     if (hidesText || !GivesPenColors(which, uint32_t(newFore), uint32_t(newBack))) return call.Fail(kErrBadValue);
-    if (!label->textRec || (uint32_t(newFore) == fore && uint32_t(newBack) == back)) return 0;
-    fore = uint32_t(newFore);
-    back = uint32_t(newBack);
-    SetWholeTextColors(label->textRec, &fore, &back);
-    label->bgColor = back;
-    oUpdate(label, 0);
+    if (!label->textRec || !ChangeTextColors(label, which, uint32_t(newFore), uint32_t(newBack))) return 0;
     NameAnswering(part, call);
     return kNewColors;
 }

@@ -4,6 +4,7 @@
 #include "heapobjs/PropCall.h"
 
 class Cosmetic;
+class Label;
 struct TextRecord;
 
 enum PropPair : int32_t { kWholePair = 0, kFirstOfPair = 1, kSecondOfPair = 2 };
@@ -27,6 +28,9 @@ uint32_t SetPartVisibleProperty(BasicObject* object, int32_t partID, bool visibl
 
 // Colours all of the text, whatever is selected. Null: no change.
 void SetWholeTextColors(TextRecord* text, const uint32_t* fore, const uint32_t* back);
+// Gives a text the colours that a program has written, of which one may be what it was. A text colour alone counts as
+// new where any word has another one. False: nothing changes.
+bool ChangeTextColors(Label* label, PropPair which, uint32_t fore, uint32_t back);
 
 // False for values that can't be drawn. The colours of the desktop are valid, and stay symbolic.
 bool IsPenColor(uint32_t color);

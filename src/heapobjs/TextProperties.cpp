@@ -184,13 +184,8 @@ uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call) {
     // A colour that isn't given stays the same.
     if (which != kSecondOfPair && isBadText) return call.Fail(kErrBadValue);
     if (which != kFirstOfPair && !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
-    if (uint32_t(newFore) == fore && uint32_t(newBack) == back) return 0;
-    fore = uint32_t(newFore);
-    back = uint32_t(newBack);
-    SetWholeTextColors(label->textRec, &fore, &back);
-    label->bgColor = back;
+    if (!ChangeTextColors(label, which, uint32_t(newFore), uint32_t(newBack))) return 0;
     SetHeapDocMod(label->heap, kColorDocMod);
-    oUpdate(label, 0);
     return kReplyRecolored | kReplyRedrawn;
 }
 

@@ -158,6 +158,30 @@ TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
     EXPECT_EQ(3, ReadInt(comment, 0x632D804)) << "the selection stays";
 }
 
+TEST_F(TextPropertiesThreadTest, WordsKeepTheirColorUntilAllGetOne) {
+    constexpr uint32_t kBothColors = 0x632D80E, kTextColor = 0x632D80F, kBackground = 0x632D810;
+    constexpr int32_t kRed = 0xFF0000, kYellow = 0xFFFF00, kBlack = 0;
+    WriteText(comment, "see this");
+    const auto mark = [&] {
+        constexpr uint32_t kColor = kRed;
+        TSetRangeColor(comment->textRec, &kColor, 0, 3);
+        TSetSelection(comment->textRec, 8, 8);
+        EXPECT_EQ(kBlack, ReadInt(comment, kTextColor)) << "that of the caret";
+    };
+    mark();
+    EXPECT_EQ(0, WriteInt(comment, kBackground, kYellow));
+    EXPECT_EQ(2, TGetRunCount(comment->textRec));
+    EXPECT_EQ(kYellow, ReadInt(comment, kBackground));
+    EXPECT_EQ(0, WriteInt(comment, kTextColor, kBlack));
+    EXPECT_EQ(0, TGetRunCount(comment->textRec)) << "all black";
+    mark();
+    PropRequest both((MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR()).Canonical());
+    both.value.Element(1).SetInt32(0xFFFFFF);
+    both.Write(comment, {kBothColors});
+    EXPECT_EQ(0, both.error);
+    EXPECT_EQ(0, TGetRunCount(comment->textRec));
+}
+
 TEST_F(TextPropertiesThreadTest, ALargerFontGetsTheRoomForALine) {
     auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetFloat64TDR(), {100, 10, 120, 150});
     Label* const digits = AddText(number, kNumberTextPart, {100, 10, 120, 150}, kWrapWords, kNumericLabelClass);
