@@ -540,7 +540,7 @@ static uint32_t BarsByArray(IndexArray* array, PropCall& call) {
 static constexpr PropRow kRows[] = {
     {0x6338C01, 0x6338C02, By<CellsInView>},
     {0x6338C03, By<ShowsIndices>},
-    {0x6338C04, 0x6338C06, By<&IndexArray::IndicesProperty>},
+    {0x6338C04, 0x6338C06, By<&IndexArray::IndicesProperty>, kPropAnyType, kPropStateFlags},
     {0x6338C07, By<&IndexArray::ElementProperty>, kPropControlRef, kPropRefFlags},
     {0x6338C08, By<DimensionsOf>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x6338C09, By<DeclaredSizes>, kPropAnyType, kPropLookFlags | kPropOfEditors},

@@ -163,9 +163,11 @@ uint32_t StdColor::TransparentProperty(PropCall& call) {
 }
 
 static constexpr PropRow kBoxRows[] = {
-    {0x6332C00, By<PropertyAs, kControlValue>},       {0x6332C01, 0x6332C03, By<PartSizeProperty, kColorSwatchPart, 0>},
-    {0x6332C04, By<&StdColor::TransparentProperty>},  {0x6332C05, By<PropertyAs, kControlDefaultValue>},
-    {0x6332C06, By<PropertyAs, kControlSignalValue>},
+    {0x6332C00, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x6332C01, 0x6332C03, By<PartSizeProperty, kColorSwatchPart, 0>},
+    {0x6332C04, By<&StdColor::TransparentProperty>},
+    {0x6332C05, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
+    {0x6332C06, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
 };
 static const PropRows gBoxProperties(kColorBoxRefClass, kBoxRows);
 

@@ -388,16 +388,16 @@ static uint32_t BothBarsShow(StdPicture* picture, PropCall& call) {
 }
 
 static constexpr PropRow kRows[] = {
-    {0x6339800, By<PropertyAs, kControlValue>},
+    {0x6339800, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
     {0x6339801, By<PartSizeProperty, kContentPart, 0>},
     {0x6339802, By<&StdPicture::EraseModeProperty>},
     {0x6339803, By<&StdPicture::MousePlaceProperty>},
-    {0x6339804, By<PropertyAs, kControlDefaultValue>},
+    {0x6339804, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
     {0x6339805, By<Cursor>},
-    {0x6339806, 0x6339808, By<&StdPicture::OriginProperty>},
-    {0x6339809, By<&StdPicture::ZoomProperty>},
+    {0x6339806, 0x6339808, By<&StdPicture::OriginProperty>, kPropAnyType, kPropStateFlags},
+    {0x6339809, By<&StdPicture::ZoomProperty>, kPropAnyType, kPropStateFlags},
     {0x633980A, By<BothBarsShow>},
-    {0x633980B, By<PropertyAs, kControlSignalValue>},
+    {0x633980B, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
     {0x633980C, By<BarShows, false>},
     {0x633980D, By<BarShows, true>},
 };

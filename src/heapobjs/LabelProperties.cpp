@@ -217,8 +217,8 @@ constexpr uint32_t kFirstOfText = 0x632D800, kLastOfText = 0x632D81B;
 constexpr PropRow kRows[] = {
     {kFirstOfText, By<Text>, kPropString},
     {0x632D801, By<TextFontProperty, kWholeFont>},
-    {0x632D802, 0x632D804, By<Selection>},
-    {0x632D805, By<FirstLine>},
+    {0x632D802, 0x632D804, By<Selection>, kPropAnyType, kPropStateFlags},
+    {0x632D805, By<FirstLine>, kPropAnyType, kPropStateFlags},
     {0x632D806, By<FitsText>},
     {0x632D807, 0x632D80D, By<FontItem>},
     {0x632D80E, 0x632D810, By<TextColorsProperty>},

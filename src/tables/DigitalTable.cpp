@@ -625,7 +625,7 @@ static uint32_t ShownFormatOf(DigitalTable* table, PropCall& call) {
 static constexpr PropRow kRows[] = {
     {0x7494C000, 0x7494C001, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
     {0x7494C009, By<ShownFormatOf>},
-    {0x7494C00C, 0x7494C00D, By<Selection>},
+    {0x7494C00C, 0x7494C00D, By<Selection>, kPropAnyType, kPropStateFlags},
 };
 static constexpr MethodRow kMethods[] = {
     {0x7494BC01, 0x7494BC02, By<ExportMethod>},

@@ -333,21 +333,21 @@ static uint32_t TakeClick(Listbox* list, int32_t ListboxData::*place, MethodCall
 
 static constexpr PropRow kListboxRows[] = {
     {0x06337402, By<Width>},
-    {0x06337407, By<TopRow>},
+    {0x06337407, By<TopRow>, kPropAnyType, kPropStateFlags},
     {0x06337408, By<DoubleClickedRow>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x06337409, By<&Listbox::ItemsProperty>},
     {0x0633740A, By<&Listbox::SymbolsProperty>},
     {0x0633740B, By<&Listbox::DisabledProperty>},
     {0x06337424, By<Header>},
-    {0x06337429, By<ActiveRow>},
-    {0x06337437, By<FocusRow>},
+    {0x06337429, By<ActiveRow>, kPropAnyType, kPropStateFlags},
+    {0x06337437, By<FocusRow>, kPropAnyType, kPropStateFlags},
 };
 static constexpr PropRow kMulticolumnRows[] = {
     {0x18D99000, By<&Listbox::ItemsProperty>},
     {0x18D99001, By<&Listbox::SymbolsProperty>},
     {0x18D99002, By<&Listbox::DisabledProperty>},
-    {0x18D99018, By<ClickedCell>},
-    {0x18D9903D, By<FocusRow>},
+    {0x18D99018, By<ClickedCell>, kPropAnyType, kPropStateFlags},
+    {0x18D9903D, By<FocusRow>, kPropAnyType, kPropStateFlags},
     {0x18D9903E, By<ColorsOfCells, kCellBackColor>},
     {0x18D9903F, By<ColorsOfCells, kCellTextColor>},
 };

@@ -436,7 +436,7 @@ static constexpr PropRow kRows[] = {
     {0x06338001, By<&BaseTable::CountInViewProperty, false>},
     {0x06338002, By<&BaseTable::CountInViewProperty, true>},
     {0x06338003, By<ShowsIndices>},
-    {0x0633800B, 0x0633800C, By<&SelectingTable::SelectionProperty>},
+    {0x0633800B, 0x0633800C, By<&SelectingTable::SelectionProperty>, kPropAnyType, kPropStateFlags},
     {0x06338015, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
     {0x06338019, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
 };

@@ -207,14 +207,14 @@ static uint32_t Flag(Tree* tree, uint32_t bit, bool isInverted, PropCall& call) 
 }
 
 static constexpr PropRow kRows[] = {
-    {0x756A3C09, By<ActiveCell>},
-    {0x756A3C0D, By<ActiveTag>},
-    {0x756A3C0E, By<IsOpen>},
+    {0x756A3C09, By<ActiveCell>, kPropAnyType, kPropStateFlags},
+    {0x756A3C0D, By<ActiveTag>, kPropAnyType, kPropStateFlags},
+    {0x756A3C0E, By<IsOpen>, kPropAnyType, kPropStateFlags},
     {0x756A3C0F, By<ItemFlag, TreeItem::kDisabled>},
     {0x756A3C10, By<ItemFlag, TreeItem::kChildOnly>},
     {0x756A3C11, By<LevelOfItem>},
     {0x756A3C12, By<SymbolOfItem>},
-    {0x756A3C13, By<ActiveColumn>},
+    {0x756A3C13, By<ActiveColumn>, kPropAnyType, kPropStateFlags},
     {0x756A3C19, By<TextOfItem>},
     {0x756A3C1A, By<ExpanderStyle>},
     {0x756A3C1C, By<Tags, true>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
@@ -223,12 +223,12 @@ static constexpr PropRow kRows[] = {
     {0x756A3C1F, By<Flag, Tree::kAllChildOnly, false>},
     {0x756A3C20, By<Flag, Tree::kDropsBetween, false>},
     {0x756A3C24, By<ExpanderStyle>},
-    {0x756A3C42, By<ActiveRow>},
+    {0x756A3C42, By<ActiveRow>, kPropAnyType, kPropStateFlags},
     {0x756A3C43, By<Tags, false>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x756A3C44, By<Flag, Tree::kOnlySiblings, false>},
     {0x756A3C48, By<Flag, Tree::kNoTopIndent, true>},
     {0x756A3C4D, By<LineStyle>},
-    {0x756A3C4E, By<FocusTag>},
+    {0x756A3C4E, By<FocusTag>, kPropAnyType, kPropStateFlags},
 };
 static const PropRows gProperties(kTreeRefClass, kRows);
 

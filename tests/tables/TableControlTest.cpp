@@ -6,6 +6,7 @@
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "controls/DataClipboard.h"
+#include "controls/DefinedControl.h"
 #include "controls/ObjectImages.h"
 #include "controls/String.h"
 #include "execsupp/TextResults.h"
@@ -22,6 +23,7 @@
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "panes/Above.h"
+#include "qxrt/Errors.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
@@ -218,6 +220,27 @@ TEST_F(TableControlThreadTest, AnOpenCellFollowsProgramsUntilTheUserTypes) {
     Key(XK_KP_Enter);
     EXPECT_EQ("0-1x", table->CellText({0, 1}));
     EXPECT_EQ(3, table->DataSize(true));
+}
+
+// Programs don't change how such a control looks, but where its user is in it.
+TEST_F(TableControlThreadTest, ProgramsScrollAndSelectWithinStrictTypeDefinitions) {
+    Fill(20, 3);
+    auto* const controller = static_cast<FPDCO*>(table->owner);
+    TypeDef* const definition = PutIntoTypeDef(table);
+    controller->ddo = definition;
+    definition->stamp = 1;
+    Open();
+    const TDImpPtr cell = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical();
+    for (const uint32_t id : {0x0633800Au, 0x0633800Fu, 0x0633800Bu, 0x06338009u}) {
+        PropRequest place(cell);
+        place.value.Element(0).SetInt32(2);
+        place.Write(table, {id});
+        EXPECT_EQ(0, place.error) << id;
+    }
+    EXPECT_EQ(2, table->indexPosRow);
+    PropRequest color(GetUInt32TDR());
+    color.Write(table, {0x06338010});
+    EXPECT_EQ(kErrInStrictTypeDef, color.error);
 }
 
 // What programs read while nobody types, they also write to end it.
