@@ -59,7 +59,8 @@ uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call
     };
     const QXDataPtr refnums = parameter(1), how = parameter(2);
     const int32_t mode = how.data ? how.GetInt32() : int32_t{kToFront};
-    if (!refnums.data || !refnums.type.IsArray()) return call.Fail(kErrBadArg);
+    if (!refnums.data) return 0;
+    if (!refnums.type.IsArray()) return call.Fail(kErrBadArg);
     if (mode < kToFront || mode > kToBack) return call.Fail(kErrBadMethodArg);
     std::vector<const BasicObject*> objects;
     for (int32_t i = 0; i < refnums.ArrayElementCount(); i++) {
