@@ -9,6 +9,7 @@
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
 #include "controls/ArrayView.h"
+#include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
@@ -402,13 +403,14 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
         const PanelStateScope drawing(gPanelState.arrayElement, static_cast<BasicObject*>(this));
         const PanelStateScope focus(gPanelState.noFocusFrames, true);
         if (tracked) LookTracked(nullptr);
+        if (Label* const scrolled = ScrolledTextIn(its)) scrolled->PutEditAside();  // others show from their beginning
         for (Point at = from; at.v <= to.v; at.v++)
             for (at.h = from.h; at.h <= to.h; at.h++)
                 if (at.v != own.v || at.h != own.h) DrawCell(array, at, mode);
         if (tracked) LookTracked(tracked);
     }
     GoToCell(own);
-    DoEditText(heap, its);  // the text that is being edited lies in this cell
+    DoEditText(heap, its);  // the text that is being edited, or is scrolled, lies in this cell
     const auto isOwn = [&](Point at) { return at.v == own.v && at.h == own.h; };
     const PanelStateScope whole(gPanelState.drawWhole, gPanelState.drawWhole || !isOwn(from) || !isOwn(to));
     DrawCell(array, own, mode);

@@ -9,6 +9,7 @@
 #include "actions/Tracking.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/TextBoxes.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
@@ -38,12 +39,20 @@ bool IndexArray::HasFocusIn() const {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && element && (focus == element || IsOwnerOf(element, focus));
 }
+// Call it when the element begins to stand for another one, whose text shows from its beginning.
+static void ScrollTextBack(IndexArray* array) {
+    Label* const text = array->Element() ? ScrolledTextIn(array->Element()) : nullptr;
+    if (!text) return;
+    TScrollToOffset(text->textRec, 0, false);
+    oUpdate(array, 0);
+}
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;
     const ObjWatcher self(this);
     if (HasFocusIn()) FinishKeyFocusEdit(heap);
     if (!self) return false;
     GoToCell(to);
+    ScrollTextBack(this);
     DDO* const its = Element();
     const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
     if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
@@ -259,6 +268,7 @@ bool IndexArray::LetGoOfElement() {
 }
 void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     if (!LetGoOfElement()) return;
+    ScrollTextBack(this);
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
     oUpdate(this, 0);

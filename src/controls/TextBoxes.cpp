@@ -10,6 +10,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
@@ -89,6 +90,14 @@ uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record) {
         oUpdate(text, 0);
     }
     return kReplyRedrawn;
+}
+
+Label* ScrolledTextIn(const BasicObject* control) {
+    while (const BasicObject* const wrapped = GetWrappedDDO(control)) control = wrapped;
+    Label* const text = ObjIsKindOf(control, kDDOClass) ? TextOfBox(static_cast<const DDO*>(control)) : nullptr;
+    Point scroll = {};
+    if (text) TGetScroll(text->textRec, &scroll);
+    return scroll.v > 0 || scroll.h > 0 ? text : nullptr;
 }
 
 uint32_t RemoveUselessBar(const DDO* control) {

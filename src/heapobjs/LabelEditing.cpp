@@ -76,7 +76,7 @@ static void ShowEdit(Label* label, int32_t start, int32_t end) {
     RedrawWhatCovers(label);
 }
 
-// The edited text while its label draws other cells of an array. Only one label can be edited.
+// The edited or scrolled text while its label draws other cells of an array. Only one label can be edited.
 static struct {
     Label* label;
     TextRecord* text;

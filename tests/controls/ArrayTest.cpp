@@ -259,6 +259,56 @@ TEST_F(ArrayThreadTest, TextThatIsScrolledInACellLeavesOthersAlone) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+TEST_F(ArrayThreadTest, ALongTextIsScrolledInItsCellAlone) {
+    constexpr int kCell = 50;
+    constexpr Rect kCells = {0, 10, 2 * kCell, 90}, kFirst = {0, 10, kCell, 90};
+    array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, GetStringTDR()), kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCells);
+    auto* const string = static_cast<StdString*>(NewObject(panel->heap, 0, kStringClass));
+    string->owner = array;
+    string->bounds = kFirst;
+    string->typeDesc = AddTypeToVI(panel->heap, GetStringTDR());
+    string->mouseWheelSupport = 3;
+    AddText(string, kTextPart, kFirst, kWrapWords | kVerticalBar);
+    array->element = string;
+    array->lastCell = {1, 0};
+    ASSERT_EQ(0, Value().SetArraySize(2));
+    const std::string longText = "one\ntwo\nthree\nfour\nfive\nsix\nseven\neight";
+    const auto write = [&](const std::string& first, const std::string& second) {
+        EXPECT_EQ(0, Value().Element(0).SetString(first));
+        EXPECT_EQ(0, Value().Element(1).SetString(second));
+        if (window) WInvalRect(window, nullptr);
+    };
+    write(longText, longText);
+    Open();
+    const auto cell = [this](size_t row) {
+        const std::vector<uint32_t> all = PictureOf(window);
+        const auto begin = all.begin() + ptrdiff_t(row * all.size() / 2);
+        return std::vector<uint32_t>(begin, begin + ptrdiff_t(all.size() / 2));
+    };
+    const auto turnWheel = [this](int row) {
+        for (const int x : {30, 40})
+            SendButton(window, MotionNotify, x, row * kCell + 20);  // it counts where the mouse is
+        Click(window, 40, row * kCell + 20, 5);
+        WInvalRect(window, nullptr);
+    };
+    const std::vector<uint32_t> top = cell(0);
+    ASSERT_EQ(top, cell(1));
+    turnWheel(0);
+    const std::vector<uint32_t> scrolled = cell(0);
+    EXPECT_NE(top, scrolled);
+    EXPECT_EQ(top, cell(1));
+    write(longText, "short");
+    EXPECT_EQ(scrolled, cell(0)) << "whatever the program writes beside it";
+    write("short", "short");
+    EXPECT_EQ(cell(1), cell(0));
+    write(longText, longText);
+    turnWheel(0);
+    turnWheel(1);
+    EXPECT_EQ(top, cell(0));
+    EXPECT_EQ(scrolled, cell(1));
+}
+
 TEST_F(ArrayThreadTest, TheUnitHasTheCaretInOneCell) {
     AddArray(1, 3, 1);
     ASSERT_EQ(0, Value().SetArraySize(3));
