@@ -148,11 +148,8 @@ void TagList::EntriesChanged() {
 }
 
 bool TagList::FilterChanged(bool showAll, const TagListFilter& wanted) const {
-    const uint32_t bits = wanted.bits;
-    return wanted.kind != filter.kind || bits != filter.bits ||
-           (bits & kType && wanted.typeClass != filter.typeClass) ||
-           (bits & kSub && wanted.subTypeClass != filter.subTypeClass) ||
-           (bits & kDevice && wanted.device != filter.device) || showAll != m_showsAll;
+    // Some kinds of names look at a class also where its bit isn't set.
+    return !wanted.IsSame(filter) || showAll != m_showsAll;
 }
 
 MgErr TagList::ApplyFilter(bool showAll, const TagListFilter& wanted) {

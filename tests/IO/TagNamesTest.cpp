@@ -332,6 +332,21 @@ TEST_F(TagScansTest, EachControlAndProgramGetsTheNames) {
     }
 }
 
+TEST_F(TagScansTest, EachClassOfDriversHasItsNames) {
+    LoadTestLibrary("libiviconfig_qx.so");
+    query.tagClass = "IVI";
+    const uint32_t none = 0;
+    EXPECT_EQ(0, attributes->SetAttribute("displayFilter", &none, GetUInt32TDR()));
+    for (const char* const driver : {"IviDmm", "IviScope", "IviDmm"}) {
+        const LongText name(driver);
+        const LStrHandle text = name.Get();
+        EXPECT_EQ(0, attributes->SetAttribute("typeClass", &text, GetStringTDR()));
+        TagNames names;
+        EXPECT_EQ(0, RequestNames(query, NameProvider::kIfChanged, &names));
+        EXPECT_EQ(std::string(driver) == "IviDmm", Shown(names).find("meter") != std::string::npos) << driver;
+    }
+}
+
 // Looking for instruments may take long, and one that hangs keeps the library.
 TEST_F(TagScansTest, PanelsDontWaitForASearch) {
     LetSearchesHang(true);
