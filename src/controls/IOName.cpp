@@ -101,10 +101,14 @@ uint32_t StdTag::ShowBrowsePart(bool show) {
 
 // Attributes.
 
+static uint32_t ShowWhetherKnown(StdTag* control) {  // other names are offered now
+    oUpdate(control, 0);
+    return 0;
+}
 static uint32_t FilterBit(StdTag* control, uint32_t mask, PropCall& call) {
     if (call.IsRead()) return call.Give(TestTagFilterBits(*control, mask));
     SetTagFilterBits(*control, mask, call.TakeBool());
-    return 0;
+    return ShowWhetherKnown(control);
 }
 static uint32_t FilterField(StdTag* control, uint32_t mask, PropCall& call) {
     constexpr const char* kFilter = "displayFilter";
@@ -112,7 +116,7 @@ static uint32_t FilterField(StdTag* control, uint32_t mask, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t((filter & mask) / unit));
     const uint32_t value = uint32_t(call.TakeInt32()) * unit;
     SetTagUI32Attr(*control, kFilter, (filter & ~mask) | (value & mask));
-    return 0;
+    return ShowWhetherKnown(control);
 }
 static uint32_t AttributeText(StdTag* control, const char* attribute, PropCall& call) {
     if (call.IsRead()) {
@@ -120,13 +124,13 @@ static uint32_t AttributeText(StdTag* control, const char* attribute, PropCall& 
         return call.Fail(call.Give(text ? *text.Get() : nullptr));
     }
     if (const LStrHandle* const text = call.String()) SetTagStringAttr(*control, attribute, *text);
-    return 0;
+    return ShowWhetherKnown(control);
 }
 
 uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
     if (call.IsRead()) return call.Give((selLabFlags & option) != 0);
     selLabFlags = call.TakeBool() ? selLabFlags | option : selLabFlags & ~option;
-    return 0;
+    return ShowWhetherKnown(this);
 }
 // The name by which a refnum knows its object. mode is that of DataPtr.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
@@ -204,7 +208,7 @@ uint32_t StdTag::AttributesProperty(PropCall& call) {
         QxVariant* copy = nullptr;
         if (const MgErr err = QxVariantCopy(*given, &copy)) return call.Fail(err);
         SetTagVariant(*this, &copy);
-        return 0;
+        return ShowWhetherKnown(this);
     }
     QxVariant* const own = CopyTagVariant(variantIndex);
     const MgErr err = own ? QxVariantCopy(own, given) : MgErr{kErrNoMemory};

@@ -314,12 +314,15 @@ TEST_F(IONameThreadTest, ThePanelMayGoWhileItAsks) {
 TEST_F(IONameThreadTest, AnUnknownNameIsGreyAndStaysReadable) {
     auto* const name = static_cast<LStrHandle*>(control->owner->DataPtr(control, 0));
     LStrFromPtr(name, 3, "odd");
-    control->selLabFlags |= StdTag::kAllowsOtherNames;
     DisplayObjNow(control, nullptr, name, 0);
-    const std::vector<uint32_t> black = PictureOf(window);
-    control->selLabFlags &= ~uint32_t{StdTag::kAllowsOtherNames};
-    oUpdate(control, 0);
-    EXPECT_NE(black, PictureOf(window));
+    const std::vector<uint32_t> grey = PictureOf(window);
+    PropRequest allowed(GetBooleanTDR());
+    constexpr uint32_t kAllowsOthers = 0x634640B;
+    for (const bool isAllowed : {true, false}) {
+        *static_cast<uint8_t*>(allowed.value.data) = isAllowed;
+        allowed.Write(control, {kAllowsOthers});
+        EXPECT_EQ(!isAllowed, grey == PictureOf(window));
+    }
     const int requests = provider.requests;
     for (int i = 0; i < 5; i++) DisplayObjNow(control, nullptr, name, 0);  // a program writes it again
     EXPECT_EQ(requests, provider.requests) << "a slow driver doesn't slow the panel";
@@ -353,8 +356,11 @@ TEST_F(IONameThreadTest, ANameIsGreyUntilItsInstrumentIsFoundAndWhenItHasGone) {
     Choose({XK_Escape});
     EXPECT_EQ(grey, PictureOf(window));
     provider.second = "dev2";
-    Choose({XK_Escape});
-    EXPECT_EQ(black, PictureOf(window));
+    PropRequest device(GetStringTDR());
+    constexpr uint32_t kDevice = 0x6346406;
+    EXPECT_EQ(0, device.value.SetString("rack"));
+    device.Write(control, {kDevice});
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) == black; })) << "the names of another rack";
 }
 
 TEST_F(IONameThreadTest, AnArrayAsksOnceAboutEachOfItsNames) {
