@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -104,6 +105,14 @@ MgErr StdPixMap::StoreImage(const Image& image) {
     std::memcpy(*bytes, sizes, sizeof sizes);
     for (size_t row = 0; row < kSide; row++)
         WritePixels(image.data() + row * kSide, kSide, Depth(), *bytes + kHeader + row * rowBytes);
+    if (Depth() < 8) return kErrNone;
+    // WritePixels turns some colours of the menu into others. Pixels that nobody paints keep theirs.
+    uint32_t menu[256];
+    for (int32_t i = 0; i < 256; i++) menu[i] = MIndexToDColor(i, Depth());
+    for (size_t i = 0; i < image.size(); i++) {
+        const uint32_t* const own = std::find(std::begin(menu), std::end(menu), image[i]);
+        if (own != std::end(menu)) (*bytes)[kHeader + i] = static_cast<uint8_t>(own - menu);
+    }
     return kErrNone;
 }
 

@@ -258,6 +258,27 @@ TEST_F(ColorControlsThreadTest, PaintingKeepsAnImageOfAnotherShape) {
     EXPECT_EQ(0x80, (*value)[8 + 4]);
 }
 
+TEST_F(ColorControlsThreadTest, PaintingLeavesOtherPixelsAsTheyAre) {
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
+    pixmap->zoom = 2;
+    pixmap->type = StdPixMap::k256Colors;
+    AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
+    AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
+    std::string bytes = {32, 0, 0, 0, 32, 0, 0, 0};
+    for (int i = 0; i < 32 * 32; i++) bytes += char(i);  // each colour
+    UHandle& value = *static_cast<UHandle*>(pixmap->owner->DataPtr(pixmap, 0));
+    value = DSNewHClr(bytes.size());
+    std::memcpy(*value, bytes.data(), bytes.size());
+    Open();
+    ClickAt(75, 5);
+    ClickAt(10, 10);
+    constexpr size_t kPainted = 8 + 5 * 32 + 5;
+    EXPECT_NE(bytes[kPainted], char((*value)[kPainted]));
+    bytes[kPainted] = char((*value)[kPainted]);
+    EXPECT_EQ(bytes, std::string(reinterpret_cast<const char*>(*value), size_t(DSGetHandleSize(value))));
+}
+
 TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     auto* const pixmap =
         AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
