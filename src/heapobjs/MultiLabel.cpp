@@ -105,6 +105,23 @@ MgErr MultiLabel::SetEntry(int32_t i, std::string_view text) {
     return CPStrReplace(buf, entry, i);
 }
 
+// The texts of buttons and of check boxes with three states: one for each value, then one for each while it is held. A
+// button that is held shows that of the value that it will have.
+static int32_t ValuesWithTexts(const MultiLabel* label) {  // 0: each text is an item
+    constexpr int16_t kThreeStateText = 110;
+    return label->partID == kButtonTextPart ? 2 : label->partID == kThreeStateText ? 3 : 0;
+}
+int32_t MultiLabel::EntryOfValue() const {
+    const int32_t values = ValuesWithTexts(this);
+    if (!values || index < values) return index;
+    return values == 2 ? 3 - index : index - values;
+}
+MgErr MultiLabel::SetEntryAndHeld(int32_t i, std::string_view text) {
+    if (MgErr err = SetEntry(i, text)) return err;
+    const int32_t values = ValuesWithTexts(this), held = i + values;
+    return values && held < TextCount() ? SetEntry(held, text) : MgErr{kErrNone};
+}
+
 uint32_t MultiLabel::Size(const Rect* r, int32_t changedPart) {
     const bool fits = objFlags & (kFitsWidth | kFitsHeight);
     if (r || !fits || !textRec || TextCount() < 2 || heap->kind != kPanelHeap) return Label::Size(r, changedPart);
@@ -136,7 +153,7 @@ static uint32_t AddEntry(MultiLabel* label) {
     oUpdate(label, 0);
     return EditWholeText(label) ? uint32_t{kReplyTrackOn} : 0;
 }
-// After an edit, the text replaces the entry that the label shows; for a button, also the entry for its pressed state.
+// After an edit, the text replaces the entry that the label shows.
 uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool wasEdited = LabelIsEdited(this);
     const ObjWatcher lives(this);
@@ -152,12 +169,7 @@ uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!lives) return reply;
     if (wasEdited && !LabelIsEdited(this)) oUpdate(this, 0);  // shows the text for the value again
     if (action != kEventAction || reply & kReplyFailed || !(reply & kReplyTextEdited)) return reply;
-    constexpr int16_t kThreeStateText = 110;
-    const std::string text(TextOf(GetText()));
-    if (SetEntry(index, text)) return reply;
-    const int32_t pressed = partID == kButtonTextPart ? index + 2 : partID == kThreeStateText ? index + 3 : -1;
-    if (pressed >= 0 && pressed < TextCount()) SetEntry(pressed, text);
-    Size(nullptr, 0);
+    if (!SetEntryAndHeld(index, std::string(TextOf(GetText())))) Size(nullptr, 0);
     return reply;
 }
 // While the panel is edited, begins to edit the found text. Otherwise, the label goes on showing the text for the

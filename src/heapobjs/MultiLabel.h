@@ -21,8 +21,10 @@ public:
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
 
     int32_t TextCount() const { return buf ? (*buf)->cnt : 0; }
-    MgErr ReplaceText(int32_t i);                      // shows the text again, even if the index is the same
-    MgErr SetEntry(int32_t i, std::string_view text);  // cuts the text at 255 bytes
+    MgErr ReplaceText(int32_t i);                             // shows the text again, even if the index is the same
+    MgErr SetEntry(int32_t i, std::string_view text);         // cuts the text at 255 bytes
+    MgErr SetEntryAndHeld(int32_t i, std::string_view text);  // a button's: also the one for while it is held
+    int32_t EntryOfValue() const;  // that of the control's value, also while it is held and another one shows
 
 private:
     // Shows a text, unless one is being edited, and pins the index. True when the shown text has changed.

@@ -281,6 +281,37 @@ TEST_F(TextPropertiesThreadTest, ALabelOfSeveralTextsHasRoomForEach) {
     EXPECT_EQ("off", StrOf(CPStrIndex(several->buf, 0)));
 }
 
+// A held button shows the text of the value that it will have.
+TEST_F(TextPropertiesThreadTest, ANameOfAValueIsTheSameWhileItsButtonIsHeld) {
+    constexpr int16_t kThreeStateText = 110;
+    const struct {
+        int16_t part;
+        std::string texts;
+        int32_t shown;
+        const char* renamed;
+    } cases[] = {
+        {kButtonTextPart, "abcd", 0, "xbxd"}, {kButtonTextPart, "abcd", 3, "xbxd"},
+        {kButtonTextPart, "abcd", 1, "axcx"}, {kButtonTextPart, "abcd", 2, "axcx"},
+        {kButtonTextPart, "a", 0, "x"},       {kThreeStateText, "abcdef", 4, "axcdxf"},
+        {kRingTextPart, "abcd", 1, "axcd"},
+    };
+    for (const auto& c : cases) {
+        auto* const label = AddPart<MultiLabel>(string, kMultiLabelClass, c.part, {70, 10, 90, 150});
+        label->textRec = TNew(&label->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        label->buf = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t)));
+        for (size_t i = 0; i < c.texts.size(); i++)
+            CPStrInsert(label->buf, ShortText(c.texts.substr(i, 1)), int32_t(i));
+        label->ReplaceText(c.shown);
+        PropRequest text(GetStringTDR());
+        EXPECT_EQ(0, text.value.SetString("x"));
+        text.Write(label, {0x632D800});
+        EXPECT_EQ(0, text.error);
+        std::string now;
+        for (int32_t i = 0; i < label->TextCount(); i++) now += StrOf(CPStrIndex(label->buf, i));
+        EXPECT_EQ(c.renamed, now) << c.part << " " << c.shown;
+    }
+}
+
 // A log that grows at its end.
 TEST_F(TextPropertiesThreadTest, LongTextsChangeWhereTheyDiffer) {
     std::string log(6000, 'a');
