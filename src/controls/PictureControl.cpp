@@ -26,6 +26,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
@@ -414,6 +415,11 @@ uint32_t StdPicture::ResetView() {
     totalBounds = srcRect = {};
     zoom = 1;
     return Redraw();
+}
+void ResetPictureViews(ObjectHeap* panel) {
+    BroadcastCall(panel, [](BasicObject* object) {
+        if (ObjClassId(object) == kPictureClass) static_cast<StdPicture*>(object)->ResetView();
+    });
 }
 uint32_t StdPicture::InternalPopUp(ActionRecord& record) {
     constexpr int32_t kExportItem = 1179, kSmoothItem = 159;

@@ -13,6 +13,8 @@ struct DoitStep;
 void InitQXMenus();          // makes all menus of the application
 void ReleasePlotPalettes();  // call it after the menus are gone
 
+void ResetPictureViews(ObjectHeap* panel);  // no picture stays scrolled or enlarged
+
 // Carries out a command of the application. Answers 1 if it was one. command: the number of the item. heap: the
 // window's panel, or null.
 int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t command, ObjectHeap* heap);

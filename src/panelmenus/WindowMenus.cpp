@@ -196,7 +196,9 @@ uint32_t RevertPanelToDefaults(ObjectHeap* heap, bool byUser) {
     ActionRecord record;
     record.heap = heap;
     const uint32_t reply = HeapDoitEx(heap, context.First(), kRevertToDefaults, record);
-    if (panel) TellOfDefaults(static_cast<const SuperCluster*>(root), byUser);
+    if (!panel) return reply;
+    ResetPictureViews(heap);  // else the new pictures may lie out of sight
+    TellOfDefaults(static_cast<const SuperCluster*>(root), byUser);
     return reply;
 }
 

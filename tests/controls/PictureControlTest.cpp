@@ -8,6 +8,7 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
+#include "panelmenus/WindowMenus.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDString.h"
@@ -117,6 +118,9 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     menu.popUp.itemID = kReinitializeItem;
     oInternalPopUp(picture, menu);
     EXPECT_EQ(1, picture->zoom) << "in its menu, too";
+    picture->zoom = 3;
+    RevertPanelToDefaults(picture->heap, true);
+    EXPECT_EQ(1, picture->zoom) << "with all others";
 }
 
 TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
