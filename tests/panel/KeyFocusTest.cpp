@@ -182,6 +182,18 @@ TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
     EXPECT_EQ(booleans[1], focus());
 }
 
+TEST_F(KeysOnPanelThreadTest, ShortcutsSwitchNothing) {
+    Key(XK_Tab);
+    for (const bool isOn : {false, true}) {
+        if (isOn) Key(XK_t);
+        for (const unsigned held : {ControlMask, Mod1Mask})
+            for (const KeySym key : {XK_t, XK_f, XK_1, XK_0, XK_space}) {
+                Key(key, held);
+                EXPECT_EQ(isOn ? "100" : "000", Values()) << key;
+            }
+    }
+}
+
 TEST_F(KeysOnPanelThreadTest, TheFrameOfTheFocusDiffersFromThePanel) {
     auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
     auto* const back = AddPart<Cosmetic>(panel->GetPane(), kCosmeticClass, kContentPart, {0, 0, 100, 200});
