@@ -232,12 +232,14 @@ std::vector<BasicObject*> DataBinding::Controls() const {
 }
 void DataBinding::ShowState() const {
     const uint16_t image = Sign();
-    for (const BasicObject* const control : Controls())
+    for (const BasicObject* control : Controls()) {
+        while (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);  // which has the sign
         for (const int32_t id : {kKelvastSignPart, kVBXSignPart})
-            if (Part* const sign = FindPart(control, id)) {
+            if (Part* const sign = control ? FindPart(control, id) : nullptr) {
                 sign->DisplayVal(nullptr, &image, 0);
                 RefreshObjectTip(sign);
             }
+    }
 }
 
 // ---- The bindings of a VI

@@ -4,6 +4,7 @@
 #include "actions/DragMouse.h"
 #include "context/Contexts.h"
 #include "context/ExecBehaviors.h"
+#include "controls/DefinedControl.h"
 #include "controls/Numeric.h"
 #include "controls/SlideOnPanel.h"
 #include "controls/String.h"
@@ -146,14 +147,21 @@ TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
     Bind(slide, kPublish);
     StdSlide* const gauge = Slide(*receiver);
     Bind(gauge, kSubscribe);
-    auto* const sign = AddPart<BigMultiCosmetic>(gauge, kBigMultiCosmeticClass, kKelvastSignPart, {5, 84, 17, 96});
-    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, sign->InsertPicture(0));
+    const auto addSign = [](StdSlide* control) {
+        auto* const sign =
+            AddPart<BigMultiCosmetic>(control, kBigMultiCosmeticClass, kKelvastSignPart, {5, 84, 17, 96});
+        for (int32_t i = 0; i < 3; i++) EXPECT_EQ(0, sign->InsertPicture(0));
+        return sign;
+    };
+    const BigMultiCosmetic *const signOfSlide = addSign(slide), *const sign = addSign(gauge);
+    DefineOnPanel(gauge);
     const WindHandle window = sender->Open();
     receiver->Open();
     Run(*sender);
     Run(*receiver);
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
     EXPECT_EQ(1, sign->index);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return signOfSlide->index == 1; }));
     Drag(window, {85, 60}, {30, 60});
     const double dragged = sender->Shown();
     EXPECT_GT(dragged, 1);

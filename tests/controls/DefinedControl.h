@@ -1,6 +1,7 @@
 // A control within a type definition.
 #pragma once
 #include "controls/TypeDef.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/ObjList.h"
 
 // The caller puts the definition where the control was.
@@ -15,4 +16,9 @@ inline TypeDef* PutIntoTypeDef(BasicObject* object) {
     control->owner = definition;
     control->partID = kTypeDefControlPart;
     return definition;
+}
+// From now on the control comes from a type definition. It lies directly on its panel.
+inline void DefineOnPanel(BasicObject* control) {
+    auto* const controller = static_cast<FPDCO*>(control->owner);
+    controller->ddo = PutIntoTypeDef(control);
 }
