@@ -92,7 +92,7 @@ uint32_t StdBool::SetValue(bool newValue) {
 
 // Whether a program takes back each press. It doesn't do so within clusters, and dialogs of the engine have none.
 bool StdBool::IsLatched() const {
-    return objFlags & kLatches && ObjIsKindOf(owner, kFPDCOClass) && GetPanelDataSpace(heap);
+    return objFlags & kLatches && IsTopLevelDDO(this, true) && GetPanelDataSpace(heap);
 }
 uint32_t StdBool::Toggle() {
     const void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;

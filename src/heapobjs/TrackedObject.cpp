@@ -78,9 +78,8 @@ void SetObjTrackedElsewhere(const void* who, BasicObject* object) {
     if (isBool && IsHeld([=](const HeldBool& one) { return one.who == who && one.object == object; })) return;
     LetGo(who);
     if (!isBool) return;
-    const BasicObject* const controller = object->owner;
     const int32_t index =
-        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
+        IsTopLevelDDO(object, true) ? static_cast<const FPDCO*>(GetOwningFPDCO(object))->GetDCOIndex() : -1;
     const std::lock_guard lock(gHeldMutex);
     HeldBools().push_back({who, object, HeapGetVI(object->heap), index});
 }

@@ -1,6 +1,7 @@
 #include "controls/Boolean.h"
 
 #include "actions/RunningPanel.h"
+#include "controls/DefinedControl.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
@@ -104,7 +105,10 @@ TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
 }
 
 TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
-    for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
+    const uint32_t ways[] = {0, StdBool::kOnRelease, StdBool::kBackOnRelease};
+    for (int i = 0; i < 6; i++) {
+        const uint32_t how = ways[i % 3];
+        if (i == 3) DefineOnPanel(boolean);
         boolean->objFlags = how | StdBool::kLatches;
         for (const bool isInUse : {false, true}) {
             program->vi.Execution().IncDecReservedCount(isInUse ? 1 : -1);
@@ -114,7 +118,7 @@ TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
                 if (reply & kReplyTrackOn) reply = Send(weMouseUp, {15, 25});
                 SetTrackedObj(nullptr);
                 EXPECT_TRUE(reply & kReplyValueChanged) << "events tell of each press";
-                EXPECT_EQ(value, Value()) << how << isInUse;
+                EXPECT_EQ(value, Value()) << i << isInUse;
             }
         }
     }

@@ -9,6 +9,7 @@
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
+#include "controls/DefinedControl.h"
 #include "controls/Numeric.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
@@ -581,6 +582,7 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
     // The program closes the panel at the press, and has the next one only when it opens again.
     gPresses = 0;
     gLast = INT32_MAX;
+    DefineOnPanel(button);
     SetTrackedObj(button);
     EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &isTrue, kWriteFromPanel, nullptr, nullptr, false));
     ASSERT_EQ(0, program->vi.Execution().Go());
