@@ -113,13 +113,8 @@ static void DoColorAction(const Click& click) {
     VirtualInstrument* const vi = root ? HeapGetVI(click.heap) : nullptr;
     if (vi) EndTransaction(vi);
 }
-static BasicObject* ClickedObject(const Click& click) {
-    DoitStep last = click.path;
-    while (last.Peek() && last.Peek()->kind) last = last.Peek();
-    return last->object;
-}
 static void DoScroll(const Click& click) {
-    ObjOperationScope operation(ObjIsKindOf(ClickedObject(click), kScrollbarClass) ? nullptr : click.heap);
+    ObjOperationScope operation(ObjIsKindOf(ClickedObject(click.path), kScrollbarClass) ? nullptr : click.heap);
     DoAndTell(click, kScrollAction);
 }
 
@@ -145,7 +140,8 @@ static void DoClick(const Click& click) {
             GrabObjects(click.heap, click.record);
             break;
         case kTrackAction: {
-            const bool scrolls = click.record.track.object && ScrollsBesideText(click.record, click.before.Control());
+            const bool scrolls =
+                click.record.track.object && ScrollsBesideText(click.path, click.record, click.before.Control());
             TrackControl(click.heap, click.path, click.record);
             if (scrolls) GoOnTyping(click);  // a list in another element of an array has ended the edit
             break;
@@ -158,7 +154,8 @@ static void DoClick(const Click& click) {
             DoAfterEdit(click);
             break;
         case kPopUpClickAction: {
-            const BasicObject* const clicked = ClickedObject(click);  // a combo box lists its items beside its own text
+            // A combo box lists its items beside its own text.
+            const BasicObject* const clicked = ClickedObject(click.path);
             FocusOf(clicked->heap) == clicked ? DoAndTell(click) : DoBesideEdit(click);
             break;
         }

@@ -183,9 +183,14 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
     return reply;
 }
 
-bool ScrollsBesideText(const ActionRecord& record, const BasicObject* text) {
-    const BasicObject* const scrolled = record.track.object;
-    if (record.partID != kVerticalBarPart && record.partID != kHorizontalBarPart) return false;
+BasicObject* ClickedObject(DoitStep path) {
+    while (path.Peek() && path.Peek()->kind) path = path.Peek();
+    return path->object;
+}
+bool ScrollsBesideText(DoitStep path, const ActionRecord& record, const BasicObject* text) {
+    const BasicObject *const scrolled = record.track.object, *const clicked = ClickedObject(path);
+    const int32_t id = ObjIsKindOf(clicked, kPartClass) ? static_cast<const Part*>(clicked)->partID : 0;
+    if (id != kVerticalBarPart && id != kHorizontalBarPart) return false;
     return !ObjIsKindOf(scrolled, kDDOClass) || (scrolled != text && !IsOwnerOf(scrolled, text));
 }
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
@@ -197,7 +202,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
     const auto isThere = [&] { return root && followed; };  // programs and handlers may close the panel
     const BasicObject* const focus = FocusOf(object->heap);
-    if (focus != object && !ScrollsBesideText(record, focus)) CommitHeapKeyFocus(object->heap);
+    if (focus != object && !ScrollsBesideText(path, record, focus)) CommitHeapKeyFocus(object->heap);
     if (!isThere()) return;
     const WindHandle window = HeapGetWindow(heap);
     if (!window || (record.event.what == weMouseDown && WTrackingWindow())) return;

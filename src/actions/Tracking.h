@@ -5,8 +5,9 @@
 // Sends kTrackAction to a control for each event of the mouse and the keys, until the reply lacks kReplyTrackOn or the
 // button is released.
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record);
+BasicObject* ClickedObject(DoitStep path);  // the part to which a click leads, or the control itself
 // Whether the press is on a scroll bar that doesn't move the control with the text to another cell or element.
-bool ScrollsBesideText(const ActionRecord& record, const BasicObject* text);
+bool ScrollsBesideText(DoitStep path, const ActionRecord& record, const BasicObject* text);
 // Ends the tracking of controls inside an object, or in a panel that it shows, when a program removes the object. Null:
 // ends all tracking.
 void EndTrackingIn(const BasicObject* object);

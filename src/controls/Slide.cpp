@@ -684,7 +684,7 @@ uint32_t StdSlide::InternalPopUp(ActionRecord& record) {
 uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const bool isForItself = at && at->part == kObjectItself;
-    if (action == kTrackAction && isForItself && record.partID == kScalePart)
+    if (action == kTrackAction && isForItself)  // a text of the scale
         return record.event.what == weMouseDown ? TakeLabel(record.where) : 0;
     uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;

@@ -265,7 +265,7 @@ void TabControl::ShowPageOfValue() {
 }
 void ShowPagesOfValues(ObjectHeap* panel) {
     BroadcastCall(panel, [](BasicObject* object) {
-        if (ObjClassId(object) == kTabControlClass && ObjIsKindOf(object->owner, kFPDCOClass))
+        if (ObjClassId(object) == kTabControlClass && IsTopLevelDDO(object, true))
             static_cast<TabControl*>(object)->ShowPageOfValue();
     });
 }

@@ -180,8 +180,9 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
         item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec), alignof(StripChartRec)) : 0;
     if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
         return ChartRecordAt(program, place);
-    if (!ObjIsKindOf(chart->owner, kFPDCOClass)) return nullptr;
-    const auto histories = ChartHistoriesOf(program, static_cast<const FPDCO*>(chart->owner)->GetDCOIndex());
+    if (!IsTopLevelDDO(chart, true)) return nullptr;
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(chart));
+    const auto histories = ChartHistoriesOf(program, controller->GetDCOIndex());
     return histories.empty() ? chart->ownHistory : ChartRecordAt(program, histories.front().offset);
 }
 

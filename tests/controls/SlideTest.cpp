@@ -6,6 +6,7 @@
 #include "QXManager/Images.h"
 #include "actions/DragMouse.h"
 #include "controls/DataRanges.h"
+#include "controls/DefinedControl.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
@@ -338,6 +339,9 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     EXPECT_EQ(11, ValueOf(slide));
     ClickAt(38, 10);  // on a text
     EXPECT_EQ(40, ValueOf(slide));
+    DefineOnPanel(slide);
+    ClickAt(38, 90);
+    EXPECT_EQ(10, ValueOf(slide));
     const auto darkPixels = [&] {  // of that text
         int32_t count = 0;
         for (int32_t x = 10; x < 42; x++)

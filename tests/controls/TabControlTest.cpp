@@ -4,6 +4,7 @@
 #include "context/UserProcTimer.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
+#include "controls/DefinedControl.h"
 #include "controls/PictureControl.h"
 #include "controls/PictureOperations.h"
 #include "controls/String.h"
@@ -20,6 +21,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -282,6 +284,10 @@ TEST_F(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself) {
         tabs->owner->DisplayVal(nullptr, value, 0);
         EXPECT_EQ(shown, *value) << written;
     }
+    DefineOnPanel(tabs);
+    *value = 0;
+    ShowPagesOfValues(panel->heap);  // as when the panel opens
+    EXPECT_EQ(1, *value);
 }
 
 TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {

@@ -10,6 +10,7 @@
 
 #include "TempFolder.h"
 #include "controls/Array.h"
+#include "controls/DefinedControl.h"
 #include "controls/Numeric.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/ChartOnPanel.h"
@@ -103,6 +104,8 @@ TEST_F(ChartsThreadTest, AChartThatItsProgramDoesNotKnowKeepsItsOwnHistory) {
     EXPECT_EQ(0, ReadChartHistory(graph, kept));
     ASSERT_EQ(2, kept.ArrayElementCount());
     EXPECT_EQ(5, kept.Element(1).GetDouble());
+    DefineOnPanel(graph);
+    EXPECT_EQ(graph->ownHistory, FindChartRecord(graph));
     graph->histTDOffset = int32_t(GetFPDCOInfo(Header(), 1)->dataItem);
     EXPECT_EQ(record, FindChartRecord(graph));
 }

@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
+#include "controls/DefinedControl.h"
 #include "controls/String.h"
 #include "heapobjs/ClusterPane.h"
 #include "heapobjs/FindPart.h"
@@ -277,6 +278,11 @@ TEST_F(ListboxThreadTest, WhoScrollsAListOrOpensAMenuGoesOnTypingElsewhere) {
     Type("c");
     FinishKeyFocusEdit(panel->heap);
     EXPECT_EQ("abc", TextIn(text));
+    DefineOnPanel(listbox);
+    ClickAt(150, 30);
+    Type("d");
+    ClickAt(124, 70);
+    EXPECT_EQ("abc", TextIn(text)) << "he is still typing";
 }
 
 TEST_F(ListboxThreadTest, NothingScrollsUnderTheMouseWhenAnItemIsEdited) {
