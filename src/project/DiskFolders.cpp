@@ -125,6 +125,8 @@ namespace {
 class Pass {
 public:
     explicit Pass(const CProjectItem& top) : m_top(top.GetLife()) {}
+    // Comes first, so that the names of these files are free for others. entries: null for a folder that has gone, too.
+    static void RemoveItemsOfGoneFiles(const Life& folder, const PathRef& path, const std::vector<DiskEntry>* entries);
     // False: stopped by the user.
     bool Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries);
 
@@ -193,6 +195,25 @@ bool Pass::Sweep(CProjectItem& item, const PathRef& folder) {
     return isGone;
 }
 
+void Pass::RemoveItemsOfGoneFiles(const Life& folder, const PathRef& path, const std::vector<DiskEntry>* entries) {
+    std::unordered_map<std::string_view, const DiskEntry*> there;
+    if (entries)
+        for (const DiskEntry& entry : *entries) there.emplace(entry.name, &entry);
+    std::vector<Life> children;
+    for (ProjectItemIterator all(*folder); const CProjectItem* const child = all.Next();)
+        if (!child->HasEmptyURL()) children.push_back(child->GetLife());
+    for (const Life& child : std::views::reverse(children)) {
+        const PathRef its = *child ? (*child)->GetResolvedPath() : PathRef();
+        if (!*child || !its.Parent().Compare(path, PathRef::kExact)) continue;
+        const auto found = there.find(its.ElementName());
+        const DiskEntry* const entry = found == there.end() ? nullptr : found->second;
+        if ((*child)->IsFolder())
+            RemoveItemsOfGoneFiles(child, its, entry ? entry->entries.get() : nullptr);
+        else if (!entry || entry->entries)
+            Sweep(**child, path);
+    }
+}
+
 bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries) {
     std::vector<Life> children;
     Names names;
@@ -246,6 +267,8 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
 bool ApplyDiskEntries(CProjectItem& folder, const PathRef& path, const DiskEntries& entries) {
     const ProjectBusyScope busy;
     const Life life = folder.GetLife();
+    Pass::RemoveItemsOfGoneFiles(life, path, entries.get());
+    if (!*life) return true;
     const bool isDone = Pass(folder).Sync(life, path, *entries);
     if (!isDone && *life) SetAutoPopulating(folder, false);
     return isDone;

@@ -145,6 +145,7 @@ LinkIdentity CProjectItem::GetLinkIdentity() const {
 VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
     *err = kErrBadArg;
     const PathRef path = GetResolvedPath();
+    if (TestFlags(kItemIsDuplicate)) EnsureLinkObj(*this);  // nobody may use the other file any more
     if (!TypeHas(kTypeIsVI) || !path.IsOfRootKind(PathRef::kAbsolute) || TestFlags(kItemIsDuplicate)) return nullptr;
     *err = kErrNone;
     const LinkObj* const target = GetLinkTarget(*this);

@@ -1,16 +1,22 @@
 #include "project/ProjectItemLinks.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
+#include "linker/CloseOperation.h"
+#include "linker/FileLocator.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
+#include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectLinkObj.h"
 #include "tdcore/QualifiedName.h"
+#include "windows/EventQueue.h"
 
 constexpr uint32_t kProjectRef = FourCC("PRJR"), kLibraryLink = FourCC("LIBR");
 
@@ -98,6 +104,41 @@ static ProjectLinkRef* FindProjectRef(const LinkIdentity& identity, const LinkOb
     return static_cast<ProjectLinkRef*>(FindLinkRef(project.GetHeldLinkRefs(), identity, kProjectRef));
 }
 
+// Items that wait for their names: other files have them. They are linked once the names are free.
+static std::vector<std::shared_ptr<CProjectItem*>>& gDuplicates = *new std::vector<std::shared_ptr<CProjectItem*>>;
+static void LinkDuplicates(uint64_t, uint64_t, uint64_t, uint64_t) {
+    const auto waits = [](const std::shared_ptr<CProjectItem*>& life) {
+        return *life && (*life)->TestFlags(kItemIsDuplicate);
+    };
+    for (const std::shared_ptr<CProjectItem*>& life : std::vector(gDuplicates)) {
+        if (waits(life)) EnsureLinkObj(**life);
+        CProjItemLibrary* const library = *life && !waits(life) ? AsLibraryItem(*life) : nullptr;
+        if (library && !library->GetConnectedLibrary()) library->LoadAndConnectLibrary();
+    }
+    std::erase_if(gDuplicates, std::not_fn(waits));
+}
+
+// What has come into memory from another file with this name, and would be taken for the item's own. An item whose file
+// is missing may follow it.
+static LinkObj* FindOtherFile(const LinkIdentity& identity) {
+    const auto isOther = [&](const LinkObj& one) {
+        const PathRef its = RealPath(one.GetIdentity()), own = RealPath(identity);
+        return one.GetIdentity().GetContext() == identity.GetContext() && one.CanRefer() && its.Depth() &&
+               !its.Compare(own, PathRef::kExact) && own.IsFile() &&
+               (!its.IsFile() || HidesOtherFile(one.GetIdentity(), own));
+    };
+    for (const uint32_t kind : {kAnyVILink, kLibraryLink})
+        for (LinkObj* const one : FindNamesakes(identity, kind))
+            if (isOther(*one)) return one;
+    return nullptr;
+}
+// Whether somebody uses such a file. One that nobody uses any more leaves memory, and its name is free.
+static bool IsNameInUse(const LinkIdentity& identity) {
+    while (LinkObj* const other = FindOtherFile(identity))
+        if (!TryClose(*other) || FindOtherFile(identity) == other) return true;
+    return false;
+}
+
 void EnsureLinkObj(CProjectItem& item) {
     LinkObj* const project = item.GetProjectLinkObj();
     const bool isProgram = item.TypeHas(kTypeIsFile) && (item.TypeHas(kTypeIsVI) || item.TypeHas(kTypeIsLibrary));
@@ -107,15 +148,19 @@ void EnsureLinkObj(CProjectItem& item) {
         if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // the item has no file yet
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
-        if (ref && !ref->items.empty() && !IsClassDataOrStatechartMember(identity)) {
+        const bool isTaken = ref ? !ref->items.empty() : IsNameInUse(identity);
+        if (isTaken && !IsClassDataOrStatechartMember(identity)) {
+            if (item.TestFlags(kItemIsDuplicate)) return;
             item.SetFlags(kItemIsDuplicate, true);
+            gDuplicates.push_back(item.GetLife());
             const PathRef path = item.GetResolvedPath();
             const auto hasIt = [&](const CProjectItem* other) {
                 return other->GetResolvedPath().Compare(path, PathRef::kExact);
             };
-            if (std::ranges::any_of(ref->items, hasIt)) item.SetFlags(kItemIsRefused, true);
+            if (ref && std::ranges::any_of(ref->items, hasIt)) item.SetFlags(kItemIsRefused, true);
             return;
         }
+        item.ClearFlags(kItemIsDuplicate | kItemIsRefused);
         if (isNew) ref = new ProjectLinkRef(identity, *project);
         ref->items.push_back(&item);
         item.SetLinkRef(ref);
@@ -128,6 +173,7 @@ void DetachLinkObj(CProjectItem& item) {
     if (!ref) return;
     item.SetLinkRef(nullptr);
     ref->Leave(item);
+    if (!gDuplicates.empty()) PostUserProcEvent(LinkDuplicates, 0, 0, 0, 0, true);
     item.LinkTargetChanged();
 }
 

@@ -11,8 +11,9 @@ class LinkIdentity;
 class LinkObj;
 class ProjectLinkRef;
 
-// Connects the item with its file. Sets kItemIsDuplicate when another item of the target has the same name, and also
-// kItemIsRefused when it has the same file.
+// Connects the item with its file. Sets kItemIsDuplicate when another item of the target has the same name, or a file
+// with this name is in use, and also kItemIsRefused when another item has the same file. The item is connected once the
+// name is free.
 void EnsureLinkObj(CProjectItem& item);
 void DetachLinkObj(CProjectItem& item);
 const LinkIdentity& GetLinkRefIdentity(const ProjectLinkRef& ref);  // the name under which its file is loaded

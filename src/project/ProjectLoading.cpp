@@ -12,7 +12,6 @@
 #include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
-#include "linker/NameClash.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -258,10 +257,8 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
     if (project) project->SetProjectFlags(kProjectTakesLibrary, true);
     if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
-    if (project && !*err && project->m_libraryOnlyItem) {  // the library in memory may have another path
-        const AutoPath shown(project->m_libraryOnlyItem->GetResolvedPath());
-        if (HidesOtherFile(LinkIdentity::InitFromPath(shown, number), file)) *err = kErrNameIsTaken;
-    }
+    const CProjectItem* const its = project && !*err ? project->m_libraryOnlyItem : nullptr;
+    if (its && its->TestFlags(kItemIsDuplicate)) *err = kErrNameIsTaken;
     library->SetPurgeability(true);
     if (!project || !*err) return project;
     project->RemoveProject();

@@ -22,6 +22,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
 #include "project/FileBindings.h"
+#include "project/FileMonitor.h"
 #include "project/InstalledProject.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemFiles.h"
@@ -557,6 +558,82 @@ TEST_F(ProjectVIsTest, AreNotThoseOfALibraryThatOnlyHasTheName) {
     project->EndCreation();
     PumpThrice();
     EXPECT_TRUE(CProject::All().empty());
+}
+
+// A name is free once the item with it has gone, unless somebody still uses that file.
+TEST_F(ProjectVIsTest, TakeNamesThatAreFreeAgain) {
+    for (const std::string place : {"a", "b", "c"}) {
+        std::filesystem::create_directories(folder / place);
+        SaveVI<Counts>(folder, (place + "/Main.vi").c_str(), 1, nullptr, 0, true);
+        folder.Write(place + "/L.qxlib", R"(<Library QXVersion="22308000"><Item Name="of )" + place +
+                                             R"(.vi" Type="VI" URL="../x.vi"/></Library>)");
+    }
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="A" Type="Folder"><Item Name="Main.vi" Type="VI" URL="../a/Main.vi"/>
+        <Item Name="L.qxlib" Type="Library" URL="../a/L.qxlib"/></Item>
+        <Item Name="B" Type="Folder"><Item Name="Main.vi" Type="VI" URL="../b/Main.vi"/>
+        <Item Name="L.qxlib" Type="Library" URL="../b/L.qxlib"/></Item></Item>)");
+    ASSERT_TRUE(project);
+    const auto find = [&](const char* parent, const char* name) {
+        return project->FindDescendantByName(parent)->FindDescendantByName(name);
+    };
+    MgErr err = kErrNone;
+    VirtualInstrument* const first = find("A", "Main.vi")->Resolve(&err);
+    ASSERT_TRUE(first);
+    EXPECT_FALSE(find("B", "Main.vi")->Resolve(&err));
+    EXPECT_EQ(err, kErrBadArg);
+    EXPECT_EQ(NamesBelow(find("B", "L.qxlib")), "");
+    {
+        const VIHold isUsed(*first);
+        project->FindDescendantByName("A")->DeleteItem();
+        EXPECT_FALSE(find("B", "Main.vi")->Resolve(&err));
+        Pump();
+    }
+    const VirtualInstrument* const second = find("B", "Main.vi")->Resolve(&err);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(PathRef(second->Identity().GetPath()).ToString(PathRefFormatUnix()), folder / "b/Main.vi");
+    EXPECT_EQ(NamesBelow(find("B", "L.qxlib")), "of b.vi ");
+
+    project->FindDescendantByName("B")->DeleteItem();
+    CProjectItem* added = nullptr;
+    EXPECT_EQ(project->FindTargetItem()->AddItemForPath(P(folder / "c/L.qxlib"), &added), kErrNone);
+    ASSERT_TRUE(added);
+    EXPECT_EQ(added->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "c/L.qxlib");
+    EXPECT_EQ(NamesBelow(added), "of c.vi ");
+    project->EndCreation();
+    PumpThrice();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+TEST_F(ProjectVIsTest, MoveWithTheirFolderOnDisk) {
+    std::filesystem::create_directories(folder / "Parts/Old");
+    SaveVI<Counts>(folder, "Parts/Old/Main.vi", 1, nullptr, 0, true);
+    folder.Write("Parts/Old/a.vi", "");
+    folder.Write("Parts/Old/L.qxlib",
+                 R"(<Library QXVersion="22308000"><Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder" URL="../Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    for (const char* const place : {"New", "Old"}) {
+        MgErr err = kErrNone;
+        EXPECT_TRUE(project->FindDescendantByName("Main.vi")->Resolve(&err));
+        std::filesystem::rename(folder / (place[0] == 'N' ? "Parts/Old" : "Parts/New"), folder / (std::string("Parts/") + place));
+        ProcessDiskChangesNow(project);
+        const std::string path = folder / (std::string("Parts/") + place);
+        EXPECT_EQ(NamesBelow(project->FindTargetItem()), "Parts ");
+        EXPECT_EQ(NamesBelow(project->FindDescendantByName("Parts")), std::string(place) + " ");
+        EXPECT_EQ(project->FindDescendantByName(place)->CountSubtree(), 4u);
+        const CProjectItem* const library = project->FindDescendantByName("L.qxlib");
+        EXPECT_EQ(NamesBelow(library), "a.vi ");
+        EXPECT_EQ(library->GetResolvedPath().ToString(PathRefFormatUnix()), path + "/L.qxlib");
+        const VirtualInstrument* const vi = project->FindDescendantByName("Main.vi")->Resolve(&err);
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(PathRef(vi->Identity().GetPath()).ToString(PathRefFormatUnix()), path + "/Main.vi");
+    }
+    project->EndCreation();
+    PumpThrice();
+    EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
 // The variable lies in a folder of a library within the one that is added.
