@@ -308,7 +308,8 @@ ChildRefusal ValidateChild(CProjectItem& parent, CProjectItem& item, uint32_t fl
         DbgMsg(kDPrintf) << "ValidateExistingItem: " << parent.GetName().c_str() << ", " << item.GetName().c_str();
     if (parent.IsWithin(item) && !item.IsProject()) return kChildRefused;
     if (IsTargetFolderMisplaced(item.GetTypeGUID(), parent) && !item.IsProject()) return kChildRefused;
-    if (item.TypeShowsChildren() && !item.TypeHas(kTypeIsLibrary) && item.GetName().empty()) return kChildRefused;
+    const bool isContainer = item.TypeShowsChildren() && !item.TypeHas(kTypeIsLibrary) && !item.TypeHas(kTypeIsVI);
+    if (isContainer && item.GetName().empty()) return kChildRefused;
     if (item.IsDependenciesOrBuild()) {
         const CProjectItem* last = parent.TypeHas(kTypeIsTarget) ? parent.GetLastChild() : nullptr;
         if (last && item.IsDependencies()) last = last->GetPreviousSibling();

@@ -9,7 +9,7 @@ constexpr char kItems[] = R"(<Item Name="My Computer" Type="My Computer">
     <Item Name="C.qxclass" Type="QXClass" URL="/t/C.qxclass"><Item Name="C.ctl" Type="Class Private Data"/>
         <Item Name="In" Type="Folder"/></Item>
     <Item Name="L.qxlib" Type="Library" URL="/t/L.qxlib"><Item Name="m.vi" Type="VI" URL="/t/m.vi"/></Item>
-    <Item Name="a.vi" Type="VI" URL="/t/a.vi"/>
+    <Item Name="a.vi" Type="VI" URL="/t/a.vi"/><Item Name="" Type="VI"/>
     <Item Name="Dependencies" Type="Dependencies"/><Item Name="Build Specifications" Type="Build"/></Item>)";
 
 TEST(ChildValidation, RefusesItemsInWrongPlaces) {
