@@ -13,6 +13,7 @@ constexpr const char* kTags[] = {kInteger, kString, kPath, kBoolean};
 
 // Escapes characters that have a meaning in INI files, such as "\x3D" for "=".
 std::string Escape(const std::string& name) {
+    if (name.empty()) return "\\x";  // otherwise its type would begin a section
     std::string text;
     text.reserve(name.size() + sizeof "[Integer]");  // leaves room for a type
     for (size_t i = 0; i < name.size(); i++) {

@@ -72,6 +72,8 @@ TEST(ProjectLocalSettings, AreKeptBesideTheProject) {
         settings.SetString("texts", std::string(59, 'n'), std::string(200, 'v') + "\\n\"\n");
         settings.SetString("texts", "n", "gone");
         settings.SetBoolean("texts", "n", true);
+        settings.SetInteger("texts", "", 5);
+        settings.SetInteger("", "", 6);
     }
     {
         ProjectLocalSettings settings(file);
@@ -84,8 +86,14 @@ TEST(ProjectLocalSettings, AreKeptBesideTheProject) {
         EXPECT_EQ(text, std::string(200, 'v') + "\\n\"\n");
         EXPECT_FALSE(settings.GetString("texts", "n", &text));
         EXPECT_TRUE(settings.GetBoolean("texts", "n", &on));
+        for (const auto& [section, value] : {std::pair("texts", 5), std::pair("", 6)}) {
+            EXPECT_TRUE(settings.GetInteger(section, "", &number));
+            EXPECT_EQ(number, value);
+            settings.RemoveItem(section, "");
+        }
         settings.RemoveSection("texts");
         settings.RemoveSection("a]=b");
+        settings.RemoveSection("");
     }
     EXPECT_FALSE(file.IsFile());
 }
