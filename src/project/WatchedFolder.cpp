@@ -39,7 +39,7 @@ bool ReadNames(int folder, const DiskEntries& before, bool* isSame, std::vector<
     };
     while (const dirent* const entry = readNext()) {
         const char* const name = entry->d_name;
-        if (name[0] == '.' && (!name[1] || (name[1] == '.' && !name[2]))) continue;
+        if (name[0] == '.') continue;  // also hidden files, such as those of version control
         bool isFolder = entry->d_type == DT_DIR, isFile = entry->d_type == DT_REG;
         if (entry->d_type == DT_UNKNOWN) {
             struct stat info;

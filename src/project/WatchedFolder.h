@@ -1,5 +1,5 @@
-// Lists the files in a folder on disk and in all folders below it, without links, pipes and devices. VI archives count
-// as folders.
+// Lists the files in a folder on disk and in all folders below it, without hidden files, links, pipes and devices. VI
+// archives count as folders.
 #pragma once
 #include <memory>
 #include <string>

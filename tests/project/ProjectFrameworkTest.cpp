@@ -797,6 +797,8 @@ TEST_F(ProjectFrameworkThreadTest, NamesFilesAndTheirContainers) {
 TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
     std::filesystem::create_directories(folder / "Parts/Deep");
     std::filesystem::create_directories(folder / "Parts/.svn");
+    std::filesystem::create_directories(folder / "Parts/.git/refs");
+    folder.Write("Parts/.hidden.vi", "");
     folder.Write("Parts/a.vi", "");
     folder.Write("Parts/Deep/b.vi", "");
     mkfifo((folder / "Parts/pipe").c_str(), 0600);
