@@ -57,11 +57,17 @@ static void MarkAutoPopulating(CProjectItem& item, bool on) {
     const CProjectDataItem::Ref& element = item.GetDataItem();
     if (!element) return;
     element->SetSavesChildItems(!on);
-    const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may be reading properties
-    if (on && !item.IsInsideAutoPopulatingFolder())
-        element->SetBool(kFollowsDisk, true, true);
-    else
-        element->RemoveProperty(kFollowsDisk);
+    const bool isStored = on && !item.IsInsideAutoPopulatingFolder();
+    if (!isStored && !element->HasProperty(kFollowsDisk)) return;
+    {
+        const ChangeSuspension later(*element->GetDocument());
+        const std::lock_guard hold(item.GetProject()->GetLock()->mutex);
+        if (isStored)
+            element->SetBool(kFollowsDisk, true, true);
+        else
+            element->RemoveProperty(kFollowsDisk);
+    }
+    element->TrackChange();  // without the lock: observers may wait for a thread that reads properties
 }
 
 static void SwitchOff(CProjectItem& item) {

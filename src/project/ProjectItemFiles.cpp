@@ -85,7 +85,9 @@ void CProjectItem::SetURL(const PathRef& path) {
     if (!isSameFile && !IsUnderDependencies(true)) m_project->NoteChange(8);
     constexpr const char* kIsRelative = "ZD.PreserveRelativePath";
     {
-        const std::lock_guard hold(m_project->GetLock()->mutex);  // other threads may be reading properties
+        // Observers hear of the new path below, without the lock: they may wait for a thread that reads properties.
+        const ChangeSuspension later(*m_element->GetDocument());
+        const std::lock_guard hold(m_project->GetLock()->mutex);
         if (isPath && path.IsOfRootKind(PathRef::kRelative))
             m_element->SetBool(kIsRelative, true, true);
         else

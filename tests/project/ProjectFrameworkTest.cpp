@@ -6,6 +6,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <set>
 #include <thread>
 
@@ -26,6 +27,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
+#include "project/DiskFolders.h"
 #include "project/FileMonitor.h"
 #include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
@@ -485,6 +487,38 @@ TEST_F(ProjectFrameworkThreadTest, LetsThreadsReadPropertiesWhileItChanges) {
     PumpThrice();
 }
 
+// As modules do that guard their own data with a mutex.
+TEST_F(ProjectFrameworkThreadTest, ObserversOfItsDocumentMayWaitForWhoReadsProperties) {
+    struct : IqxProjectDataObserver {
+        HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
+        uint32_t AddRef() override { return 1; }
+        uint32_t Release() override { return 1; }
+        HResult OnDocumentEvent(Event, IqxProjectData*) override {
+            reads.push_back(std::async(std::launch::async, [this] { return bag->HasProperty(L"any"); }));
+            EXPECT_EQ(reads.back().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+            return kHResultOK;
+        }
+        InterfaceRef<IqxProjectPropertyBag> bag;
+        std::vector<std::future<HResult>> reads;
+    } observer;
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    CProjectItem* const main = project->FindDescendantByName("Main.vi");
+    CProjectItem* const parts = project->FindDescendantByName("Parts");
+    ASSERT_EQ(NewItemPropertyBag(*main, observer.bag.Var()), 0);
+    ASSERT_EQ(project->GetDocument()->AddObserver(&observer), 0);
+    main->SetURL(PathRef("Other.vi", PathRefFormatUnix()));
+    EXPECT_EQ(observer.reads.size(), 1u);
+    std::filesystem::create_directories(folder / "Parts");
+    SetAutoPopulating(*parts, true, P(folder / "Parts"));
+    SetAutoPopulating(*parts, false, PathRef());
+    EXPECT_GT(observer.reads.size(), 2u);
+    EXPECT_TRUE(project->GetDocument()->IsModified());
+    project->GetDocument()->RemoveObserver(&observer);
+    project->EndCreation();
+    PumpThrice();
+}
+
 TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
     CProject* const project = Open(kItems);
     ASSERT_TRUE(project);
@@ -505,9 +539,7 @@ TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
 
 // The other file may be another project's, until this one has been written there.
 TEST_F(ProjectFrameworkThreadTest, TakesItsLocalSettingsToItsNewFile) {
-    const struct {
-        bool isWrittenBefore, isWrittenAfter;
-    } cases[] = {{false, false}, {true, false}, {false, true}};
+    const struct { bool isWrittenBefore, isWrittenAfter; } cases[] = {{false, false}, {true, false}, {false, true}};
     const std::string other = folder / "Other.qxproj", copy = folder / "Copy.qxproj";
     for (const auto& c : cases) {
         folder.Write("Other.qxlps", "[a]\nb[Integer] = 1\n");

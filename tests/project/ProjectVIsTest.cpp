@@ -618,7 +618,8 @@ TEST_F(ProjectVIsTest, MoveWithTheirFolderOnDisk) {
     for (const char* const place : {"New", "Old"}) {
         MgErr err = kErrNone;
         EXPECT_TRUE(project->FindDescendantByName("Main.vi")->Resolve(&err));
-        std::filesystem::rename(folder / (place[0] == 'N' ? "Parts/Old" : "Parts/New"), folder / (std::string("Parts/") + place));
+        std::filesystem::rename(folder / (place[0] == 'N' ? "Parts/Old" : "Parts/New"),
+                                folder / (std::string("Parts/") + place));
         ProcessDiskChangesNow(project);
         const std::string path = folder / (std::string("Parts/") + place);
         EXPECT_EQ(NamesBelow(project->FindTargetItem()), "Parts ");
