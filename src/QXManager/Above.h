@@ -24,5 +24,5 @@ void ErrDialog(MgErr code, const PathRef* path = nullptr);
 void ErrDialogStd(MgErr code, const std::string& more);
 
 // The print dialogs. They answer 0 when the user has cancelled them.
-int32_t RunPrintStyleDialog();                    // asks for the paper, its orientation, and the print command
-int32_t RunPrintJobDialog(PrintRecord** record);  // asks which pages to print
+int32_t RunPrintStyleDialog(uint32_t* landscape, uint32_t* pageSize);  // also asks for the print command
+int32_t RunPrintJobDialog(PrintRecord** record);                       // asks which pages to print

@@ -28,8 +28,7 @@ constexpr uint32_t kAllHeaderItems = 63;
 constexpr float kLeastMargin = 0.5f;
 
 MgErr gError;
-uint32_t gLandscape, gPageSize;
-Rect gPage = {0, 0, 720, 540};
+uint32_t gLandscape, gPageSize;  // of new records
 
 struct {
     WindHandle window = nullptr;
@@ -85,6 +84,16 @@ PrintRecordHandle NewRecord() {
     return record;
 }
 
+Rect PageOf(const PrintRecord& record) {
+    static constexpr struct {  // in points, without half an inch on each side
+        int16_t width, height;
+    } kPages[] = {{540, 720}, {540, 936}, {720, 1152}, {769, 1118}, {523, 769}, {636, 931}, {443, 656}, {540, 720}};
+    const uint32_t code = record.pageSize;
+    if (code >= std::size(kPages)) DbgMsg(kDWarn) << "Undefined page size";
+    const auto [width, height] = kPages[code < std::size(kPages) ? code : 0];
+    return {0, 0, record.landscape ? width : height, record.landscape ? height : width};
+}
+
 // The printable part of a page between margins; empty when they leave no room.
 Rect Between(const Rect& page, const PrintMargins& margins, const PrintMargins& least) {
     const auto points = [](float margin, float from) { return margin > from ? (double{margin} - from) * 72 : 0.0; };
@@ -130,7 +139,7 @@ void CloseBitmapPage(const PrintRecord& record) {
     IRelease(std::exchange(gJob.bitmap, 0));
 }
 
-void PrintBitmaps() {
+void PrintBitmaps(bool landscape) {
     const PrintMgrCfgData& settings = PrintConfig();
     const std::string printFile = PrintFilePath();
     File file = nullptr;
@@ -140,7 +149,7 @@ void PrintBitmaps() {
     if (file) FMClose(file);
     for (int32_t page = 0; page < gJob.pages; page++) {
         const std::string path = PagePath(page);
-        Run("xpr " + settings.xprOptions.Value() + (gLandscape ? " -landscape " : " -portrait ") +
+        Run("xpr " + settings.xprOptions.Value() + (landscape ? " -landscape " : " -portrait ") +
             (page ? "-append " : "-output ") + printFile + ' ' + path);
         unlink(path.c_str());
     }
@@ -160,8 +169,7 @@ bool CanAsk(PrintRecordHandle record, const char* message) {
 
 void PInit() {
     PrintConfig();
-    gLandscape = 0;
-    PSetPageSize(0);
+    gLandscape = gPageSize = 0;
 }
 void POpen(WindHandle) {
     gError = kErrNone;
@@ -184,13 +192,7 @@ uint32_t PGetPageSize() {
     return gPageSize;
 }
 void PSetPageSize(uint32_t code) {
-    static constexpr struct {  // in points, without half an inch on each side
-        int16_t width, height;
-    } kPages[] = {{540, 720}, {540, 936}, {720, 1152}, {769, 1118}, {523, 769}, {636, 931}, {443, 656}, {540, 720}};
-    if (code >= std::size(kPages)) DbgMsg(kDWarn) << "Undefined page size";
     gPageSize = code;
-    const auto& page = kPages[code < std::size(kPages) ? code : 0];
-    gPage = {0, 0, gLandscape ? page.width : page.height, gLandscape ? page.height : page.width};
 }
 const char* PGetPrintFileName() {
     static std::string name;
@@ -224,10 +226,8 @@ MgErr PValidate(PrintRecordHandle handle) {
         return kErrNone;
     }
     PrintRecord& record = **handle;
-    gLandscape = record.landscape;
-    PSetPageSize(record.pageSize);
     record.printer = 0;
-    record.drawing = record.printable = record.page = gPage;
+    record.drawing = record.printable = record.page = PageOf(record);
     record.least = {kLeastMargin, kLeastMargin, kLeastMargin, kLeastMargin};
     record.verticalScale = 1;
 
@@ -249,12 +249,14 @@ MgErr PValidate(PrintRecordHandle handle) {
 
 int32_t PStyleDialog(PrintRecordHandle record) {
     if (!CanAsk(record, "No print record supplied to PStyleDialog")) return 0;
-    PSetOrientation((*record)->landscape);  // a program may have printed another VI meanwhile
-    PSetPageSize((*record)->pageSize);
-    const int32_t result = RunPrintStyleDialog();
-    if (!result || DSCheckHandle(reinterpret_cast<UHandle>(record))) return 0;  // its VI may have been closed
-    (*record)->landscape = gLandscape;
-    (*record)->pageSize = gPageSize;
+    uint32_t landscape = (*record)->landscape, pageSize = (*record)->pageSize;
+    const int32_t result = RunPrintStyleDialog(&landscape, &pageSize);
+    if (!result) return 0;
+    PSetOrientation(landscape);
+    PSetPageSize(pageSize);
+    if (DSCheckHandle(reinterpret_cast<UHandle>(record))) return 0;  // its VI may have been closed
+    (*record)->landscape = landscape;
+    (*record)->pageSize = pageSize;
     return result;
 }
 int32_t PJobDialog(PrintRecordHandle record) {
@@ -299,7 +301,7 @@ void PClosePage(PrintRecordHandle record) {
     (*record)->drawing = gJob.drawing;
 }
 
-void PCloseDoc(PrintRecordHandle, const WSetupSave* save) {
+void PCloseDoc(PrintRecordHandle record, const WSetupSave* save) {
     if (gJob.file) {
         if (const MgErr err = FMClose(gJob.file)) NoteFailure(err);
         IRelease(gJob.image);
@@ -307,7 +309,7 @@ void PCloseDoc(PrintRecordHandle, const WSetupSave* save) {
         Run(PrintConfig().command.Value() + " < " + path);
         unlink(path.c_str());
     } else if (!UsesPostScript()) {
-        PrintBitmaps();
+        PrintBitmaps((*record)->landscape);
     }
     if (gJob.window) {
         WRestore(save);

@@ -65,6 +65,7 @@ MgErr PValidate(PrintRecordHandle record);            // fills in the fields tha
 int32_t PStyleDialog(PrintRecordHandle record);  // asks for paper and printer
 int32_t PJobDialog(PrintRecordHandle record);    // asks which pages to print
 
+// The usual page, which new records get. Printing doesn't change it, the dialog about paper does.
 uint32_t PGetOrientation();  // 0: portrait
 void PSetOrientation(uint32_t landscape);
 uint32_t PGetPageSize();

@@ -127,7 +127,7 @@ MgErr VIPageSetup(VirtualInstrument* vi, WindHandle window) {
     return kErrNone;
 }
 
-int32_t RunPrintStyleDialog() {
+int32_t RunPrintStyleDialog(uint32_t* landscape, uint32_t* pageSize) {
     enum Item : int32_t { kOK = 1, kCancel, kPaper, kPortrait, kLandscape, kCommand };
     const auto handle = [](WEvent* event, ObjectHeap* dialog, void*) {
         const int32_t item = ChangedItem(*event);
@@ -144,14 +144,14 @@ int32_t RunPrintStyleDialog() {
     for (int32_t i = 0; i < kPapers; i++)
         DlgInsertRingItem(dialog, kPaper, AsPStr(GetAppIndString(kPrintTexts, kFirstPaper + i)), nullptr, INT_MAX,
                           false);
-    DlgSetRadioGroup(dialog, kPortrait, kLandscape, PGetOrientation() ? kLandscape : kPortrait);
-    SetNumber(dialog, kPaper, PGetPageSize());
+    DlgSetRadioGroup(dialog, kPortrait, kLandscape, *landscape ? kLandscape : kPortrait);
+    SetNumber(dialog, kPaper, *pageSize);
     auto& command = PrintConfig().command;
     DlgSetCtrlValText(dialog, kCommand, command.Value());
     const bool accepted = RunDialog(dialog, kOK) != 0;
     if (accepted) {
-        PSetOrientation(IsOn(dialog, kLandscape));
-        PSetPageSize(static_cast<uint32_t>(Number(dialog, kPaper)));
+        *landscape = IsOn(dialog, kLandscape);
+        *pageSize = static_cast<uint32_t>(Number(dialog, kPaper));
         const std::string text = DlgGetCtrlValText(dialog, kCommand);
         command.SetValue(&text);
         command.Save(kCfgSaveUnlessDefault, nullptr);

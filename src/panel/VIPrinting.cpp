@@ -79,18 +79,16 @@ PrintRecordHandle PrintBindVI(VirtualInstrument& vi) {
 }
 
 // A print job. A program may print while the user still looks at the dialog of another job, so this restores that job's
-// settings afterwards.
+// error afterwards.
 class PrintJob {
 public:
-    explicit PrintJob(WindHandle window) : m_error(PError()), m_orientation(PGetOrientation()) {
+    explicit PrintJob(WindHandle window) : m_error(PError()) {
         s_open++;
         POpen(window);
     }
     ~PrintJob() {
         PClose();
-        if (!--s_open) return;
-        PSetError(m_error);
-        PSetOrientation(m_orientation);
+        if (--s_open) PSetError(m_error);
     }
     PrintJob(const PrintJob&) = delete;
     PrintJob& operator=(const PrintJob&) = delete;
@@ -98,7 +96,6 @@ public:
 private:
     static inline int32_t s_open;
     const MgErr m_error;
-    const uint32_t m_orientation;
 };
 
 // Changes a field of the VI's print record for one job only: a user who chooses some pages in the dialog wants all of

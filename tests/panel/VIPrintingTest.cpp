@@ -230,6 +230,40 @@ TEST_F(VIPrintingThreadTest, PagesAreChosenForOneJob) {
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
     EXPECT_EQ(3, Count("showpage")) << "as when a run prints";
 }
+TEST_F(VIPrintingThreadTest, OnlyWhatAUserAcceptsBecomesTheUsualPage) {
+    AddPlot();
+    Open();
+    const auto use = [this](uint32_t landscape, uint32_t pageSize) {
+        ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::landscape, ~0u, landscape));
+        ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::pageSize, ~0u, pageSize));
+    };
+    const auto usual = [this] {
+        uint32_t landscape = 99, pageSize = 99;
+        SetPrintRecord(*vi, nullptr);
+        EXPECT_EQ(0, GetPrintWord(*vi, &PrintRecord::landscape, &landscape));
+        EXPECT_EQ(0, GetPrintWord(*vi, &PrintRecord::pageSize, &pageSize));
+        return std::pair(landscape, pageSize);
+    };
+    const auto ask = [this](uint32_t key, uint8_t letter) {
+        User::Answer([&](WindHandle window) { User::Press(window, key, letter); });
+        return PStyleDialog(GetPrintRecord(*vi));
+    };
+    constexpr uint32_t kA3 = 3;
+    use(1, kA3);
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(1, Count("[0 1 1 0 36 36] concat"));
+    EXPECT_EQ(1118, (*GetPrintRecord(*vi))->page.right);
+    EXPECT_EQ(std::pair(0u, 0u), usual()) << "of VIs without print settings";
+
+    use(1, kA3);
+    EXPECT_EQ(0, ask(vkEscape, 27));
+    EXPECT_EQ(std::pair(0u, 0u), usual());
+    use(1, kA3);
+    EXPECT_NE(0, ask(vkReturn, '\r'));
+    EXPECT_EQ(std::pair(1u, kA3), usual());
+    PSetOrientation(0);
+    PSetPageSize(0);
+}
 TEST_F(VIPrintingThreadTest, AnotherJobThatFailsMeanwhileChangesNothing) {
     AddPlot();
     Open();
