@@ -67,7 +67,7 @@ void PaintBackground(const Rect& r, uint32_t color) {
 // Draws a piece in one style with the current pen, and answers its width. at: a point of the base line, in the frame.
 int32_t DrawPiece(const TextFrame& frame, Point32 at, uint32_t textFlags, const uint8_t* bytes, int32_t length,
                   int32_t font) {
-    const FontEntry* const entry = FindFont(font);
+    const FontEntry* entry = FindFont(font);
     if (!entry || length < 1) return 0;
     uint8_t* const shown = TXPassWordStr(textFlags, bytes, &length, font);
     const std::string text = TextForX(*entry, shown ? shown : bytes, length);
@@ -80,6 +80,7 @@ int32_t DrawPiece(const TextFrame& frame, Point32 at, uint32_t textFlags, const 
                                                         : TextTurn::kNone;
     if (gPort.kind == kPrintPageImage) {
         PSDrawTextPiece(start, shown ? shown : bytes, length, font, size, turn);
+        entry = FindFont(font);  // it may have made another one
     } else {
         TXDrawTextRun(*entry, start.h - gPort.originH, start.v - gPort.originV, text, turn);
     }

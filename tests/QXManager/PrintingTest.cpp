@@ -212,6 +212,27 @@ TEST_F(PrintingTest, TextsInOldEncodingsAreReadableOnPaper) {
     EXPECT_EQ(std::string::npos, Printed().find("(5 ")) << "the printer has no Greek letters, so it gets a picture";
 }
 
+TEST_F(PrintingTest, LettersThatThePrinterLacksAreUnderlinedInAllFonts) {
+    constexpr int kFonts = 50;  // for each a larger one is made, so that their table grows meanwhile
+    const Rect line = {40, 10, 200, 300};
+    std::vector<int32_t> fonts;
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
+    Print([&](int) {
+        for (int i = 0; i < kFonts; i++) {
+            fonts.push_back(TModifyFont(gStandardFonts.application, nullptr, int16_t(50 + i), kUnderline, 0,
+                                        kChangeSize | kChangeStyle));
+            DDrawTextInRect(&line, 0, reinterpret_cast<const uint8_t*>("\xCE\xA9"), 2, fonts.back(),
+                            uint64_t{kNoColor} << 32, kBlackOnWhite);
+        }
+    });
+    setlocale(LC_CTYPE, "C");
+    for (const int32_t font : fonts) TDisposeFont(font);
+    const std::string text = Printed();
+    int lines = 0;
+    for (size_t at = text.find(" rect fill"); at != text.npos; at = text.find(" rect fill", at + 1)) lines++;
+    EXPECT_EQ(kFonts, lines);
+}
+
 TEST_F(PrintingTest, LongLinesComeInArraysThatPrintersTake) {
     std::vector<Point32> points;
     for (int32_t i = 0; i <= 70000; i++) points.push_back({i % 2, i});
