@@ -77,12 +77,19 @@ private:
     bool m_made = false;
 };
 
+// The depth in which the image keeps its colours. The records of up to 8 bits have the usual ones, as icons do.
+int32_t FullDepth(int32_t image) {
+    const auto depth = static_cast<int32_t>(IGetImageDepth(image));
+    const bool isIcon = IGetImageType(image) <= kIconMask;
+    return depth > 8 || (depth && isIcon) ? depth : 24;
+}
 MgErr Fill(int32_t image, int32_t depth, ImageData* data) {
     if (depth == 16 || depth == 15) depth = 24;
     const AsPixmap pixmap(image);
     if (pixmap.Error()) return pixmap.Error();
     Rect bounds = {};
     if (MgErr err = pixmap.Read(depth, &data->image, &bounds)) return err;
+    Drop(&data->mask);
     data->imageType = 0;
     data->depth = depth;
     data->left = data->top = 0;
@@ -113,6 +120,8 @@ MgErr BitmapData(PictureReader& in, ImageData* data) {
         for (uint32_t& color : colors) color = in.ReadColorEntry();
     }
     if (size < 0 || uint64_t(size) > in.DataLeft()) return kErrBadArg;
+    Drop(&data->mask);
+    Drop(&data->colors);
     if (!colors.empty())
         if (MgErr err = Store(&data->colors, static_cast<uint32_t>(colors.size()), colors.data(), colors.size() * 4))
             return err;
@@ -142,8 +151,7 @@ MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try
     if (!data) return kErrBadArg;
     if (!image) return kErrNone;
     if (!ValidateImage(image) || (mask && !ValidateImage(mask))) return kErrBadArg;
-    const int32_t depth = static_cast<int32_t>(IGetImageDepth(image));
-    MgErr err = Fill(image, depth ? depth : 24, data);
+    MgErr err = Fill(image, FullDepth(image), data);
     if (!err && mask) {
         const AsPixmap stencil(mask);
         Rect bounds = {};
@@ -199,11 +207,9 @@ MgErr IImageToImageDataWithMask(int32_t image, ImageData* data, uint32_t ground)
     UHandle mask = nullptr;
     if (MgErr err = ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return err;
     IRenderImageInto(image, &r, kBlackOnWhite, kBlackOnWhite, pixmap, ground);
-    const int32_t depth = static_cast<int32_t>(IGetImageDepth(image));
-    MgErr err = IImageToImageData(pixmap, depth ? depth : 24, data);
+    MgErr err = IImageToImageData(pixmap, FullDepth(image), data);
     IRelease(pixmap);
     if (!err) err = GetMaskOfShown(image, r, &mask);
-    Drop(&data->mask);
     if (!err && mask) {
         const size_t size = static_cast<size_t>(DSGetHandleSize(mask));
         err = Store(&data->mask, static_cast<uint32_t>(size), *mask, size);

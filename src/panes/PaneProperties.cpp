@@ -101,15 +101,23 @@ static uint32_t Color(Pane* pane, PropCall& call) {
     return kReplyRedrawn;
 }
 
+static MgErr ReadPicture(int32_t image, ImageData* data) {
+    constexpr int32_t kAllColors = 24;
+    ImageData withMask = {};
+    MgErr err = IImageToImageDataWithMask(image, &withMask, 0xFFFFFF);
+    if (!err) err = IImageToImageData(image, kAllColors, data);
+    if (!err) std::swap(data->mask, withMask.mask);
+    IDisposeImageData(&withMask);
+    return err;
+}
 // Pictures go in and out as plain data. One without pixels takes the pane's picture away.
 static uint32_t Picture(Pane* pane, PropCall& call) {
-    constexpr int32_t kAllColors = 24;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (!value.type.IsCluster() || value.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
     auto* const data = static_cast<ImageData*>(value.data);
     if (call.IsRead()) {
-        if (pane->image) return call.Fail(IImageToImageData(pane->image, kAllColors, data));
+        if (pane->image) return call.Fail(ReadPicture(pane->image, data));
         IDisposeImageData(data);
         *data = {};
         return 0;

@@ -86,6 +86,31 @@ TEST_F(ImageDataTest, RecordsBecomePicturesAndComeBack) {
     EXPECT_EQ(kErrBadArg, IImageDataToPict(&m_data, &picture));
 }
 
+TEST_F(ImageDataTest, PicturesKeepTheirOwnColors) {
+    const std::string orangeAndBlue = "\0\x80\xFF\0\xFF\0\0\0"s;
+    for (const int32_t depth : {1, 4, 8}) {
+        const std::string pixels = depth == 8 ? "\0\1"s : depth == 4 ? "\x01\0"s : "\x40\0"s;
+        ImageData icon = {0, depth, Counted(2, pixels), nullptr, Counted(2, orangeAndBlue), 0, 0, 2, 1};
+        int32_t picture;
+        ASSERT_EQ(kErrNone, IImageDataToPict(&icon, &picture));
+        m_data.mask = Counted(2, "\x80\0"s);  // of what the record held before
+        ASSERT_EQ(kErrNone, IImageToImageDataWithMask(picture, &m_data, 0xFFFFFF));
+        EXPECT_EQ(24, m_data.depth);
+        EXPECT_EQ("\xFF\x80\0\0\0\xFF"s, Bytes(m_data.image)) << depth;
+        EXPECT_EQ(nullptr, m_data.mask);
+        m_data.mask = Counted(2, "\x80\0"s);
+        ASSERT_EQ(kErrNone, IImageAndMaskToImageData(picture, 0, &m_data));
+        EXPECT_EQ("\xFF\x80\0\0\0\xFF"s, Bytes(m_data.image)) << depth;
+        EXPECT_EQ(nullptr, m_data.mask);
+        m_data.mask = Counted(2, "\x80\0"s);
+        ASSERT_EQ(kErrNone, IPictToImageData(picture, &m_data));
+        EXPECT_EQ(orangeAndBlue, Bytes(m_data.colors));
+        EXPECT_EQ(nullptr, m_data.mask);
+        IDisposeImageData(&icon);
+        IRelease(picture);
+    }
+}
+
 TEST_F(ImageDataTest, EveryImageGivesItsPixels) {
     UHandle icon = DSNewHClr(128);
     (*icon)[0] = 0x80;

@@ -272,6 +272,18 @@ TEST_F(PanelDrawingTest, APaneShowsItsImageBehindAllItsObjects) {
     EXPECT_TRUE(IIsImageInUse(first));
     picture.Write(pane, {0x1816680B});
     EXPECT_FALSE(IIsImageInUse(first));
+
+    constexpr uint8_t kPixels[] = {0xFF, 0, 0, 0xFF, 0xFF, 0xFF}, kMask[] = {0x80, 0};
+    picture.value.Element(1).SetInt32(24);
+    ASSERT_EQ(0, picture.value.Element(2).SetNumericArray(kTCUInt8, kPixels, 6));
+    ASSERT_EQ(0, picture.value.Element(3).SetNumericArray(kTCUInt8, kMask, 2));
+    for (const int32_t corner : {0, 1, 2, 3})
+        picture.value.Element(5).Element(corner).SetInt32(corner / 2 * (4 - corner));
+    picture.Write(pane, {0x1816680B});
+    ASSERT_EQ(0, picture.value.Element(3).SetNumericArray(kTCUInt8, kMask, 0));
+    picture.Read(pane, {0x1816680B});
+    ASSERT_EQ(2, picture.value.Element(3).ArrayElementCount()) << "what is transparent stays so";
+    EXPECT_EQ(0x80, picture.value.Element(3).Element(0).GetInt32());
     SetPaneImage(pane, 0);
 }
 
