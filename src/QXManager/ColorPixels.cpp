@@ -1,5 +1,5 @@
-// Displays of 15 bits and of more than 16 have a pixel for every colour. On others a colour becomes the nearest one of
-// the palette, whose pixels are allocated when the display is opened.
+// Displays of 15 bits and more have a pixel for every colour, or nearly so. On others a colour becomes the nearest one
+// of the palette, whose pixels are allocated when the display is opened.
 #include "QXManager/ColorPixels.h"
 
 #include <algorithm>
@@ -38,10 +38,6 @@ void SetColor(uint32_t color, XColor* cell) {
     cell->flags = DoRed | DoGreen | DoBlue;
 }
 bool Allocate(uint32_t color, unsigned long* pixel) {
-    if (gDisplayColors.depth == 16) {  // the server would answer the same, but takes a round trip for each colour
-        *pixel = InChannels(color);
-        return true;
-    }
     XColor cell = {};
     SetColor(color, &cell);
     if (!XAllocColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell)) return false;
@@ -131,8 +127,7 @@ void DInitColormap() {
     CfgGetDefault(FourCC("Bool"), "largePalette", &isLarge);
     gDisplayColors.largePalette = isLarge;
     gPaletteSize = GetPaletteSize(gVisualFormat.depth);
-    const bool usesPalette = gVisualFormat.depth <= 8 || gVisualFormat.depth == 16;
-    usesPalette ? DAllocPalette(nullptr) : DAllocBlackAndWhite();
+    gVisualFormat.depth <= 8 ? DAllocPalette(nullptr) : DAllocBlackAndWhite();
 }
 
 MgErr DSetAppColors(UHandle systemColors, UHandle palette, UHandle priorityColors) {
@@ -153,8 +148,8 @@ unsigned long DColorToPixel(uint32_t color, int32_t depth) {
         color = kBadColor;
     }
     const uint32_t red = color >> 16, green = color >> 8 & 0xFF, blue = color & 0xFF;
-    if (depth == 15 && gVisualFormat.depth <= 16) return InChannels(color);
-    if (depth > 8 && depth != 16) return gVisualFormat.redLow ? blue << 16 | green << 8 | red : color;
+    if ((depth == 15 || depth == 16) && gVisualFormat.depth <= 16) return InChannels(color);
+    if (depth > 8) return gVisualFormat.redLow ? blue << 16 | green << 8 | red : color;
     const uint32_t index = DColorToIndex(color, depth, nullptr);
     if (index < uint32_t(gPaletteSize)) return gPixelTable[index];
     DbgMsg(kDWarn) << "(" << index << ") **** Weird index in DColorToXColor ";

@@ -426,7 +426,7 @@ TEST_F(DrawingTest, NoPortRefuses) {
     EXPECT_EQ(Pixels(), Drawn());
 }
 
-// Displays of 16 and 8 bits have pixels for the palette's colours alone.
+// Displays of 8 bits have pixels for the palette's colours alone, those of 16 for nearly all.
 using ShallowDisplayTest = ConfigTest;
 TEST_F(ShallowDisplayTest, ApproximatesColors) {
     constexpr struct {
@@ -434,7 +434,7 @@ TEST_F(ShallowDisplayTest, ApproximatesColors) {
         bool isLarge;  // the palette
         bool isOwn;    // the colormap: the server's has no room for all these colours
         int near;
-    } kCases[] = {{1, 16, true, false, 26}, {2, 8, true, true, 26}, {2, 8, false, false, 32}};
+    } kCases[] = {{1, 16, true, false, 7}, {2, 8, true, true, 26}, {2, 8, false, false, 32}};
     for (const auto& c : kCases) {
         SCOPED_TRACE(testing::Message() << c.screen << ' ' << c.isLarge);
         ASSERT_TRUE(StartXServer(c.screen));
