@@ -178,7 +178,9 @@ int32_t RunPrintJobDialog(PrintRecordHandle record) {
     DlgSetRadioGroup(dialog, kAll, kRange, kAll);
     const auto result = static_cast<int32_t>(RunDialog(dialog, kOK));
     if (result && !DSCheckHandle(reinterpret_cast<UHandle>(record))) {  // the record may have gone with its VI
-        const auto from = static_cast<int32_t>(Number(dialog, kFrom)), to = static_cast<int32_t>(Number(dialog, kTo));
+        const auto from = static_cast<int32_t>(Number(dialog, kFrom));
+        auto to = static_cast<int32_t>(Number(dialog, kTo));
+        if (from && !to) to = INT_MAX;  // without a last page, all that follow
         (*record)->firstPage = std::min(from, to);
         (*record)->lastPage = std::max(from, to);
         (*record)->allPages = IsOn(dialog, kAll);

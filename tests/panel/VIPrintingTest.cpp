@@ -220,13 +220,22 @@ TEST_F(VIPrintingThreadTest, PagesAreChosenForOneJob) {
     Open();
     HeapExtension(vi->GetFPHeap())->pBounds = {0, 0, 300, 1500};
     ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::options, kScalesToFit, 0));
-    User::Answer([](WindHandle window) {
-        enum Item : int32_t { kAll = 1, kRange };
-        DlgSetRadioGroup(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kAll, kRange, kRange);
-        User::Press(window, vkReturn, '\r');
-    });
-    ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, true));
-    EXPECT_EQ(1, Count("showpage"));
+    const struct {
+        double from, to;  // 0: the field is empty
+        int printed;
+    } cases[] = {{0, 0, 1}, {2, 0, 2}, {0, 2, 2}, {3, 2, 2}, {3, 3, 1}};
+    for (const auto& c : cases) {
+        User::Answer([&c](WindHandle window) {
+            enum Item : int32_t { kAll = 1, kRange, kFrom, kTo };
+            const auto dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            DlgSetRadioGroup(dialog, kAll, kRange, kRange);
+            DlgSetCtrlVal(dialog, kFrom, kNumberValue, &c.from);
+            DlgSetCtrlVal(dialog, kTo, kNumberValue, &c.to);
+            User::Press(window, vkReturn, '\r');
+        });
+        ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, true));
+        EXPECT_EQ(c.printed, Count("showpage")) << c.from << " to " << c.to;
+    }
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
     EXPECT_EQ(3, Count("showpage")) << "as when a run prints";
 }
