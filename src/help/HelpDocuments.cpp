@@ -32,7 +32,7 @@ std::string Lower(std::string text) {
 PathRef SplitAnchor(const PathRef& document, std::string* anchor) {
     std::string name = document.ElementName();
     const size_t mark = name.rfind('#');
-    if (mark == std::string::npos) return document;
+    if (mark == std::string::npos || document.IsFile()) return document;  // a file's name can have a "#"
     *anchor = name.substr(mark);
     PathRef file = document.Parent();
     return file.AppendName(name.substr(0, mark)) ? document : file;
@@ -219,7 +219,7 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic, uint64
         if (const PathRef index = IndexPageFor(file); index.IsAPath()) {
             const std::string whole = UrlOfFile(index);
             const auto differs = std::mismatch(url.begin(), url.end(), whole.begin(), whole.end()).first;
-            url = whole + "?" + url.substr(url.rfind('/', size_t(differs - url.begin())) + 1);
+            url = whole + "?" + url.substr(url.rfind('/', size_t(differs - url.begin()) - 1) + 1);
         } else if (!topic.empty()) {
             url += "#" + topic;
         }

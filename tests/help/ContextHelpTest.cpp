@@ -194,6 +194,15 @@ TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
     EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html\">")) << desktop.OpenedPage();
     EXPECT_EQ(0, HelpOpenDocument(P(folder / "a page.html#there"), ""));
     EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html#there\">"));
+    folder.Write("Line #3.html", "");
+    EXPECT_EQ(0, HelpOpenDocument(P(folder / "Line #3.html"), "speed"));
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("Line%20%233.html#speed\">")) << desktop.OpenedPage();
+    std::filesystem::create_directory(folder / "guide");
+    folder.Write("guide/page.html", "");
+    folder.Write("guide/index.txt", "guide.htm");
+    folder.Write("guide.htm", "");
+    EXPECT_EQ(0, HelpOpenDocument(P(folder / "guide/page.html"), ""));
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("/guide.htm?guide/page.html\">")) << desktop.OpenedPage();
     EXPECT_EQ(53, HelpOpenDocument(notes, ""));
     EXPECT_EQ(7, HelpOpenDocument(P(folder / "none.html"), ""));
     EXPECT_EQ(1, ControlOnlineHelp(&page, nullptr, 3, nullptr));
