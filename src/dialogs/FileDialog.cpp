@@ -153,6 +153,12 @@ PathRef FileChooser::Openable(PathRef path) const {
 static void Tell(int32_t text, const PathRef& path) {
     PathMessageAlertStd(kTexts, text, path, true, {}, {}, 1);
 }
+static constexpr size_t kLongestName = 255;
+static void TellBadName(const std::string& name) {
+    std::string text = GetAppIndString(kTexts, name.empty() ? 20 : 15);
+    if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
+    OneButtonAlertStd(text, {}, {});
+}
 static void TellWrongKind(const PathRef& path, uint32_t kind) {
     constexpr int32_t kMostShown = 200, kFile = 30, kFolder = 31, kLibrary = 32;
     std::string text = GetAppIndString(kTexts, 24);
@@ -404,6 +410,7 @@ bool FileChooser::AcceptName() {
         path = m_folder;
         if (path.AppendName(ChosenFilter().Complete(name))) return false;
     }
+    if (path.ElementName().size() > kLongestName) return TellBadName(path.ElementName()), false;
     if (!MayUse(path)) return false;
     if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder), false;
     m_chosen = {path};
@@ -434,11 +441,10 @@ void FileChooser::MakeFolder() {
     std::string name = GetAppIndString(kTexts, 35);
     while (AskForName(kNewFolder, 4, &name)) {
         PathRef folder = m_folder;
-        const bool isGood = !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
+        const bool isGood = !name.empty() && name != "." && name != ".." && name.find('/') == name.npos &&
+                            name.size() <= kLongestName;
         if (!isGood || folder.AppendName(name)) {
-            std::string text = GetAppIndString(kTexts, name.empty() ? 20 : 15);
-            if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
-            OneButtonAlertStd(text, {}, {});
+            TellBadName(name);
         } else if (KindOfFile(folder)) {
             Tell(8, folder);
         } else {

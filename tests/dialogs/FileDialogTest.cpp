@@ -226,8 +226,12 @@ TEST_F(FileDialogThreadTest, AfterARefusalTheUserTypesAnotherName) {
     constexpr int32_t kList = 1, kName = 2;
     const struct {
         int32_t item;
-        const char* typed;
-    } refused[] = {{kName, "a.txt"}, {kList, "a"}, {kName, "none/a.txt"}};  // two files that stay, and a missing folder
+        std::string typed;
+    } refused[] = {// two files that stay, a missing folder, and a name that no file can have
+                   {kName, "a.txt"},
+                   {kList, "a"},
+                   {kName, "none/a.txt"},
+                   {kName, std::string(256, 'x')}};
     request.options = kChoosesFiles | kChangesFolder | kForSaving;
     for (const auto& first : refused) {
         Answer([&](WindHandle window) {
