@@ -1,8 +1,8 @@
 #include "QXManager/ModelFiles.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -45,14 +45,13 @@ private:
 
 // Turns a text file of patches into the bytes of a "ptc" file.
 std::string BytesOfText(std::string_view text) {
-    const std::string all(text);
-    const char* next = all.c_str();
     std::string bytes;
     const auto add = [&](bool isWhole) {
-        char* end = nullptr;
-        const double number = std::strtod(next, &end);
-        if (end == next) return -1.0;
-        next = end;
+        text.remove_prefix(std::min(text.find_first_not_of(" \t\r\n+"), text.size()));
+        double number = 0;  // with a point, whatever the host's language has
+        const auto [next, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+        if (error != std::errc()) return -1.0;
+        text.remove_prefix(static_cast<size_t>(next - text.data()));
         const auto whole = static_cast<uint32_t>(std::clamp(number, 0.0, 4e9));
         const auto real = static_cast<float>(number);
         bytes.append(isWhole ? reinterpret_cast<const char*>(&whole) : reinterpret_cast<const char*>(&real), 4);

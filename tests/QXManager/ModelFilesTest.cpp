@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "Fuzz.h"
+#include "LocaleFolder.h"
 #include "QXManager/RenderControl.h"
 #include "QXManager/SolidRenderer.h"
 #include "TempFolder.h"
@@ -62,6 +63,18 @@ TEST(ModelFilesTest, BodiesAreBroughtToOneSize) {
     EXPECT_EQ(1u, sheet.patches.size()) << "the other one is of a kind that nobody draws";
     EXPECT_FALSE(ReadPatchModel("2 0 1 2", true, 0, &sheet));
     EXPECT_FALSE(ReadPatchModel(Bytes<uint32_t>({0x7FFFFFFF, 0}), false, 0, &sheet));
+}
+
+TEST(ModelFilesTest, TextsHavePointsInEveryLanguage) {
+    LocaleFolder locales(LC_NUMERIC);
+    if (!locales.Use("de_DE")) GTEST_SKIP() << "needs localedef and its sources";
+    std::string text = Sheet();
+    for (size_t at = text.find(" 3\n"); at != text.npos; at = text.find(" 3\n", at + 1)) text.replace(at, 2, "\t+.3e1");
+    text.replace(text.find("-50 "), 4, "-50.0 ");
+    SolidModel sheet;
+    ASSERT_TRUE(ReadPatchModel(text, true, 0.5f, &sheet));
+    EXPECT_FLOAT_EQ(-1, sheet.patches[0].x[0]);
+    EXPECT_FLOAT_EQ(1, sheet.patches[0].z[7]);
 }
 
 TEST(ModelFilesTest, DamagedFilesDoNoHarm) {
