@@ -315,25 +315,21 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     const WindHandle active = WActiveDocWind(0);
     const HeldWindow held(window), heldActive(active);
     Wind_t& w = **window;
-    if (!w.visible && !w.minimized) {
+    const bool appears = !w.visible;  // such a window comes to the front by itself, and is offered the keys
+    if (w.minimized && state == kNormalWindow) {
+        WSetMinimized(window, false);
+    } else if (appears && !w.minimized) {
         if (state == kNormalWindow) GiveNormalSizeBack(window);
         if (!held.IsGone()) WShowEx(window, activate);
     }
+    if (!held.IsGone()) WSetMaximized(window, state == kMaximizedWindow);
     if (held.IsGone()) return;
-    if (state == kMaximizedWindow) {
-        WSetMaximized(window, true);
-        if (!activate && !heldActive.IsGone()) WBringToFront(active);
-        return;
-    }
-    if (w.minimized) {
-        WSetMinimized(window, false);
-    } else if (!activate && !heldActive.IsGone()) {
-        gWM.ignoresFocus = window;
+    if (!activate && !heldActive.IsGone()) {
+        if (appears) gWM.ignoresFocus = window;
         WBringToFront(active);
-    } else if (activate && window != active && (!gWM.frontModal || gWM.frontModal == window)) {
+    } else if (activate && !appears && window != active && (!gWM.frontModal || gWM.frontModal == window)) {
         WBringToFront(window);
     }
-    if (!held.IsGone()) WSetMaximized(window, false);
 }
 
 // Whether a later notification about the window's place or size is waiting.

@@ -87,6 +87,10 @@ struct WindowManagerTest : WindowsFixture {
                                          : place + " but really at " + std::to_string(x) + "," + std::to_string(y);
     }
 
+    static void PumpFor(uint32_t ms) {
+        PumpUntil([] { return false; }, ms);
+    }
+
     pid_t m_process = -1;
 };
 
@@ -198,6 +202,38 @@ TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
         // A busy window manager may have put it elsewhere.
         EXPECT_TRUE(PumpUntil([&] { return Place(window).ends_with(" 100x50"); }, 1000)) << Place(window);
     }
+}
+
+TEST_F(WindowManagerTest, OnlyWindowsThatAreActivatedComeToTheFrontWithTheirNewState) {
+    const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b); }));
+    const struct {
+        int32_t before, state;
+    } cases[] = {{kNormalWindow, kMaximizedWindow},
+                 {kMaximizedWindow, kNormalWindow},
+                 {kMinimizedWindow, kNormalWindow},
+                 {kMinimizedWindow, kMaximizedWindow},
+                 {kHiddenWindow, kNormalWindow}};
+    for (const auto& [before, state] : cases) {
+        for (const bool activates : {false, true}) {
+            const std::string about = std::to_string(before) + " to " + std::to_string(state);
+            WSetWindowState(a, before, 0);
+            WBringToFront(b);
+            ASSERT_TRUE(PumpUntil([&] { return WGetWindowState(a) == before && WIsActive(b); })) << about;
+            PumpFor(50);
+            WSetWindowState(a, state, activates);
+            PumpFor(50);
+            const std::string wanted = activates ? "active a, keys a, X a" : "active b, keys b, X b";
+            EXPECT_TRUE(PumpUntil([&] { return WGetWindowState(a) == state && Focus(a, b) == wanted; }, 2000))
+                << about << ": " << Focus(a, b) << ", not " << wanted;
+        }
+    }
+    const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {70, 60, 100, 100});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
+    WSetWindowState(a, kMaximizedWindow, 1);
+    PumpFor(50);
+    EXPECT_TRUE(PumpUntil([&] { return WIsMaximized(a) && Focus(dialog, a) == "active a, keys a, X a"; }, 2000))
+        << "the dialog keeps the keys";
 }
 
 TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
