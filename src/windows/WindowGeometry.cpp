@@ -372,7 +372,8 @@ void WHandleConfigureNotify(XEvent* event) {
     if (gWM.printsXEvents)
         DbgMsg(kDPrintf) << "Xconfigure: sent=" << configured.send_event << " " << configured.width << "x"
                          << configured.height << "+" << x << "+" << y;
-    WSetGlobalPos(window, x, y);
+    // The window manager takes the frame off a hidden window, and puts the content where the frame began.
+    if (w.visible || w.minimized || w.assimilated) WSetGlobalPos(window, x, y);
     if (held.IsGone()) return;
     const int screen = DefaultScreen(gDisplay);
     const bool isLarge = x < 50 && y < 50 && configured.width >= DisplayWidth(gDisplay, screen) - 49 &&

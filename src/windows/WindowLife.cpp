@@ -176,6 +176,11 @@ void HideWindow(WindHandle window) {
     const bool isModal = IsModalShown(window) && IsDocument(w);
     PopModal(window);
     if (isModal && !(w.flags & kRestyling)) HandKeysOn(window);
+    // A maximized window has its own size while it is hidden: window managers restore it later to the one in which it
+    // appears.
+    const bool getsOwnSize = w.maximized && gSupportsNetState && !(w.flags & kRestyling);
+    const Rect own = w.normalRect;
+    const HeldWindow held(window);
     w.minimized = w.maximized = w.mappedOnce = 0;
     if (w.xWindow) {
         const IgnoreXErrors ignore;
@@ -184,6 +189,7 @@ void HideWindow(WindHandle window) {
         DropEventsUntilUnmapped(w.xWindow);
     }
     WSetVisibleState(window, false);
+    if (getsOwnSize && !held.IsGone()) WSize(window, &own, 0, 0);
     if (gDisplay) XSync(gDisplay, 0);
 }
 

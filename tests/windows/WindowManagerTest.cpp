@@ -204,6 +204,31 @@ TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
     }
 }
 
+// The window manager takes the frame off then, and tells of another place.
+TEST_F(WindowManagerTest, HiddenWindowsKeepTheirPlace) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    PumpFor(50);
+    const auto place = [&] {
+        PumpFor(100);
+        Rect r;
+        WGetContentRect(window, &r);
+        return std::to_string(r.left) + "," + std::to_string(r.top) + " " + std::to_string(RectWidth(&r));
+    };
+    WMove(window, 70, 80);
+    EXPECT_EQ("70,80 100", place());
+    WHide(window);
+    EXPECT_EQ("70,80 100", place());
+    WMove(window, 90, 100);
+    EXPECT_EQ("90,100 100", place());
+    WShow(window);
+    EXPECT_EQ("90,100 100", place());
+    WSetWindowState(window, kMaximizedWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return RectWidth(&(*window)->contentRect) > 300; }));
+    WHide(window);
+    EXPECT_EQ("90,100 100", place()) << "its own place";
+}
+
 TEST_F(WindowManagerTest, OnlyWindowsThatAreActivatedComeToTheFrontWithTheirNewState) {
     const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b); }));
