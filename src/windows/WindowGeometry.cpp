@@ -380,12 +380,15 @@ void WHandleConfigureNotify(XEvent* event) {
                          configured.height >= DisplayHeight(gDisplay, screen) - 199;
     if (gSupportsNetState) {
         // The window's handler needs the new state together with the new size, but some window managers change the size
-        // first, so the notification of the state may come later.
+        // first, so the notification of the state may come later. A maximized window that appears has its own size
+        // first, of which the handler needn't hear.
+        const bool grows = w.flags & kMaximizing && !isLarge;
         w.maximized = HasMaximizedState(w.xWindow);
-        for (int i = 0; i < 2 && isLarge != (w.maximized != 0); i++) {
+        for (int i = 0; i < 2 && (grows || isLarge != (w.maximized != 0)); i++) {
             ThSleep(25);
             w.maximized = HasMaximizedState(w.xWindow);
         }
+        if (IsOvertaken(configured)) return;
     }
     // Doesn't measure maximized windows, which may lack a part of the frame. The window may have been maximized during
     // the measuring.

@@ -625,7 +625,10 @@ MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible
     uint8_t title[256];
     WGetTitle(window, title);
     Rect global;
-    WGetContentRect(window, &global);
+    if (gSupportsNetState || gSupportsWinState)
+        WGetNormalRect(window, &global);  // a maximized window grows when it appears, as after it was hidden
+    else
+        WGetContentRect(window, &global);
     const unsigned long old = w.xWindow;
     const unsigned long fresh = WCreateHostWindow(global, title, style, WFrontWindowOfLayer(style));
     if (!fresh) return kErrCannotDraw;

@@ -229,6 +229,30 @@ TEST_F(WindowManagerTest, HiddenWindowsKeepTheirPlace) {
     EXPECT_EQ("90,100 100", place()) << "its own place";
 }
 
+// The window manager restores them to the size in which they came.
+TEST_F(WindowManagerTest, UsersRestoreMaximizedWindowsThatTheProgramHasChangedOrHidden) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    PumpFor(50);
+    const std::function<void()> changes[] = {[&] { WSetStyle(window, kPanelStyle & ~kMinimizableStyle, 0, 1); },
+                                             [&] { WSetStyle(window, kDecoratedStyle, 0, 1); },
+                                             [&] {
+                                                 WHide(window);
+                                                 WShow(window);
+                                             }};
+    for (const auto& change : changes) {
+        WSetWindowState(window, kMaximizedWindow, 1);
+        const auto isLarge = [&] { return WIsMaximized(window) && RectWidth(&(*window)->contentRect) > 300; };
+        ASSERT_TRUE(PumpUntil(isLarge));
+        change();
+        PumpFor(100);
+        EXPECT_TRUE(PumpUntil(isLarge)) << Place(window);
+        RestoreAsUser(window);
+        EXPECT_TRUE(PumpUntil([&] { return !WIsMaximized(window) && Place(window).ends_with(" 100x50"); }))
+            << Place(window);
+    }
+}
+
 TEST_F(WindowManagerTest, OnlyWindowsThatAreActivatedComeToTheFrontWithTheirNewState) {
     const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b); }));
