@@ -45,6 +45,10 @@ TEST_F(PanelWindowThreadTest, APanelFillsItsWindow) {
     const Rect smaller = Resize(window, 120, 150);
     EXPECT_EQ(120, RectHeight(&smaller));
     EXPECT_EQ(150, RectWidth(&smaller));
+    WSetMinimized(window, true);
+    const Rect whileMinimized = Resize(window, 200, 250);
+    EXPECT_EQ(200, RectHeight(&whileMinimized));
+    EXPECT_EQ(250, RectWidth(&whileMinimized));
     EndProgram();
 }
 
