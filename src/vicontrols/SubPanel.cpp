@@ -228,6 +228,8 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
         if (PaneBarThickness(pane, true)) subPanelFlags |= kHadVerticalBar;
         if (PaneBarThickness(pane, false)) subPanelFlags |= kHadHorizontalBar;
     }
+    AskForNamesAgain(panel);
+    if (!(shown.GetExecState() & kVIRuns)) ShowPagesOfValues(panel);
     HideBars();
     UpdatePanelScrollbars(panel);
     if (self) FitPanel();

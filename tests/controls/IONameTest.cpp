@@ -14,6 +14,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -387,6 +388,15 @@ TEST_F(IONameThreadTest, AnArrayAsksOnceAboutEachOfItsNames) {
     ClosePanel(panel->heap);
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     EXPECT_EQ(3, draw()) << "an instrument may have come meanwhile";
+    ClosePanel(panel->heap);
+    const std::unique_ptr<VirtualInstrument> host(NewTestVI("Host.vi", *context));
+    Pane* const around = MakeFullPanel(*host)->GetPane();
+    auto* const subPanel = AddToPane<StdSubPanel>(around, kSubPanelClass, {0, 0, 95, 190});
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, {0, 0, 95, 190});
+    ASSERT_TRUE(OpenFrontPanel(host.get(), true));
+    ASSERT_EQ(0, subPanel->Insert(*vi));
+    EXPECT_EQ(3, draw()) << "in a subpanel, too";
+    subPanel->Remove();
 }
 
 }  // namespace

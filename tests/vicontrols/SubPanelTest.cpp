@@ -7,6 +7,7 @@
 #include "controls/Boolean.h"
 #include "controls/Slide.h"
 #include "controls/String.h"
+#include "controls/TabControl.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -497,6 +498,20 @@ TEST_F(SubPanelThreadTest, AKeyThatTogglesLeavesTheFocusInIt) {
     EXPECT_EQ(inside, HeapExtension(inside->heap)->keyFocus);
     Key(XK_KP_Enter);  // the button there has the focus, and takes it
     EXPECT_EQ(inside, HeapExtension(inside->heap)->keyFocus);
+}
+
+TEST_F(SubPanelThreadTest, AHiddenFirstPageOfItsPanelDoesNotShow) {
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const tabs = AddControl<TabControl>(its, kTabControlClass, GetUInt32TDR(), {30, 10, 55, 110});
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (int32_t i = 0; i < 2; i++) {
+        BasicObject* const page = NewObject(tabs->heap, 0, kPageClass);
+        page->owner = tabs;
+        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    tabs->Pages()[0].flags = PageInfo::kHidden;
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    EXPECT_EQ(1, *static_cast<int32_t*>(tabs->owner->DataPtr(tabs, 0)));
 }
 
 TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
