@@ -85,8 +85,12 @@ static void UpdateScrollOriginOfPanel(ObjectHeap* heap) {
     if (OHExtension* const extension = HeapExtension(heap)) extension->scrollOrigin = all;
 }
 static uint32_t ScrollOrigin(Pane* pane, PropCall& call) {
-    if (call.IsRead()) return call.Give(pane->paneScrollOrigin || HeapExtension(pane->heap)->scrollOrigin);
-    if (call.TakeBool() == pane->paneScrollOrigin) return 0;
+    const bool ofAll = HeapExtension(pane->heap)->scrollOrigin, now = pane->paneScrollOrigin || ofAll;
+    if (call.IsRead()) return call.Give(now);
+    if (call.TakeBool() == now) return 0;
+    PaneHWGetAllPanes others;  // in older panels they have it only together
+    if (ofAll) others.Walk(pane->heap);
+    for (Pane* const other : others.found) other->paneScrollOrigin = true;
     pane->paneScrollOrigin = call.TakeBool();
     UpdateScrollOriginOfPanel(pane->heap);
     SetHeapDocMod(pane->heap, kPartRestyled);

@@ -307,6 +307,34 @@ TEST(PaneTest, ProgramsScrollAndAsk) {
     EXPECT_EQ(kBarAlways, bar.value.GetInt32());
 }
 
+// Older panels have the setting for all panes, and not in each.
+TEST(PaneTest, EachPaneStopsScrollingToTheOriginByItself) {
+    const SplitPanel split;
+    OHExtension& panel = *HeapExtension(split.panel->heap);
+    panel.scrollOrigin = 1;
+    PropRequest scrolls(GetBooleanTDR());
+    const auto answers = [&] {
+        std::string all;
+        for (Pane* const pane : {split.a, split.b, split.c}) {
+            scrolls.Read(pane, {0x1816680C});
+            all += scrolls.value.GetInt32() ? '1' : '0';
+        }
+        return all;
+    };
+    const auto write = [&](Pane* pane, uint8_t value) {
+        *static_cast<uint8_t*>(scrolls.value.data) = value;
+        scrolls.Write(pane, {0x1816680C});
+    };
+    EXPECT_EQ("111", answers());
+    write(split.a, 1);
+    EXPECT_EQ("111", answers());
+    write(split.a, 0);
+    EXPECT_EQ("011", answers());
+    EXPECT_FALSE(panel.scrollOrigin);
+    write(split.a, 1);
+    EXPECT_TRUE(panel.scrollOrigin);
+}
+
 TEST(PaneHierarchyTest, WalkersFindPanes) {
     const SplitPanel split;
     const ObjectHeap* const heap = split.panel->heap;
