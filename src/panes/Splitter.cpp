@@ -121,7 +121,8 @@ static int32_t ChooseBarEnd(const Splitter& splitter, const Span& room, int32_t 
             break;
         }
         case Splitter::kBothScale:
-            end = room.first + bar + int32_t(float(room.Length()) * splitter.ratio);
+            // The ratio isn't exact: 242 pixels come out as 241.99999. Saved bars are where the fraction was cut off.
+            end = room.first + bar + int32_t(float(room.Length()) * splitter.ratio + 0.002f);
             break;
         default: {
             const int32_t first = sizeOf(Splitter::kTopOrLeft);

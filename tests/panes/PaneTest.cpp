@@ -381,6 +381,20 @@ TEST(SplitterTest, SharesOutTheRoom) {
     EXPECT_EQ(INT16_MAX, limits.maximum.h);
 }
 
+TEST(SplitterTest, TheBarStaysWhenOnlyTheOtherSideOfTheWindowChanges) {
+    for (int16_t left = 20; left <= 180; left++) {
+        SplitPanel split;
+        split.upright->splitterFlags |= Splitter::kBothScale;
+        const Rect bar = {0, left, 100, int16_t(left + 4)};
+        split.upright->partsList->At(0)->Size(&bar, 0);
+        split.a->bounds.right = left;
+        UpdateSplitterRatio(split.upright);
+        const Rect higher = {0, 0, 150, 204};
+        EXPECT_EQ(0u, split.panel->Size(&higher, 0));
+        EXPECT_EQ(left, split.upright->BarRect().left);
+    }
+}
+
 constexpr int32_t kSquareClass = 387;
 constexpr uint32_t kSquareColor = 0x0000FF;
 struct Square final : DDO {
