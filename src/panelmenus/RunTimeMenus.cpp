@@ -114,7 +114,9 @@ void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
     menus.isLoaded = false;
     menus.file = file;
     menus.given.clear();
-    vi->savedFlagsWord = (vi->savedFlagsWord & kSavedMenuFlags & ~uint32_t{kMenuKind}) | kind;
+    // Menus that the program has closed while it waits for a choice stay closed.
+    const uint32_t kept = menus.waiting.empty() ? kSavedMenuFlags : kSavedMenuFlags | kTrackingBlocked;
+    vi->savedFlagsWord = (vi->savedFlagsWord & kept & ~uint32_t{kMenuKind}) | kind;
     RedrawBar(vi->GetFPHeap());
 }
 
@@ -286,7 +288,8 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
     const ProgramMenu items = GetMenuOfRuns(vi);
     if (!items.empty() && !BuildRunTimeMenu(items, items[0].name, &bar) && bar) {
         menus->bar = bar;
-        AllowTracking(vi);
+        // Who waits for a choice already won't ask again before there is one.
+        if (menus->waiting.empty() || vi->savedFlagsWord & kTrackingBlocked) AllowTracking(vi);
     }
     return bar;
 }

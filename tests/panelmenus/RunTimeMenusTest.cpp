@@ -448,6 +448,38 @@ TEST_F(RunTimeMenusThreadTest, ProgramsWaitForWhatTheUserChooses) {
     DeallocOccur(chosen);
 }
 
+// A program has menus for operators and for experts, and exchanges them while another of its loops waits for a choice.
+TEST_F(RunTimeMenusThreadTest, MenusThatAreExchangedAreAsOpenAsTheOldOnes) {
+    const MagicCookie chosen = AllocOccur(), handler = AllocOccurHdlr(
+                                                 chosen, [](void*) {}, nullptr);
+    const auto exchange = [&] {
+        EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
+        EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
+    };
+    exchange();
+    EXPECT_TRUE(IsVIMenuTrackingBlocked(&program->vi)) << "until the program asks";
+    EXPECT_EQ("none", Next());
+    EXPECT_EQ(0, RTMAddMenuSelOccur(ref, chosen, handler, 1, -1, nullptr));
+    exchange();
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi)) << "it has asked";
+
+    SetVIMenuTrackingBlocked(&program->vi, true);  // the program measures
+    for (int32_t i = 0; i < 2; i++) exchange();
+    EXPECT_TRUE(IsVIMenuTrackingBlocked(&program->vi));
+    SetVIMenuTrackingBlocked(&program->vi, false);
+
+    EXPECT_EQ(1, Choose(1));
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
+    EXPECT_EQ("none", Next());  // it asks before the new bar shows
+    EXPECT_EQ(0, RTMAddMenuSelOccur(ref, chosen, handler, 1, -1, nullptr));
+    EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi));
+    DeallocOccurHdlr(handler);
+    DeallocOccur(chosen);
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
     HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar;
     EXPECT_EQ("none", Next());
