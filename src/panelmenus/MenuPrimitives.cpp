@@ -26,6 +26,11 @@ LStrHandle TextAt(int32_t kind, UHandle texts, size_t i) {
     return kind == kOneMenuItem ? reinterpret_cast<LStrHandle>(texts)
                                 : (*reinterpret_cast<LStrArrayHandle>(texts))->elt[i];
 }
+// How many items to insert. One item may lack its name or its tag: null is the empty text, too.
+size_t Count(const InsertMenuItemsBlock& block) {
+    if (block.kind == kOneMenuItem) return block.names || block.tags;
+    return std::min(Count(block.kind, block.names), Count(block.kind, block.tags));
+}
 const BaseMenu* TopOf(const BaseMenu* menu) {
     while (const BaseMenu* const above = MenuGetParentMenu(menu)) {
         if (IsRunTimeMenu(menu) && !IsRunTimeMenu(above)) break;
@@ -73,7 +78,7 @@ MgErr InsertItems(MenuRef* ref, const InsertMenuItemsBlock& block) {
         const MgErr err = isOne ? StdStringToLStrHandleSafe({}, tagOut) : LStrArraySetSize(tagsOut, 0);
         if (err) return err;
     }
-    const size_t count = std::min(Count(block.kind, block.names), Count(block.kind, block.tags));
+    const size_t count = Count(block);
     if (!count) return kErrNone;
     BaseMenu* menu = nullptr;
     MgErr err = FindTarget(ref, Trimmed(block.menuTag), true, &menu);
@@ -181,7 +186,7 @@ void PutNumber(int32_t number, std::string* to) {
 }
 MenuChange Pack(const InsertMenuItemsBlock& block) {
     MenuChange change{MenuChange::kInsertion, block.after};
-    change.count = int32_t(std::min(Count(block.kind, block.names), Count(block.kind, block.tags)));
+    change.count = int32_t(Count(block));
     if (block.after == kAfterMenuPosition) change.position = block.place.position;
     if (block.after == kAfterMenuTag) PutText(Trimmed(block.place.tag), &change.items);
     PutText(Trimmed(block.menuTag), &change.items);

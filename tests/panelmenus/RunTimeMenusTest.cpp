@@ -771,6 +771,30 @@ TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
     EndProgram();
 }
 
+// Programs give null for the constant empty text.
+TEST_F(RunTimeMenusThreadTest, AnItemMayLackItsNameOrItsTag) {
+    LongText menu("PLANT");
+    const struct {
+        const char *name, *tag, *wanted;
+    } cases[] = {{nullptr, nullptr, "Plant(Start,Halt,Exit)"},
+                 {nullptr, "APP_SEPARATOR", "Plant(Start,Halt,Exit,-)"},
+                 {"Pause", nullptr, "Plant(Start,Halt,Exit,-,Pause)"},
+                 {"__in_1", "IN", "Plant(Start,Halt,Exit,-,Pause,in_1)"}};
+    for (const auto& item : cases) {
+        LongText name(item.name ? item.name : ""), tag(item.tag ? item.tag : "");
+        InsertMenuItemsBlock insert = {};
+        insert.menu = ref;
+        insert.kind = kOneMenuItem;
+        insert.names = item.name ? reinterpret_cast<UHandle>(name.Get()) : nullptr;
+        insert.tags = item.tag ? reinterpret_cast<UHandle>(tag.Get()) : nullptr;
+        insert.menuTag = menu.Get();
+        InsertMenuItems(&insert);
+        EXPECT_EQ(0, insert.err);
+        EXPECT_EQ(item.wanted, Shape(Bar()));
+    }
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, EachRunHasTheMenuOfTheFile) {
     LongText name("Pause"), tag("PAUSE"), plant("PLANT");
     InsertMenuItemsBlock insert = {};
