@@ -158,7 +158,9 @@ MgErr SetItemInfo(MenuRef* ref, const MenuItemInfoBlock& block) {
     BaseMenu* const menu = FindRTMItem(ref->GetMenu(true), tag, &position);
     if (!menu) return kErrNoMenuItem;
     BaseMenuItem* const item = menu->At(position);
-    if (block.name) {
+    // A name that the program has read lacks the marks of the present one.
+    const std::string present = item->GetName() ? PStrToStdString(item->GetName()) : std::string();
+    if (block.name && LStrHandleToStdString(block.name) != present) {
         uint8_t name[256];
         CToPStr(LStrHandleToStdString(block.name).c_str(), name);
         MenuSetItemInfo(menu, position, name, nullptr, item->GetMark());

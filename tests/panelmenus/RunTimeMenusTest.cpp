@@ -792,6 +792,16 @@ TEST_F(RunTimeMenusThreadTest, AnItemMayLackItsNameOrItsTag) {
         EXPECT_EQ(0, insert.err);
         EXPECT_EQ(item.wanted, Shape(Bar()));
     }
+
+    LongText tag("IN"), name;
+    EXPECT_EQ(0, RTMGetMenuItemInfo(ref, tag.Get(), name.Var(), nullptr, nullptr, nullptr, nullptr));
+    MenuItemInfoBlock info = {};
+    info.menu = ref;
+    info.tag = tag.Get();
+    info.name = name.Get();
+    SetMenuItemInfo(&info);
+    EXPECT_EQ(0, info.err);
+    EXPECT_EQ("Plant(Start,Halt,Exit,-,Pause,in_1)", Shape(Bar())) << "the name is written back as it was read";
     EndProgram();
 }
 
