@@ -187,8 +187,7 @@ void RenameVariable(CProjectItem& item) {
     TryMgErr([&] {
         VariableManager& manager = VariableManager::Instance();
         manager.ChangeVariable(handle, [&](Variable& variable) { variable.SetName(item.GetName()); });
-        const auto renamed = manager.GetVariable(handle);
         const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may be reading properties
-        VariableToPropertyBag(*renamed, bag.get());
+        bag->SetString("name", item.GetName(), false);                    // the other settings may have changed there
     });
 }

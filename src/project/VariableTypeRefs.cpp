@@ -86,7 +86,7 @@ MgErr VariableToTypedefRef::MutateTypedefUses(const TDImpPtr& type) {
         manager.ChangeVariable(variable.GetHandle(), [&](Variable& its) { err = its.SetDataType(changed); });
         CProjectItem* const item = variable.GetItem();
         const CProjectDataItem::Ref bag = item ? GetVariablePropertyBag(*item) : nullptr;
-        if (!err && bag) VariableToPropertyBag(*manager.GetVariable(variable.GetHandle()), bag.get());
+        if (!err && bag) DataTypeToPropertyBag(*manager.GetVariable(variable.GetHandle()), bag.get());
         return err;
     });
 }

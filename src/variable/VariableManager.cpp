@@ -297,25 +297,32 @@ Variable PropertyBagToVariable(const CProjectDataItem& bag) {
     return variable;
 }
 
+// Settings are texts. Programs keep values of other types beside them, under names that may have a colon, too.
 static void WriteAttributes(const Variable& variable, CProjectDataItem* bag) {
-    for (const std::string& name : bag->EnumPropertyNames())
-        if (name.find(':') != std::string::npos && !variable.FindAttribute(name)) bag->RemoveProperty(name);
+    for (const std::string& name : bag->EnumPropertyNames()) {
+        const bool isSetting = name.find(':') != std::string::npos && bag->GetPropertyType(name) == kStrProp;
+        if (isSetting && !variable.FindAttribute(name)) bag->RemoveProperty(name);
+    }
     for (const auto& [key, text] : variable.GetAttributes()) bag->SetString(key, text, true);
 }
 
-void VariableToPropertyBag(const Variable& variable, CProjectDataItem* bag) {
+void DataTypeToPropertyBag(const Variable& variable, CProjectDataItem* bag) {
     std::vector<uint8_t> record;
     MgErr err = WriteOldTDRecord(variable.GetDataType(), kRunningSettings, 0, &record);
     if (!err) err = StandardizeOldTD(record.data(), kOldTDToStandard, kRunningSettings, record.size());
     std::string type;
     if (!err) err = PropertyFromBytes(std::string(record.begin(), record.end()), &type);
-    if (err) ThrowMgErr(err, "VariableToPropertyBag");
+    if (err) ThrowMgErr(err, "DataTypeToPropertyBag");
+    bag->SetBin(kDataTypeProperty, type, true);
+}
+
+void VariableToPropertyBag(const Variable& variable, CProjectDataItem* bag) {
+    DataTypeToPropertyBag(variable, bag);
     std::string packs;
     for (const std::string& name : variable.GetFeaturePacks()) packs += (packs.empty() ? "" : ",") + name;
     bag->SetString(kNameProperty, variable.GetName(), false);
     bag->SetString(kTypeProperty, variable.GetVarTypeName(), true);
     bag->SetString(kPacksProperty, packs, true);
-    bag->SetBin(kDataTypeProperty, type, true);
     bag->SetUInt(kVersionProperty, kRunningSettings, true);
     WriteAttributes(variable, bag);
 }

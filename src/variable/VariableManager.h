@@ -66,6 +66,7 @@ private:
 Variable PropertyBagToVariable(const CProjectDataItem& bag);  // throws for a damaged type
 // Stores the variable, and removes settings from the bag that it doesn't have any more.
 void VariableToPropertyBag(const Variable& variable, CProjectDataItem* bag);
+void DataTypeToPropertyBag(const Variable& variable, CProjectDataItem* bag);  // stores only its type of data
 void MutatePropertyBag(CProjectDataItem* bag, uint32_t version);  // upgrades a bag to the running version if necessary
 
 }  // namespace zd::variable

@@ -131,6 +131,8 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
     ASSERT_TRUE(Open(R"(<Item Name="limit" Type="Variable"/>)"));
     CProjectItem* const item = project->FindDescendantByName("limit");
     ASSERT_TRUE(item && item->GetVariableHandle());
+    const CProjectDataItem::Ref bag = GetVariablePropertyBag(*item);
+    bag->SetString("Network:UseBuffering", "True", true);
     QualifiedName name;
     ASSERT_EQ(0, name.SetFromString("Limit.ctl"));
     const TDImpPtr defined = GetInt32TDR().StrippedCopy();
@@ -140,6 +142,8 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
         EXPECT_EQ(0, its.SetDataType((MakeClusterTD() << defined.Canonical() << GetStringTDR()).Canonical()));
     });
     item->SetName("limits");
+    std::string setting;
+    EXPECT_EQ(kHResultOK, bag->GetString("Network:UseBuffering", &setting)) << "another name changes nothing else";
     const auto type = [&] { return GetEltTDR(VariableOf(*item).GetDataType(), 0); };
     EXPECT_EQ(GetInt32TDR().PlainCode(), type().PlainCode()) << "the definition is missing";
 
@@ -156,6 +160,9 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
     control->Settings().conPaneType = GetInt32TDR();
     EXPECT_EQ(0, control->linkObj->NotifyRefersOfChange());
     EXPECT_EQ(GetInt32TDR().PlainCode(), type().PlainCode());
+    EXPECT_EQ(kHResultOK, bag->GetString("Network:UseBuffering", &setting)) << "nor does another type";
+    const TDImpPtr stored = zd::variable::PropertyBagToVariable(*bag).GetDataType();
+    EXPECT_EQ(GetInt32TDR().PlainCode(), GetEltTDR(stored, 0).PlainCode());
 
     ASSERT_EQ(0, name.SetFromString("Most.ctl"));
     EXPECT_EQ(0, control->linkObj->UpdateName(identity.WithQualifiedName(name), true));

@@ -193,11 +193,13 @@ TEST_F(VariablesTest, HandlesHaveReferencesAndBagsKeepVariables) {
     const std::shared_ptr<CProjectData> document = NewProjectDocument();
     const auto bag = document->CreateItem("Variable", "Height");
     bag->SetString("Scaling:Type", "Linear", true);
+    bag->SetInt("Acme:Count", 7, true);
     VariableToPropertyBag(*Manager().GetVariable(handle), bag.get());
     const Variable read = PropertyBagToVariable(*bag);
     EXPECT_EQ("Height", read.GetName());
     EXPECT_EQ((std::vector<std::string>{"Global", "Description"}), read.GetFeaturePacks());
     EXPECT_EQ(variable.GetAttributes(), read.GetAttributes());
+    EXPECT_TRUE(bag->HasProperty("Acme:Count")) << "a program's own";
     EXPECT_EQ(GetFloat64TDR().Get(), read.GetDataType().Get());
     const std::string ofWords(
         "\x22\x30\x80\0\0\0\0\2"                // a variant with two types:
