@@ -16,6 +16,9 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDFunction.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
 #include "windows/ManagerSettings.h"
 #include "wuq_shared/InterfaceRef.h"
 
@@ -41,7 +44,10 @@ public:
     HResult RefreshParameters() override { return kHResultOK; }
     HResult ResetParameters() override {
         ProxyCaller* const caller = Caller();
-        for (int32_t i = 0; caller && i < caller->Terminals(); i++) caller->SetGiven(i, false);
+        if (!caller) return kHResultOK;
+        const TDImpPtr pane = m_ref->VI()->Settings().conPaneType;
+        for (int32_t i = 0; i < caller->Terminals(); i++)
+            caller->SetGiven(i, FunctionEltHas(pane, static_cast<uint32_t>(i), kPtabOutput));
         return kHResultOK;
     }
     HResult MarkSupplied(uint32_t index) override {

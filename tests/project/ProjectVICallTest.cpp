@@ -70,6 +70,15 @@ TEST_F(ProjectVICallThreadTest, BooleansReferencesAndArraysGoInAndOut) {
     }
     EXPECT_EQ(kHResultBadArg, call->SetU32(0, 1)) << "a byte has no room for it";
 
+    for (const uint32_t given : {0u, 1u}) {
+        int32_t isNot = -1;
+        EXPECT_EQ(kHResultOK, call->ResetParameters());
+        EXPECT_EQ(kHResultOK, call->SetBool(0, given));
+        EXPECT_EQ(kHResultOK, call->RunDefault());
+        EXPECT_EQ(kHResultOK, call->GetI8(1, &isNot));
+        EXPECT_EQ(!given, isNot) << "results come as before";
+    }
+
     for (const uint32_t hides : {1u, 0u}) {
         EXPECT_EQ(kHResultOK, call->Run(1, hides));
         EXPECT_EQ(hides, gHidesAlerts);
