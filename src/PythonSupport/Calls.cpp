@@ -94,9 +94,11 @@ MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, U
     const std::shared_ptr<PythonSession> used = gPythonSessions.Find(session);
     if (!used) return kErrNoPythonSession;
     return TryMgErr([&]() -> MgErr {
-        const PathRef file(module);
+        const PathRef file(module), parent = file.Parent();
         const char* const format = PathRefFormatCommandLine();
-        const std::string path = file.ToString(format), folder = file.Parent().ToString(format);
+        const std::string path = file.ToString(format);
+        // Paths without components have no text. A module without a folder is looked for by Python.
+        const std::string folder = parent.Depth() ? parent.ToString(format) : path.starts_with('/') ? "/" : "";
         const std::string fileName = file.ElementName(), name = fileName.substr(0, fileName.rfind('.'));
         const std::string called(TextOf(function));
         uint32_t count = 0;

@@ -143,6 +143,18 @@ TEST_F(PythonNodesThreadTest, ErrorsTellWhereTheyCameFrom) {
     EXPECT_EQ(1666, Call("count", GetInt32TDR(), &result));
 }
 
+TEST_F(PythonNodesThreadTest, ModulesNeedNoFolder) {
+    constexpr std::pair<const char*, const char*> kModules[] = {
+        {"tools.py", "|tools|Int32"}, {"/app.py", "/|app|Int32"}, {"lib/tools.py", "lib|tools|Int32"}};
+    for (const auto& [module, expected] : kModules) {
+        void* result = nullptr;
+        ASSERT_EQ(0, Call("describe", GetInt32TDR(), &result, {}, module)) << module;
+        LongText text;
+        EXPECT_EQ(0, PyObjectToQXObject(session, text.Var(), &types, Type(GetStringTDR()), result, 1, 0, error.Var()));
+        EXPECT_EQ(expected, text.Str());
+    }
+}
+
 TEST_F(PythonNodesThreadTest, ObjectsBelongToTheirSession) {
     const TDImpPtr type = NewRefnumTDOfKind(kRefnumPythonObject).Canonical();
     void *result = nullptr, *object = nullptr;
