@@ -324,6 +324,39 @@ TEST_F(ProjectCallsTest, LibrariesOpenByEachWayToTheirFile) {
     }
 }
 
+// One library within another. Both have data by the name "limit".
+class NestedLibrariesTest : public ProjectCallsTest {
+protected:
+    void SetUp() override {
+        ProjectCallsTest::SetUp();
+        const std::string head = "<?xml version='1.0' encoding='UTF-8'?>\n<Library QXVersion=\"22308000\">";
+        folder.Write("Outer.qxlib", head + R"(<Property Name="Count" Type="Int">7</Property>
+            <Property Name="first" Type="Ref">/limit</Property><Item Name="limit" Type="LibraryData"/>
+            <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
+        folder.Write("Inner.qxlib", head + R"(<Property Name="ZD.Lib.ContainingLib" Type="Str">Outer.qxlib</Property>
+            <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Outer.qxlib</Property>
+            <Item Name="deep" Type="LibraryData"/><Item Name="limit" Type="LibraryData"/></Library>)");
+        CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+            <Item Name="Outer.qxlib" Type="Library" URL="../Outer.qxlib"/></Item>)");
+        ASSERT_TRUE(project && project->FindDescendantByName("deep"));
+        outer = Item(*project, "Outer.qxlib");
+        inner = Item(*project, "Inner.qxlib");
+        deep = Item(*project, "deep");
+        project->StartNormalLifetimeManagement();
+    }
+    static constexpr uint32_t kOwner = 0x35B53C3A;
+    uint32_t outer = 0, inner = 0, deep = 0;
+};
+
+TEST_F(NestedLibrariesTest, LeadOutwardsToAnEnd) {
+    for (const uint32_t around : {0x35B53C20u, kOwner}) {
+        std::string way;
+        for (uint32_t at = Ref(deep, around); at && way.size() < 50; at = Ref(at, around)) way += Text(at, kName) + " ";
+        EXPECT_EQ(way, "Inner.qxlib Outer.qxlib ") << std::hex << around;
+    }
+    EXPECT_EQ(Bool(outer, 0x35B53C39), 0);
+}
+
 TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
     constexpr uint32_t kGet = 0x4D10E404;
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
