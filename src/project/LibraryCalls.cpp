@@ -277,8 +277,10 @@ static MgErr FindLibraryData(const ItemMethodCall& call) {
     ItemFilter data;
     data.isRecursive = data.isWhole = true;
     data.type = &kItemTypeLibraryData;
-    for (CProjectItem* const item : ListItemsBelow(call.item, data))
-        if (item->GetName() == name) return call.GiveItem(0, item);
+    for (CProjectItem* const item : ListItemsBelow(call.item, data)) {
+        const LibraryItem* const member = item->GetLibraryMembership();  // libraries within this one have data, too
+        if (member && &member->library == library && item->GetName() == name) return call.GiveItem(0, item);
+    }
     call.given.Give(0, 0);
     return kErrNoAttribute;
 }

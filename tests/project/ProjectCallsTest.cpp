@@ -357,6 +357,19 @@ TEST_F(NestedLibrariesTest, LeadOutwardsToAnEnd) {
     EXPECT_EQ(Bool(outer, 0x35B53C39), 0);
 }
 
+TEST_F(NestedLibrariesTest, HaveTheirOwnData) {
+    const auto find = [&](uint32_t library, const char* name, MgErr expected) {
+        QXLocalValue text(GetStringTDR());
+        EXPECT_EQ(0, text.SetString(name));
+        uint32_t found = 0;
+        EXPECT_EQ(expected, Do(library, 0x4D10E413, {{GetUInt32TDR(), &found}, {text.type, text.data}})) << name;
+        return found ? Text(Ref(refnums.emplace_back(found), kOwner), kName) : "";
+    };
+    EXPECT_EQ(find(outer, "limit", 0), "Outer.qxlib");
+    EXPECT_EQ(find(inner, "limit", 0), "Inner.qxlib");
+    EXPECT_EQ(find(outer, "deep", 90), "");
+}
+
 TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
     constexpr uint32_t kGet = 0x4D10E404;
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
