@@ -220,27 +220,32 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
 
 // Methods.
 
-static MgErr GiveScope(const ItemMethodCall& call) {
-    CProjectItem* const item = call.Item(1);
+// The library's entry for the item that the program passes, and without an item that of the library itself.
+static LibraryItem* FindEntry(const ItemMethodCall& call, int32_t index) {
+    QXLibrary* const library = GetLibraryOfItem(call.item, true);
+    if (!library || !call.given.Number(index)) return library ? &library->root : nullptr;
+    const CProjectItem* const item = call.Item(index);
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    return member && &member->library == library ? member : nullptr;
+}
+static MgErr GiveScope(const ItemMethodCall& call) {
+    const LibraryItem* const member = FindEntry(call, 1);
     if (!member) return kErrNoObject;
     call.given.Give(0, static_cast<int32_t>(member->GetScope()));
     call.given.Give(2, member->HasInheritedScope());
     return kErrNone;
 }
 static MgErr GiveMemberProperty(const ItemMethodCall& call) {
-    CProjectItem* const item = call.Item(4);
-    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    LibraryItem* const member = FindEntry(call, 4);
     if (!member) return kErrNoObject;
     const CProjectDataItem::Ref bag = member->GetBag();
-    const MgErr err = GivePropertyValue(call.application, *bag, call.given, item);
+    const MgErr err = GivePropertyValue(call.application, *bag, call.given, call.Item(4));
     const std::string name = call.given.Text(1);
     call.given.Give(3, bag->HasProperty(name) && bag->IsPropertySaved(name));
     return err;
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
-    CProjectItem* const item = call.Item(1);
-    LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
+    LibraryItem* const member = FindEntry(call, 1);
     if (!member) return kErrNoObject;
     return call.given.Has(0) ? GiveTexts(call.given.Value(0), member->GetBag()->EnumPropertyNames()) : kErrNone;
 }

@@ -370,6 +370,32 @@ TEST_F(NestedLibrariesTest, HaveTheirOwnData) {
     EXPECT_EQ(find(outer, "deep", 90), "");
 }
 
+// Without an item programs ask for the library itself.
+TEST_F(NestedLibrariesTest, TellTheirOwnProperties) {
+    constexpr uint32_t kScope = 0x4D10E401, kGet = 0x4D10E404, kNames = 0x4D10E407;
+    uint32_t none = 0;
+    const std::tuple<uint32_t, uint32_t*, MgErr> kEntries[] = {
+        {outer, &none, 0}, {inner, &deep, 0}, {outer, &deep, 1055}};
+    for (const auto& [library, item, expected] : kEntries) {
+        uint32_t scope = 0;
+        EXPECT_EQ(expected, Do(library, kScope, {{GetUInt32TDR(), &scope}, {GetUInt32TDR(), item}}));
+        EXPECT_EQ(expected ? 0u : 1u, scope);
+        QXLocalArray names(kTCString);
+        EXPECT_EQ(expected, Do(library, kNames, {{names.type, names.data}, {GetUInt32TDR(), item}}));
+        EXPECT_EQ(item == &none, names.ArrayElementCount() >= 2);
+    }
+    for (const auto& [property, expected] : {std::pair{"Count", 7}, {"first", 0}}) {
+        QXLocalValue name(GetStringTDR()), answer(GetVariantTDR());
+        EXPECT_EQ(0, name.SetString(property));
+        uint8_t isThere = 0;
+        EXPECT_EQ(0,
+                  Do(outer, kGet, {{GetBooleanTDR(), &isThere}, {name.type, name.data}, {answer.type, answer.data}}));
+        EXPECT_TRUE(isThere) << property;
+        const QxVariant* const its = *static_cast<QxVariant**>(answer.data);
+        EXPECT_EQ(expected, its && its->Type().IsNumeric() ? QXDataPtr(its->Type(), its->Data()).GetInt32() : 0);
+    }
+}
+
 TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
     constexpr uint32_t kGet = 0x4D10E404;
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
