@@ -6,6 +6,7 @@
 #include "context/AppState.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
+#include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
@@ -121,13 +122,21 @@ bool StopForClosing(ObjectHeap* heap) {
     return bool(panel);
 }
 
+ShownRun SetShownRun(VirtualInstrument& vi, const ShownRun& run) {
+    DSHeader* const program = ProgramOf(&vi);
+    const ShownRun before = {vi.GetExecState(), vi.Execution().GetFreeRun(),
+                             program ? program->isBusy.exchange(run.isBusy) : uint8_t{0}};
+    vi.SetExecState(run.state);
+    vi.Execution().SetFreeRun(run.runsAgain);
+    return before;
+}
 void CloseViewedVILater(VirtualInstrument& vi) {
     const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(address);
         if (!IsValidVI(its) || IsPanelOpen(*its)) return;
-        const uint32_t state = its->GetExecState();
-        if (its->flags7 & vi7ShowsRemoteVI) its->SetExecState(kVIIsIdle);
-        if (!CloseVI(*its) && IsValidVI(its)) its->SetExecState(state);
+        if (ExecBehaviorOf(*its).RunsLocally()) return void(CloseVI(*its));  // the other machine has gone meanwhile
+        const ShownRun run = SetShownRun(*its, {});
+        if (!CloseVI(*its) && IsValidVI(its)) SetShownRun(*its, run);
     };
     PostUserProcEvent(close, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }

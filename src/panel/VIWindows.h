@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 
+#include "execsys/VIExecution.h"
 #include "qxrt/Windows.h"
 
 class LinkObj;
@@ -29,6 +30,13 @@ bool StopForClosing(ObjectHeap* heap);
 // Closes the panel, and its VI when nobody else needs it. A program that runs for nobody else is aborted, unless it
 // knows of the closing: then it ends by itself, and can first switch off what it has switched on.
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows);
+// What a VI shows of its program on another machine. While it shows that the program runs, it can't leave memory.
+struct ShownRun {
+    uint32_t state = kVIIsIdle;
+    bool runsAgain = false;
+    uint8_t isBusy = 0;
+};
+ShownRun SetShownRun(VirtualInstrument& vi, const ShownRun& run);  // answers what it has shown before
 // Closes a VI whose program runs on another machine, and goes on there. If others keep the VI, it shows the state of
 // that program.
 void CloseViewedVILater(VirtualInstrument& vi);

@@ -390,7 +390,7 @@ void FPVIState::PassFields(FPFields& fields) {
     fields.Word(5, execFlags);
     fields.Word(6, runState);
     fields.HeaderBytes(28, &dataSpaceFlag, 1);
-    fields.HeaderBytes(29, &hasChanged, 1);
+    fields.HeaderBytes(29, &runsAgain, 1);
 }
 void FPChart::PassFields(FPFields& fields) {
     fields.Word(5, control);

@@ -279,7 +279,7 @@ struct FPPropertyCall final : FPMsgContent {  // 23
 };
 struct FPVIState final : FPMsgContent {  // 22
     uint32_t execFlags = 0, runState = 0;
-    uint8_t dataSpaceFlag = 0, hasChanged = 0;
+    uint8_t dataSpaceFlag = 0, runsAgain = 0;
     void PassFields(FPFields& fields) override;
 };
 struct FPChart final : FPMsgContent {  // 25, 30

@@ -86,6 +86,7 @@ void SayState(const KeyedVI& of, bool isDebugging, FPMsgInfo* message) {
     const uint64_t hidden = isDebugging ? viReserved : viReserved | viDebugCapable;
     state.execFlags = static_cast<uint32_t>(of.vi->GetInstrState() & ~hidden);
     state.runState = of.vi->GetExecState() & 15;
+    if (!isDebugging) state.runsAgain = of.vi->Execution().GetFreeRun();  // debuggers always get 0
     if (of.program) state.dataSpaceFlag = DataSpaceFlag(of.program, 4);
 }
 void SayStateInfo(const KeyedVI& of, FPMsgInfo* message) {

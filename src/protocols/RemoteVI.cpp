@@ -141,8 +141,12 @@ constexpr Row kRows[] = {
      1,
      0b1,
      [](RemoteVIObj& target, Numbers n) {
-         DataSpace* const space = target.vi->Execution().DataBlock();
-         if (space && (target.IsServer() || n[0])) CallCleanupProcs(space);
+         VIExecutionInterface& execution = target.vi->Execution();
+         if (!execution.DataBlock() || (!target.IsServer() && !n[0])) return;
+         // The new state is still on its way. Who waits for the end may close the VI.
+         if (!target.IsServer() && execution.GetExecState() == kVIRuns && !execution.GetFreeRun())
+             execution.SetExecState(kVIIsIdle);
+         CallCleanupProcs(execution.DataBlock());
      },
      "CallCleanupProcsPrivate",
      {"m_FromServer = "}},
@@ -316,10 +320,16 @@ void WasReset(void* vi) {
     if (RemoteVIObj* const object = FindRemoteVIObj(*static_cast<VirtualInstrument*>(vi)))
         object->Tell(kCallResetCleanupProcsPrivate, kGenericTxID, {1});
 }
+void TellOfEnd(VirtualInstrument* vi);
 void HasEnded(void* vi) {
+    auto* const its = static_cast<VirtualInstrument*>(vi);
     SetCleanupProcForVI(nullptr, WasReset, vi, kCleanRemove);
-    if (RemoteVIObj* const object = FindRemoteVIObj(*static_cast<VirtualInstrument*>(vi)))
-        object->Tell(kCallCleanupProcsPrivate, kGenericTxID, {1});
+    if (its->Execution().GetFreeRun()) TellOfEnd(its);  // the next turn begins
+    if (RemoteVIObj* const object = FindRemoteVIObj(*its)) object->Tell(kCallCleanupProcsPrivate, kGenericTxID, {1});
+}
+void TellOfEnd(VirtualInstrument* vi) {
+    SetCleanupProcForVI(vi, HasEnded, vi, kCleanOnIdle);
+    SetCleanupProcForVI(vi, WasReset, vi, kCleanOnReset);
 }
 
 class StateListener final : public INotificationEventHandler {
@@ -346,10 +356,7 @@ public:
             return object->Tell(kSetVIFreeRunPrivate, kGenericTxID, {news.numbers[0]});
         const bool begins =
             news.kind == kVIExecStateIsChanged && news.vi->GetExecState() & kVIRuns && !(news.numbers[0] & kVIRuns);
-        if (begins) {
-            SetCleanupProcForVI(news.vi, HasEnded, news.vi, kCleanOnIdle);
-            SetCleanupProcForVI(news.vi, WasReset, news.vi, kCleanOnReset);
-        }
+        if (begins) TellOfEnd(news.vi);
         TellState(*object, news.numbers[0]);
     }
 

@@ -238,7 +238,7 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
                 ReturnToWindow(*vi);
             return Tell(*its, err);
         }
-        vi->SetExecState(kVIIsIdle);
+        SetShownRun(*vi, {});
         BasicObject* const host = vi->GetFPHeap() ? HeapGetHost(vi->GetFPHeap()) : nullptr;
         if (host)
             static_cast<StdSubPanel*>(host)->Remove();  // the VI closes with it, as it does below
@@ -501,6 +501,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             break;
         case kFPServerSetVIState:
             vi.Execution().SetExecState(message.As<FPVIState>().runState & 15);
+            vi.Execution().SetFreeRun(message.As<FPVIState>().runsAgain);
             RedrawAfterRemoteChange(vi);
             break;
         case kFPServerFPDSUpdateStatus:

@@ -169,7 +169,9 @@ void PostCloseVI(VirtualInstrument& vi) {
 void CloseVIAfterRun(VirtualInstrument& vi) {
     const CleanupProc close = [](void* ended) {
         auto* const its = static_cast<VirtualInstrument*>(ended);
-        if (IsValidVI(its)) PostCloseVI(*its);
+        if (!IsValidVI(its)) return;
+        if (its->Execution().GetFreeRun()) CloseVIAfterRun(*its);  // that was only a turn
+        PostCloseVI(*its);
     };
     SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle);
 }

@@ -815,6 +815,46 @@ TEST_F(RTTargetsTest, WhoOpensAProgramAgainSeesThatItRuns) {
     EXPECT_EQ(0, VIRefRelease(again->refnum));
 }
 
+// Whatever its program still does there.
+TEST_F(RTTargetsTest, AProgramLeavesTheHostWhenNobodyThereNeedsIt) {
+    for (const char* const name : {"once.vi", "again.vi", "run.vi", "turns.vi"})
+        SaveVI<Counts>(folder, name, 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const auto hasLeft = [&](const char* name) { return !FPFindVIByRemoteName(target->GetNumber(), name); };
+    for (const char* const name : {"once.vi", "again.vi"}) {
+        const Held<VIRef> opened = OpenThere(name);
+        ASSERT_TRUE(opened);
+        VirtualInstrument& vi = *opened->VI();
+        const bool isAgain = name[0] == 'a';
+        ASSERT_TRUE(OpenFrontPanel(&vi, true));
+        ASSERT_EQ(0, isAgain ? ExecBehaviorOf(vi).RunVIContinuously(vi) : ExecBehaviorOf(vi).RunVI(vi, true));
+        const HearingPanel panel{vi};
+        EXPECT_TRUE(PumpFor([&] { return std::atoi(panel.Answer().c_str()) > 0; }));
+        EXPECT_TRUE(PumpFor([&] { return vi.Execution().GetFreeRun() == isAgain; }));
+        EXPECT_EQ(0, VIRefRelease(opened->refnum));
+        panel.Close([&] { return hasLeft(name); });
+        EXPECT_TRUE(hasLeft(name)) << name;
+    }
+    for (const char* const name : {"run.vi", "turns.vi"}) {  // a program here runs it by a reference
+        const Held<VIRef> opened = OpenThere(name);
+        ASSERT_TRUE(opened);
+        VirtualInstrument& vi = *opened->VI();
+        uint8_t waits = 0;
+        CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
+        EXPECT_EQ(0, opened->owner->VIDoMethod(*opened, run));
+        EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() & kVIRuns; }));
+        if (name[0] == 't') {
+            EXPECT_EQ(0, ExecBehaviorOf(vi).RunVIContinuously(vi));
+            EXPECT_TRUE(PumpFor([&] { return vi.Execution().GetFreeRun(); }));
+            const uint8_t stop[] = {0, 0, 0, kStop};
+            EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, stop, 4, kRunningVersion));
+            EXPECT_TRUE(PumpFor([&] { return HearingPanel{vi}.Answer().find("stopped") == 0; })) << "and again";
+        }
+        EXPECT_EQ(0, VIRefRelease(opened->refnum));
+        EXPECT_TRUE(PumpFor([&] { return hasLeft(name); })) << name;
+    }
+}
+
 TEST_F(RTTargetsTest, APromptAlsoReachesWhoHasClosedThePanelOfItsProgram) {
     SaveVI<LoadedVI::Run>(folder, "prompt.vi", 1, nullptr, 0, true);
     SaveVI<Prompts<true>>(folder, "asks.vi", 1, "prompt.vi", 0, true);

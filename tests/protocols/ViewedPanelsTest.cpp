@@ -505,6 +505,19 @@ void Type(const VirtualInstrument& vi, char digit) {
     EXPECT_TRUE(HasNewText(vi.GetFPHeap()));
 }
 
+// Who doesn't see that it is on would switch it off. His panel's VI leaves memory all the same.
+TEST_F(ViewedPanelsThreadTest, ThePanelOfAContinuousRunSaysSoAndCanBeClosed) {
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVIContinuously(*shown));
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns && shown->Execution().GetFreeRun(); }));
+    ClosePanelFromCloseBox(shown->GetFPHeap(), false);
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(shown) && !VIHasRemoteClients(program); }));
+    EXPECT_TRUE(program->Execution().GetFreeRun());
+    EXPECT_EQ(0, program->Execution().Abort());
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
+}
+
 // A page in a browser may go while he types.
 TEST_F(ViewedPanelsThreadTest, WhatTheUserHasTypedCountsWhenHisPanelIsClosed) {
     Show();
