@@ -3,14 +3,18 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <deque>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
+#include "QXManager/TextRecord.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectRefArrays.h"
+#include "heapobjs/TextProperties.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ParamVectors.h"
@@ -22,15 +26,19 @@
 #include "server/MethodParameters.h"
 #include "tables/Tree.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
 #include "vi/Above.h"
 
 namespace {
 
 enum Id { kClass, kReserved, kUid, kSubKind, kIndex };  // words of FPPropertyCall::id
 
-// False for properties that are references: their numbers only mean something on this machine.
+// False for references, whose numbers only mean something on this machine, and for values, which are told by
+// themselves.
 bool CanBeTold(const PropEntry& entry) {
-    return entry.data && entry.type && !entry.type.IsRefnum() && !(entry.flags & PropEntry::kRead);
+    const bool isWritten = entry.data && entry.type && !(entry.flags & PropEntry::kRead);
+    return isWritten && !entry.type.IsRefnum() && !IsValueProperty(entry);
 }
 
 constexpr uint32_t kReveal = 0x632A401;
@@ -87,6 +95,12 @@ ObjectWords WordsOf(const QXObjRef& ref) {
     words[kIndex] = static_cast<uint32_t>(ref.GetObjIndex());
     return words;
 }
+ObjectWords WordsOf(const BasicObject& object) {
+    ObjectWords words = {};
+    words[kUid] = object.uid;
+    words[kIndex] = UINT32_MAX;
+    return words;
+}
 
 // The memory of all calls that wait for viewers.
 std::atomic<size_t> gWaitingBytes;
@@ -126,16 +140,80 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     }
 }
 
-// The properties that programs have written, without their values. A viewer who comes later loads the panel as it was
-// saved, and is told what they are now. Those of an object are in the order in which they were written first: what
-// selects a plot or a cell comes before its color.
-struct WrittenProperty {
+// Programs choose a plot, a cursor, a scale, a bus, a plot area or a thumb by its number, and then change it.
+struct PartChoice {
+    uint32_t id;  // the property with the number
+    struct {
+        uint32_t first, last;
+    } changes[3];  // properties of the chosen part, and references that lead to it
+};
+constexpr PartChoice kPartChoices[] = {
+    {0x6342804, {{0x6342805, 0x6342805}, {0x6341C00, 0x6341C02}, {0x6341C05, 0x6341C07}}},  // a plot, and its area
+    {0x6343403, {{0x6343404, 0x6343404}}},
+    {0x393E8C02, {{0x393E8C03, 0x393E8C03}}},
+    {0x393E8C10, {{0x6341C00, 0x6341C02}, {0x6341C05, 0x6341C07}, {0x393E8C0D, 0x393E8C0F}}},  // a plot area
+    {0x6343405, {{0x6343406, 0x6343406}}},                                                     // a cursor
+    {0x6344C05, {{0x6344C06, 0x6344C06}}},
+    {0x393E8C04, {{0x393E8C05, 0x393E8C05}}},
+    {0x6341C10, {{0x6341C0B, 0x6341C0B}, {0x6341C08, 0x6341C0A}}},  // a scale, and its grid
+    {0x6341C11, {{0x6341C0C, 0x6341C0C}, {0x6341C08, 0x6341C0A}}},
+    {0x1EE9D009, {{0x1EE9D00B, 0x1EE9D00C}}},  // a bus
+    {0x393E8C16, {{0x393E8C17, 0x393E8C18}}},
+    {0x633F803, {{0x633F804, 0x633F806}}},  // a thumb
+};
+bool IsAboutPart(const PartChoice& choice, uint32_t id) {
+    return std::ranges::any_of(choice.changes, [id](const auto& its) { return id >= its.first && id <= its.last; });
+}
+// Reads or writes the number of the chosen part. Neither a program nor a viewer hears of it. False: there is none.
+bool AccessChoice(const QXObjRef& ref, const PartChoice& choice, int32_t* number, uint32_t flags) {
     PropEntry entry;
-    std::vector<uint32_t> path;  // as a PropPath; empty for none
+    entry.flags = flags;
+    entry.id = choice.id;
+    entry.type = GetInt32TDR();
+    entry.data = number;
+    PropCall call;
+    call.prop = &entry;
+    BasicObject* const object = WithoutTypeDef(ref.GetObject());
+    if (object) object->Property(call);
+    return object && !call.error;
+}
+
+// The order in which who comes later is told what a program has written of an object. First comes what others depend
+// on, since it says what their numbers mean, or which items there are. Some properties limit each other, or are only
+// for the value that the control has just then. In the place of these he is told the whole to which they belong.
+constexpr uint32_t kNamesOfItems = 0x633C807, kTextsOfButton = 0x6333804;
+constexpr struct Rank {
+    uint32_t first = 0, last = 0;  // the properties
+    uint32_t whole = 0;            // 0: each is told by itself
+    uint32_t elements = 0;         // the whole is a cluster with so many; 0: an array
+    uint32_t label = 0;            // only the properties of this text are meant
+} kRanks[] = {
+    {0x632D800, 0x632D800, 0, 0, 0x633B00A},  // a unit
+    {0x633E001, 0x633E005},                   // the items of a ring,
+    {0x632D800, 0x632D800, kNamesOfItems, 0, 0x633C812},
+    {kNamesOfItems, kNamesOfItems},                        // and their names
+    {0x632D800, 0x632D800, kTextsOfButton, 0, 0x6333806},  // the texts of a button
+    {kTextsOfButton, kTextsOfButton},
+    {0x632F00B, 0x632F00B},                // whether a scale is logarithmic,
+    {0x6330801, 0x6330803, 0x6330801, 2},  // its offset and multiplier
+    {0x6331401, 0x6331403, 0x6331401, 2},
+    {0x633B004, 0x633B007, 0x633B004, 3},  // the limits of a number
+    {},                                    // all others
+    {0x632F004, 0x632F009, 0x632F004, 5},  // the range of a scale
+};
+
+// The properties that programs have written, without their values. A viewer who comes later loads the panel as it was
+// saved, and is told what they are now.
+struct WrittenProperty {
+    std::vector<uint32_t> path;  // ids; the last one is the property's own
+    TDImpPtr type;
+    const Rank* rank;
+    std::set<std::pair<const PartChoice*, int32_t>> parts = {};  // those whose property it is; empty: the object's own
 };
 struct WrittenOfObject {
     std::vector<WrittenProperty> properties;
     bool hasCells = false;  // a program has changed single cells of a table, or items of a tree
+    bool hasWords = false;  // a program has selected words in a text, to change them
 };
 struct WrittenOfVI {
     std::map<ObjectWords, WrittenOfObject> ofObjects;
@@ -146,19 +224,35 @@ std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
     return all;
 }
 
-constexpr uint32_t kKeyFocus = 0x6332002;
+constexpr uint32_t kKeyFocus = 0x6332002, kText = 0x632D800, kWholeFontOfText = 0x632D801;
+constexpr uint32_t kSelection = 0x632D802, kSelectionStart = 0x632D803, kSelectionEnd = 0x632D804;
+
+// Leads the path of a property to the whole to which it belongs.
+const Rank* FindRank(std::vector<uint32_t>* path) {
+    const auto isIt = [path](const Rank& one) {
+        const bool isOfLabel = path->size() == 2 && path->front() == one.label;
+        return path->back() >= one.first && path->back() <= one.last && (!one.label || isOfLabel);
+    };
+    const Rank* const found = std::ranges::find_if(kRanks, isIt);
+    if (found == std::end(kRanks)) return std::ranges::find(kRanks, 0u, &Rank::first);
+    if (!found->whole) return found;
+    if (found->label) path->pop_back();
+    path->back() = found->whole;
+    return found;
+}
+TDImpPtr TypeOfWhole(const Rank& rank, const TDImpPtr& part) {
+    if (!rank.elements) return MakeArrayTD(1, part);
+    TDWMultiContainer all = MakeClusterTD();
+    for (uint32_t i = 0; i < rank.elements; i++) all << part;
+    return all.Canonical();
+}
 
 void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
-    constexpr uint32_t kHistory = 0x6342808, kIntensityHistory = 0x6344006;
-    std::vector<uint32_t> path;
-    if (entry.flags & PropEntry::kHasPath && entry.path) {
-        path = {uint32_t(entry.path->count)};
-        path.insert(path.end(), entry.path->ids, entry.path->ids + entry.path->count);
-    }
-    const uint32_t id = path.empty() ? entry.id : path.back();
-    if (id == kHistory || id == kIntensityHistory) return;  // charts send their points with their values
+    std::vector<uint32_t> path = {entry.id};
+    if (entry.flags & PropEntry::kHasPath && entry.path)
+        path.assign(entry.path->ids, entry.path->ids + entry.path->count);
     WrittenOfVI& all = AllWritten()[ref.GetVI()];
-    if (id == kKeyFocus && path.empty()) {
+    if (path.size() == 1 && entry.id == kKeyFocus) {
         if (*static_cast<const uint8_t*>(entry.data))
             all.focus = WordsOf(ref);
         else if (all.focus == WordsOf(ref))
@@ -166,10 +260,19 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
         return;
     }
     WrittenOfObject& its = all.ofObjects[WordsOf(ref)];
-    its.hasCells |= path.empty() && ChoosesCells(id);
-    for (const WrittenProperty& one : its.properties)
-        if (one.entry.id == entry.id && one.path == path) return;
-    its.properties.push_back({entry, std::move(path)});
+    its.hasCells |= path.size() == 1 && ChoosesCells(entry.id);
+    const uint32_t id = path.back();
+    its.hasWords |= id >= kSelection && id <= kSelectionEnd;
+    const Rank* const rank = FindRank(&path);
+    auto at = std::ranges::find(its.properties, path, &WrittenProperty::path);
+    if (at == its.properties.end()) {
+        const TDImpPtr type = path.back() == id ? entry.type : TypeOfWhole(*rank, entry.type);
+        at = std::ranges::upper_bound(its.properties, rank, {}, &WrittenProperty::rank);
+        at = its.properties.insert(at, {std::move(path), type, rank});
+    }
+    for (const PartChoice& choice : kPartChoices)
+        if (int32_t part; IsAboutPart(choice, entry.id) && AccessChoice(ref, choice, &part, PropEntry::kRead))
+            at->parts.insert({&choice, part});
 }
 
 void PostProperties(FPServerConnection& connection, uint32_t viKey, const QXObjRef& ref,
@@ -182,6 +285,18 @@ void PostProperties(FPServerConnection& connection, uint32_t viKey, const QXObjR
 class PropertiesNow {
 public:
     explicit PropertiesNow(QXObjRef& ref) : m_ref(ref) {}
+    void Add(const WrittenProperty& one) {
+        PropEntry entry;
+        entry.id = one.path[0];
+        entry.type = one.type;
+        if (one.path.size() > 1) {
+            m_paths.push_back({uint32_t(one.path.size())});
+            m_paths.back().insert(m_paths.back().end(), one.path.begin(), one.path.end());
+            entry.flags |= PropEntry::kHasPath;
+            entry.path = reinterpret_cast<PropPath*>(m_paths.back().data());
+        }
+        Add(entry);
+    }
     void Add(PropEntry entry) {
         auto value = std::make_unique<QXLocalValue>(entry.type);
         entry.data = value->data;
@@ -195,10 +310,16 @@ public:
         m_entries.push_back(entry);
         m_values.push_back(std::move(value));
     }
-    void Add(WrittenProperty& one) {
-        PropEntry entry = one.entry;
-        if (!one.path.empty()) entry.path = reinterpret_cast<PropPath*>(one.path.data());
-        Add(entry);
+    template <class Fill>
+    void Give(uint32_t id, const TDImpPtr& type, Fill fill) {
+        PropEntry entry;
+        entry.flags = 0;
+        entry.id = id;
+        entry.type = type;
+        m_values.push_back(std::make_unique<QXLocalValue>(type));
+        entry.data = m_values.back()->data;
+        fill(*m_values.back());
+        m_entries.push_back(entry);
     }
     void Post(FPServerConnection& connection, uint32_t viKey) const {
         PostProperties(connection, viKey, m_ref, m_entries);
@@ -208,57 +329,30 @@ private:
     QXObjRef& m_ref;
     std::vector<PropEntry> m_entries;
     std::vector<std::unique_ptr<QXLocalValue>> m_values;
+    std::deque<std::vector<uint32_t>> m_paths;  // as PropPaths
 };
 
-// Programs choose a plot, a cursor, a scale, a bus, a plot area or a thumb by its number, and then change it.
-bool ChoosesPart(const WrittenProperty& one) {
-    constexpr uint32_t kAll[] = {0x6342804, 0x6343403, 0x393E8C02, 0x6343405,  0x6344C05,  0x393E8C04,
-                                 0x6341C10, 0x6341C11, 0x1EE9D009, 0x393E8C16, 0x393E8C10, 0x633F803};
-    return one.path.empty() && std::ranges::count(kAll, one.entry.id);
-}
-// Most properties of such a part have a path that leads to it.
-bool IsOfPart(const WrittenProperty& one) {
-    constexpr struct {
-        uint32_t first, last;
-    } kOthers[] = {
-        {0x633F804, 0x633F806},    // the colors of a thumb
-        {0x6341C00, 0x6341C02},    // the size of a plot area,
-        {0x6341C05, 0x6341C0A},    // its colors,
-        {0x393E8C0D, 0x393E8C0F},  // and its pictures
-        {0x1EE9D00B, 0x1EE9D00B},  // whether a bus is open
-        {0x393E8C17, 0x393E8C17},  // likewise
-    };
-    return !one.path.empty() || std::ranges::any_of(kOthers, [&one](const auto& its) {
-        return one.entry.id >= its.first && one.entry.id <= its.last;
-    });
-}
-// Adds what programs have written, for each of the parts that they can choose by a property.
-void AddParts(QXObjRef& ref, WrittenProperty& choice, std::vector<WrittenProperty>& written, PropertiesNow* now) {
-    const QXLocalValue number(choice.entry.type);
-    // Neither a program nor another viewer hears of it.
-    const auto access = [&](uint32_t flags) {
-        PropEntry entry = choice.entry;
-        entry.flags = flags;
-        entry.data = number.data;
-        PropCall call;
-        call.prop = &entry;
-        BasicObject* const object = WithoutTypeDef(ref.GetObject());
-        if (object) object->Property(call);
-        return object && !call.error;
-    };
-    if (!access(PropEntry::kRead)) return;
-    const int32_t before = number.GetInt32();
-    const auto choose = [&](int32_t part) {
-        QXDataPtr(number).SetInt32(part);
-        return access(0);
-    };
-    for (int32_t part = 0; choose(part); part++) {
-        now->Add(choice);
+// Adds what programs have written for parts of one kind, and which of them is chosen.
+void AddParts(QXObjRef& ref, const PartChoice& choice, std::vector<WrittenProperty>& written, PropertiesNow* now) {
+    std::set<int32_t> parts;
+    for (const WrittenProperty& one : written)
+        for (const auto& [by, part] : one.parts)
+            if (by == &choice) parts.insert(part);
+    const bool isChosen = std::ranges::any_of(
+        written, [&choice](const WrittenProperty& one) { return one.path == std::vector{choice.id}; });
+    int32_t before;
+    if ((parts.empty() && !isChosen) || !AccessChoice(ref, choice, &before, PropEntry::kRead)) return;
+    PropEntry number;
+    number.id = choice.id;
+    number.type = GetInt32TDR();
+    for (int32_t part : parts) {
+        if (!AccessChoice(ref, choice, &part, 0)) continue;  // it has gone
+        now->Add(number);
         for (WrittenProperty& one : written)
-            if (IsOfPart(one)) now->Add(one);
+            if (one.parts.contains({&choice, part})) now->Add(one);
     }
-    choose(before);
-    now->Add(choice);
+    AccessChoice(ref, choice, &before, 0);
+    now->Add(number);
 }
 
 void PostItems(FPServerConnection& connection, uint32_t viKey, const QXObjRef& ref, const Tree& tree) {
@@ -283,16 +377,57 @@ void WithObject(const VirtualInstrument& vi, const ObjectWords& words, Work work
     ReleaseServerRef(refnum);
 }
 
+// Tells a viewer which look each word of a text has, and then which words the program has selected.
+void PostWords(FPServerConnection& connection, uint32_t viKey, const VirtualInstrument& vi, const BasicObject* object) {
+    const bool hasWords = ObjIsKindOf(object, kLabelClass) && !ObjIsKindOf(object, kMultiLabelClass);
+    TextRecord* const text = hasWords ? static_cast<const Label*>(object)->textRec : nullptr;
+    const int32_t count = text ? TGetRunCount(text) : 0;
+    if (count < 2) return;
+    const TDImpPtr number = GetInt32TDR(), flag = GetBooleanTDR();
+    const TDImpPtr font =
+        (MakeClusterTD() << GetStringTDR() << number << flag << flag << flag << flag << GetUInt32TDR()).Canonical();
+    WithObject(vi, WordsOf(*object), [&](QXObjRef& ref) {
+        PropertiesNow now(ref);
+        const auto select = [&](int32_t start, int32_t end) {
+            now.Give(kSelectionStart, number, [start](QXDataPtr& value) { value.SetInt32(start); });
+            now.Give(kSelectionEnd, number, [end](QXDataPtr& value) { value.SetInt32(end); });
+        };
+        for (int32_t i = 0; i < count; i++) {
+            int32_t its, start, end;
+            uint32_t color;
+            TGetRun(text, i, &its, &color, &start, &end);
+            select(start, end);
+            now.Give(kWholeFontOfText, font, [&](QXDataPtr& value) { FontToPropValue(its, color, kWholeFont, value); });
+        }
+        int32_t start, end;
+        TGetSelection(text, &start, &end);
+        select(start, end);
+        connection.ExpectMessages(1);
+        now.Post(connection, viKey);
+    });
+}
+
 }  // namespace
 
+void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry) {
+    const VirtualInstrument* const vi = ref.GetVI();
+    if (!vi || !CanBeTold(entry)) return;
+    // A program may write the text of a button or an item by a reference to that text.
+    const BasicObject* const object = ref.GetObject();
+    const BasicObject* const control = ObjIsKindOf(object, kMultiLabelClass) ? object->owner : nullptr;
+    PropEntry texts = entry;
+    texts.id = ObjIsKindOf(control, kBooleanClass) ? kTextsOfButton
+               : ObjIsKindOf(control, kRingClass)  ? kNamesOfItems
+                                                   : 0;
+    if (entry.id != kText || !texts.id) return NoteWritten(ref, entry);
+    texts.type = MakeArrayTD(1, entry.type);
+    WithObject(*vi, WordsOf(*control), [&texts](const QXObjRef& its) { NoteWritten(its, texts); });
+}
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
-    if (!ref.GetVI()) return;
+    if (!HasActiveObserver(ref.GetVI())) return;
     std::vector<PropEntry> written;
-    std::copy_if(entries, entries + count, std::back_inserter(written),
-                 [](const PropEntry& one) { return CanBeTold(one) && !IsValueProperty(one); });
-    for (const PropEntry& one : written) NoteWritten(ref, one);
-    if (!written.empty() && HasActiveObserver(ref.GetVI()))
-        Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
+    std::copy_if(entries, entries + count, std::back_inserter(written), CanBeTold);
+    if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
     constexpr size_t kMostForObject = 3;
@@ -302,10 +437,12 @@ void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInst
     for (auto& [words, written] : found->second.ofObjects)
         WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
             BasicObject* const object = WithoutTypeDef(ref.GetObject());
+            if (ref.GetObjSubKind()) return;  // plots come with the values
             if (its.hasCells && ObjIsKindOf(object, kTreeClass))
                 PostItems(connection, viKey, ref, *static_cast<Tree*>(object));
             PropertiesNow now(ref);
-            for (WrittenProperty& one : its.properties) now.Add(one);
+            for (WrittenProperty& one : its.properties)
+                if (one.parts.empty()) now.Add(one);
             now.Post(connection, viKey);
         });
 }
@@ -319,11 +456,14 @@ void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrumen
             PropertiesNow now(ref);
             if (its.hasCells && ObjIsKindOf(object, kBaseTableClass))
                 ForEachLook(*static_cast<BaseTable*>(object), [&now](const PropEntry& one) { now.Add(one); });
-            for (WrittenProperty& one : its.properties) {
-                if (ref.GetObjSubKind()) now.Add(one);  // the object is such a part itself
-                if (ChoosesPart(one)) AddParts(ref, one, its.properties, &now);
-            }
+            if (ref.GetObjSubKind())  // the object is such a part itself
+                for (WrittenProperty& one : its.properties) now.Add(one);
+            for (const PartChoice& choice : kPartChoices) AddParts(ref, choice, its.properties, &now);
             now.Post(connection, viKey);
+            if (!its.hasWords) return;
+            const auto postWords = [&](const BasicObject* one) { PostWords(connection, viKey, vi, one); };
+            postWords(object);
+            if (ObjIsKindOf(object, kGrouperClass)) static_cast<Grouper*>(object)->ForEachPart(postWords);
         });
 }
 void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {

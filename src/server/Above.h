@@ -37,7 +37,9 @@ std::vector<ViewerInfo> ListPanelViewers(const VirtualInstrument& vi);
 // kErrBadArg: there is no such viewer.
 MgErr DisconnectPanelViewer(VirtualInstrument& vi, const std::string& address, uint16_t port);
 void TogglePanelControl(VirtualInstrument& vi, bool regain);  // keeps the control here, or gives it to the next viewer
-// Tells the viewers of a panel that a program has changed an object there.
+// Notes each property that a program has written on a panel, for viewers who come later. Those who are there are told
+// of all that a request has written, or of a method.
+void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry);
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
 // Shows the panel of a VI, which a program has opened or closed by a reference, also to the viewer who operates the

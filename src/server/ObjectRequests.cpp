@@ -1,5 +1,7 @@
 // Properties and methods of the objects of panels, from the reference to the object itself. Each request goes down from
 // the panel's root, as a click does: so owners lay out their changed parts, and programs hear of new values.
+#include <algorithm>
+
 #include "context/ContextConfig.h"
 #include "controls/PlugInDDO.h"
 #include "execsys/DataSpace.h"
@@ -105,11 +107,10 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
 }  // namespace
 
 bool IsValueProperty(const PropEntry& entry) {
+    constexpr uint32_t kHistory = 0x6342808, kIntensityHistory = 0x6344006;
+    constexpr uint32_t kAll[] = {kValue, kDefaultValue, kSignalValue, kHistory, kIntensityHistory};
     const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
-    const uint32_t id = path && path->count > 0 ? path->ids[path->count - 1] : entry.id;
-    PropEntry last;
-    last.id = id;
-    return id == kDefaultValue || id == kSignalValue || IsAlwaysKnown(last);
+    return std::ranges::count(kAll, path && path->count > 0 ? path->ids[path->count - 1] : entry.id);
 }
 
 // The rest of a request, while its program waits for a property that the library of a control answers.
@@ -228,7 +229,10 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
             return err;
         }
         if (!isAsked) err = AccessProperty(ref, request.options, entry);
-        if (!err) continue;
+        if (!err) {
+            NotePropertyForViewers(ref, entry);
+            continue;
+        }
         if (!request.error) {
             request.error = err;
             request.errorIndex = done + 1;

@@ -1,11 +1,18 @@
 // What a program has changed on its panel shows on those of its viewers, whenever they have come.
 #include "QXManager/Fonts.h"
 #include "XServer.h"
+#include "controls/Boolean.h"
+#include "controls/Numeric.h"
+#include "controls/Ring.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphInMemory.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/PanelLoading.h"
+#include "panel/TextOnPanel.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/ServedPanels.h"
 #include "server/Above.h"
@@ -13,7 +20,9 @@
 #include "tables/TableControl.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDNumeric.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "windows/Windows.h"
@@ -75,6 +84,30 @@ protected:
         EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request)) << request.errorIndex;
     }
     static QXDataPtr Number(int32_t& value) { return {GetInt32TDR(), &value}; }
+    static void Set(BasicObject* object, const std::vector<uint32_t>& ids, double value) {
+        Write(object, {{ids, {GetFloat64TDR(), &value}}});
+    }
+    static void Set(BasicObject* object, const std::vector<uint32_t>& ids, const std::string& text) {
+        QXLocalValue value(GetStringTDR());
+        EXPECT_EQ(0, value.SetString(text));
+        Write(object, {{ids, value}});
+    }
+    static double Get(BasicObject* object, const std::vector<uint32_t>& ids) {
+        PropRequest request(GetFloat64TDR());
+        request.Read(object, ids);
+        EXPECT_EQ(0, request.error);
+        return request.value.GetDouble();
+    }
+    static std::string TextsOf(BasicObject* object, uint32_t id) {
+        PropRequest request(MakeArrayTD(1, GetStringTDR()));
+        request.Read(object, {id});
+        std::string all, one;
+        for (int32_t i = 0; i < request.value.ArrayElementCount(); i++) {
+            EXPECT_EQ(0, request.value.Element(i).GetString(&one));
+            all += one + " ";
+        }
+        return all;
+    }
 
     // Somebody comes, and all that he is told is done on the copy. hasValues is called when the values come.
     void Visit(const std::function<void()>& hasValues = [] {}) {
@@ -118,6 +151,135 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesEachPlotInItsColor) {
     Visit([&] { setPlots(graph.there, 3); });
     for (int i = 0; i < 3; i++) EXPECT_EQ(uint32_t(colors[i]), ItemAt(graph.there->graphData->plots, i)->color) << i;
     for (const StdGraph* const one : {graph.here, graph.there}) EXPECT_EQ(1, one->activePlot);
+}
+
+// Its user has moved the other one, which only he sees.
+TEST_F(PropertyNewsThreadTest, WhatAProgramWritesToOneCursorStaysThere) {
+    constexpr uint32_t kActiveCursor = 0x6343405, kCursor = 0x6343406, kColor = 0x632C001;
+    const auto graph = Add<StdGraph>(kGraphClass, MakeArrayTD(2, GetFloat64TDR()));
+    for (StdGraph* const one : {graph.here, graph.there}) {
+        EXPECT_EQ(0, EnsureGraphData(one));
+        SetGraphList(&one->graphData->cursors, std::vector<CursorData>(3));
+    }
+    int32_t second = 1, red = 0xFF0000, third = 2;
+    Write(graph.here,
+          {{{kActiveCursor}, Number(second)}, {{kCursor, kColor}, Number(red)}, {{kActiveCursor}, Number(third)}});
+    ItemAt(graph.here->graphData->cursors, 0)->color = ItemAt(graph.here->graphData->cursors, 2)->color = 0x00FF00;
+    Visit();
+    for (int i = 0; i < 3; i++)
+        EXPECT_EQ(i == 1 ? 0xFF0000u : 0u, ItemAt(graph.there->graphData->cursors, i)->color) << i;
+    EXPECT_EQ(2, graph.there->graphData->activeCursor);
+}
+
+// Limits mean something else in another unit, and items must be there before they can be disabled.
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
+    constexpr uint32_t kMinimum = 0x633B005, kMaximum = 0x633B006, kUnit = 0x633B00A, kText = 0x632D800;
+    constexpr uint32_t kNames = 0x633C807, kDisabled = 0x633C808, kTextOfItem = 0x633C812;
+    constexpr uint32_t kTextOfButton = 0x6333806, kTexts = 0x6333804;
+    constexpr uint32_t kYScale = 0x6341C0C, kEnd = 0x632F006, kMultiplier = 0x6330803;
+    constexpr Rect kPlace = {10, 10, 30, 90};
+    const auto forBoth = [](const auto& pair, const auto& work) {
+        work(pair.here);
+        work(pair.there);
+    };
+    const auto addTexts = [&](const auto& pair, int16_t partID, const std::vector<const char*>& texts) {
+        forBoth(pair, [&](Grouper* control) {
+            auto* const text = static_cast<MultiLabel*>(AddText(control, partID, kPlace, 0, kMultiLabelClass));
+            EXPECT_EQ(0, CPStrSetEmptyCount(&text->buf, int32_t(texts.size())));
+            for (int32_t i = 0; i < int32_t(texts.size()); i++) EXPECT_EQ(0, text->SetEntry(i, texts[size_t(i)]));
+        });
+    };
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    const auto length = Add<StdNumeric>(kNumericClass, metres.Canonical());
+    forBoth(length, [&](StdNumeric* one) {
+        EXPECT_EQ(0, AddText(one, kUnitLabelPart, kPlace)->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
+        EXPECT_EQ(0, one->InspectState());
+    });
+    Set(length.here, {kMinimum}, 0);
+    Set(length.here, {kMaximum}, 2);
+    Set(length.here, {kUnit, kText}, "mm");
+
+    const auto number = Add<StdNumeric>(kNumericClass, GetFloat64TDR());
+    forBoth(number, [](StdNumeric* one) {
+        EXPECT_EQ(0, one->InspectState());
+        one->GetRangeItem(StdNumeric::kMaximum).SetDouble(10);
+    });
+    const std::pair<uint32_t, double> limits[] = {{kMinimum, 1}, {kMaximum, 5}, {kMaximum, 100}, {kMinimum, 50}};
+    for (const auto& [which, limit] : limits) Set(number.here, {which}, limit);
+
+    const auto ring = Add<StdRing>(kRingClass, GetInt32TDR());
+    addTexts(ring, kRingTextPart, {"a", "b"});
+    const QXLocalValue none(MakeArrayTD(1, GetInt32TDR())), last(none.type), names(MakeArrayTD(1, GetStringTDR()));
+    const int32_t items[] = {2, 3};
+    EXPECT_EQ(0, QXDataPtr(last).SetNumericArray(kTCInt32, items, 2));
+    EXPECT_EQ(0, QXDataPtr(names).SetArraySize(4));
+    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(0, names.Element(i).SetString(std::string(1, char('p' + i))));
+    Write(ring.here, {{{kDisabled}, none}, {{kNames}, names}, {{kDisabled}, last}});
+
+    const auto renamed = Add<StdRing>(kRingClass, GetInt32TDR());
+    addTexts(renamed, kRingTextPart, {"a", "b", "c"});
+    EXPECT_EQ(0, renamed.here->InspectState());
+    *static_cast<int32_t*>(renamed.here->owner->DataPtr(renamed.here, 0)) = 2;
+    Set(renamed.here, {kTextOfItem, kText}, "third");
+
+    const auto button = Add<StdBool>(kBooleanClass, GetBooleanTDR());
+    addTexts(button, kButtonTextPart, {"OFF", "ON", "ON", "OFF"});
+    Set(button.here, {kTextOfButton, kText}, "Start");
+    static_cast<MultiLabel*>(FindPart(button.here, kButtonTextPart))->index = 1;
+    *static_cast<uint8_t*>(button.here->owner->DataPtr(button.here, 0)) = 1;
+    Set(FindPart(button.here, kButtonTextPart), {kText}, "Stop");  // by a reference to the text
+
+    const auto graph = Add<StdGraph>(kGraphClass, MakeArrayTD(2, GetFloat64TDR()));
+    forBoth(graph, [](StdGraph* one) {
+        EXPECT_EQ(0, EnsureGraphData(one));
+        std::vector<ScaleAttrEntry> rows(2);
+        for (const int16_t id : {kXScalePart, kYScalePart}) {
+            AddPart<Scale>(one, kScaleClass, id, kPlace)->map = ScaleMap();
+            rows[id == kYScalePart].partID = id;
+        }
+        SetGraphList(&one->graphData->scales, rows);
+    });
+    Set(graph.here, {kYScale, kEnd}, 5);
+    Set(graph.here, {kYScale, kMultiplier}, 1000);
+
+    Visit();
+    EXPECT_DOUBLE_EQ(2000, Get(length.there, {kMaximum}));
+    EXPECT_EQ(50, Get(number.there, {kMinimum}));
+    EXPECT_EQ(100, Get(number.there, {kMaximum}));
+    EXPECT_EQ("p q r s ", TextsOf(ring.there, kNames));
+    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(i > 1, ring.there->RingItemDisabled(i)) << i;
+    EXPECT_EQ("a b third ", TextsOf(renamed.there, kNames));
+    EXPECT_EQ(TextsOf(button.here, kTexts), TextsOf(button.there, kTexts));
+    EXPECT_EQ(0u, TextsOf(button.there, kTexts).find("Start Stop "));
+    EXPECT_EQ(5000, Get(graph.there, {kYScale, kEnd}));
+}
+
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesSingleWordsInTheirColor) {
+    constexpr uint32_t kText = 0x6332005, kStart = 0x632D803, kEnd = 0x632D804, kColor = 0x632D80D;
+    const auto number = Add<StdNumeric>(kNumericClass, GetFloat64TDR());
+    for (StdNumeric* const one : {number.here, number.there})
+        EXPECT_EQ(0,
+                  AddText(one, kLabelPart, {10, 10, 30, 90})->SetText(reinterpret_cast<const uint8_t*>("not now"), 7));
+    int32_t start = 4, end = 7, red = 0xFF0000, none = 0;
+    Write(number.here, {{{kText, kStart}, Number(start)},
+                        {{kText, kEnd}, Number(end)},
+                        {{kText, kColor}, Number(red)},
+                        {{kText, kStart}, Number(none)},
+                        {{kText, kEnd}, Number(none)}});
+    Visit();
+    TextRecord* const text = static_cast<Label*>(FindPart(number.there, kLabelPart))->textRec;
+    ASSERT_EQ(2, TGetRunCount(text));
+    for (int32_t i = 0; i < 2; i++) {
+        int32_t font, first, last;
+        uint32_t color;
+        TGetRun(text, i, &font, &color, &first, &last);
+        EXPECT_EQ(i ? 0xFF0000u : 0u, color);
+        EXPECT_EQ(i ? 4 : 0, first);
+    }
+    EXPECT_FALSE(TGetSelection(text, nullptr, nullptr));
 }
 
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheCellsOfATableAsTheyAre) {
