@@ -328,6 +328,27 @@ static MgErr ListByType(const ItemMethodCall& call) {
     return call.GiveItems(0, ListItemsBelow(call.item, filter));
 }
 
+// Leads the item to another file. A target has one item for each VI and library: a dependency gives way to this item,
+// any other item keeps its file.
+static MgErr SetFile(const ItemMethodCall& call) {
+    CProjectItem& item = call.item;
+    // An item whose file is in memory keeps that file's path.
+    if (!call.given.GetPath(1) || GetLinkTarget(item)) return kErrBadArg;
+    const std::shared_ptr<CProjectItem*> life = item.GetLife();
+    std::string former;
+    item.GetURL(&former);
+    item.SetURL(PathRef(call.given.GetPath(1)));
+    if (!*life || !item.TestFlags(kItemIsRefused)) return kErrNone;
+    CProjectItem* const others = item.IsUnderDependencies(true) ? nullptr : item.GetDependenciesItem();
+    if (CProjectItem* const dependency = others ? FindItemByFilePath(*others, item.GetResolvedPath()) : nullptr) {
+        dependency->DeleteItem();
+        if (*life) EnsureLinkObj(item);
+        if (!*life || !item.TestFlags(kItemIsRefused)) return kErrNone;
+    }
+    item.SetURL(former.empty() ? PathRef() : PathRef(former, PathRefFormatDisplay()));
+    return kErrFileIsInTarget;
+}
+
 MgErr DoItemMethod(const ItemMethodCall& call) {
     const uint32_t id = call.request.id;
     switch (id) {
@@ -384,10 +405,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
             return kErrNone;
         }
         case 0x35B53828:
-            // An item whose file is in memory keeps that file's path.
-            if (!call.given.GetPath(1) || GetLinkTarget(call.item)) return kErrBadArg;
-            call.item.SetURL(PathRef(call.given.GetPath(1)));
-            return kErrNone;
+            return SetFile(call);
         case 0x35B5382A:
             return AddItemsFromText(call);
         case 0x35B53831:

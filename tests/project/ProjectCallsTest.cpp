@@ -909,6 +909,50 @@ TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
     EXPECT_EQ(0u, read(machine, kGetOfItem)) << "the item has gone";
 }
 
+// Otherwise the saved project couldn't be opened again.
+TEST_F(ProjectCallsTest, ProgramsLeadItemsToFilesThatNoOtherItemHas) {
+    constexpr uint32_t kSetFile = 0x35B53828;
+    const std::string items = R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="a.vi" Type="VI" URL="../a.vi"/><Item Name="lost.vi" Type="VI" URL="../lost.vi"/>
+        <Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/><Item Name="note" Type="Document" URL="../note"/>
+        <Item Name="Dependencies" Type="Dependencies"><Item Name="used.vi" Type="VI" URL="../used.vi"/>
+        <Item Name="Used.qxlib" Type="Library" URL="../Used.qxlib"/></Item>
+        <Item Name="Build Specifications" Type="Build"/></Item>)";
+    folder.Write("Used.qxlib",
+                 R"(<Library QXVersion="22308000"><Item Name="in.vi" Type="VI" URL="../in.vi"/></Library>)");
+    const struct {
+        const char *item, *file;
+        MgErr answer;
+    } cases[] = {{"lost.vi", "a.vi", 56000},
+                 {"lost.vi", "used.vi", 0},
+                 {"lost.vi", "new.vi", 0},
+                 {"Lost.qxlib", "Used.qxlib", 0},
+                 {"note", "a.vi", 0}};
+    for (const auto& c : cases) {
+        CProject* project = Open(items);
+        ASSERT_TRUE(project);
+        const QXGuidType id = project->FindDescendantByName(c.item)->GetGUID();
+        const uint32_t item = NewItemRefnum(*application, project->FindDescendantByName(c.item));
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, P(folder / c.file).CopyToPath(static_cast<Path*>(path.data)));
+        EXPECT_EQ(c.answer, Do(item, kSetFile, {{{}, nullptr}, {path.type, path.data}})) << c.item << " " << c.file;
+        Pump();
+        const CProjectItem* const its = project->FindItemByGUID(id);
+        ASSERT_TRUE(its);
+        EXPECT_EQ(its->GetResolvedPath().ToString(PathRefFormatUnix()), folder / (c.answer ? c.item : c.file));
+        EXPECT_EQ(its->CountSubtree(), c.item[0] == 'L' ? 2u : 1u);
+        EXPECT_EQ(project->GetDocument()->Save(), 0);
+        ReleaseServerRef(item);
+        project->EndCreation();
+        PumpThrice();
+        MgErr err = kErrNone;
+        project = CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 1, &err);
+        EXPECT_EQ(err, 0) << c.item << " " << c.file;
+        if (project) project->EndCreation();
+        PumpThrice();
+    }
+}
+
 // With an error the program gets no references, which would keep the project open.
 TEST_F(ProjectCallsTest, ProgramsLearnWhyItemsCannotBeMade) {
     constexpr uint32_t kAddItems = 0x35B53831;
