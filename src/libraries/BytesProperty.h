@@ -8,3 +8,4 @@
 // 1 or another error when the property holds no bytes.
 MgErr BytesFromProperty(const std::string& property, std::string* bytes);
 MgErr PropertyFromBytes(const std::string& bytes, std::string* property);
+MgErr TextFromProperty(const std::string& property, std::string* text);  // an error when its variant is no string

@@ -1,4 +1,5 @@
 // Access to the properties of an element of a project document.
+#include "libraries/BytesProperty.h"
 #include "libraries/ProjectData.h"
 #include "libraries/ProjectDataItem.h"
 #include "mgcore/PathRef.h"
@@ -123,8 +124,12 @@ HResult CProjectDataItem::GetTextOf(std::string_view name, qxProjectPropType typ
     return kHResultOK;
 }
 
+// Texts that the file can't hold as such are stored as flat data.
 HResult CProjectDataItem::GetString(std::string_view name, std::string* text) const {
-    return GetTextOf(name, kStrProp, text);
+    const CProjectDataProperty* const flat = FindProperty(name, kBinProp);
+    if (!flat) return GetTextOf(name, kStrProp, text);
+    const MgErr err = TryMgErr([&] { return TextFromProperty(flat->GetText(), text); });
+    return err ? kHResultBadArg : kHResultOK;
 }
 HResult CProjectDataItem::GetBin(std::string_view name, std::string* bytes) const {
     return GetTextOf(name, kBinProp, bytes);

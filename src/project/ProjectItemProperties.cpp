@@ -5,6 +5,7 @@
 
 #include "context/ContextParts.h"
 #include "context/QXTarget.h"
+#include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "libraries/VariantProperty.h"
 #include "mgcore/MemoryManager.h"
@@ -27,6 +28,12 @@ static CProjectItem* FindReferredItem(const CProjectItem& item, const QxVariant&
     CProjectItem* const other = GetItemOfRefnum(*static_cast<const uint32_t*>(value.Data()));
     return other && other->GetProject() == item.GetProject() ? other : nullptr;
 }
+// Whether XML has room for all bytes of the text. Flat data have it.
+static bool FitsXML(const std::string& text) {
+    std::string element = "<a>";
+    AppendEscaped(&element, text, kContentEscapes);
+    return IsWellFormedXML(element + "</a>");
+}
 MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const std::string& name,
                     const QxVariant& value, bool saved, bool isXml) {
     const QXDataPtr data{value.Type(), value.Data()};
@@ -39,7 +46,7 @@ MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const s
     std::string text;
     if (type.IsBoolean()) {
         element.SetBool(name, *static_cast<const uint8_t*>(value.Data()) != 0, saved);
-    } else if (type.IsString() && !data.GetString(&text)) {
+    } else if (type.IsString() && !data.GetString(&text) && (!saved || FitsXML(text))) {
         isXml ? element.SetXml(name, text, saved) : element.SetString(name, text, saved);
     } else if (type.IsPath()) {
         const Path path = *static_cast<const Path*>(value.Data());

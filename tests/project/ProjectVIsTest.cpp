@@ -12,6 +12,7 @@
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
 #include "debugger/ErrorTools.h"
+#include "libraries/ProjectDataWriter.h"
 #include "libraries/QXLibrary.h"
 #include "libraries/VariantProperty.h"
 #include "linker/Above.h"
@@ -707,6 +708,22 @@ TEST_F(ProjectVIsTest, ReadAndWritePropertiesOfItems) {
         roundTrip(int64_t{1} << 40, GetInt64TDR(), kBinProp);
         roundTrip(0.5, GetFloat64TDR(), kDblProp);
         roundTrip(uint8_t{1}, GetBooleanTDR(), kBoolProp);
+
+        // XML has no room for some bytes.
+        const std::pair<std::string, qxProjectPropType> texts[] = {{"m\xC3\xBC <&>\r\n\t", kStrProp},
+                                                                   {"", kStrProp},
+                                                                   {std::string("a\0\1", 3), kBinProp},
+                                                                   {"m\xFC", kBinProp}};
+        for (const auto& [text, kind] : texts) {
+            const AutoDSHandle<LStrHandle> handle(StdStringToLStrHandle(text));
+            roundTrip(handle.Get(), GetStringTDR(), kind);
+            std::string file, its;
+            EXPECT_EQ(WriteDocument(*project->GetDocument(), 0x22308000, &file), kHResultOK);
+            std::shared_ptr<CProjectData> saved;
+            ASSERT_EQ(LoadDomFromBuffer(P(folder / "Lab.qxproj"), file.substr(3), &saved), kErrNone);
+            EXPECT_EQ(saved->GetRootItem()->GetString("p", &its), kHResultOK);
+            EXPECT_EQ(its, text);
+        }
 
         item.GetDataItem()->SetString("text", "abc", true);
         QxVariant* read = nullptr;
