@@ -21,13 +21,17 @@ PathRef BaseOf(CProjectData& document) {
     return VersionShouldMutateToCurrent(document.GetVersion(), kFirstRelativeToFile) ? file.Parent() : file;
 }
 
+// Relative paths count from the document's folder.
 bool Make(CProjectData& document, const std::string& text, const char* format, std::string* stored) {
     if (StaysAsItIs(document, text)) {
         *stored = text;
         return true;
     }
     return !TryMgErr([&] {
-        const AutoPath saved{PathRef(text, format)}, base{BaseOf(document)};
+        PathRef given(text, format);
+        const PathRef& file = document.GetFilePath();
+        if (given.IsOfRootKind(PathRef::kRelative) && file.Depth()) given = file.Parent().Append(given);
+        const AutoPath saved{given}, base{BaseOf(document)};
         const bool hasBase = document.GetRelativeToDocument() && FIsAbsPath(base);
         if (FIsAbsPath(saved)) PathToPseudoOrRelPath(saved, hasBase ? base.Get() : nullptr, 1, nullptr);
         PathRef path(saved);
@@ -56,17 +60,8 @@ bool Resolve(CProjectData& document, const std::string& stored, const char* form
 
 }  // namespace
 
-// Relative paths of items are resolved from the document's folder.
 bool MakeStoredPath(CProjectData& document, const std::string& text, std::string* stored) {
-    std::string whole = text;
-    if (const PathRef& file = document.GetFilePath(); !StaysAsItIs(document, text) && file.Depth()) {
-        TryMgErr([&] {
-            const PathRef path(text, PathRefFormatDisplay());
-            if (path.IsOfRootKind(PathRef::kRelative))
-                whole = file.Parent().Append(path).ToString(PathRefFormatDisplay());
-        });
-    }
-    return Make(document, whole, PathRefFormatDisplay(), stored);
+    return Make(document, text, PathRefFormatDisplay(), stored);
 }
 bool ResolveStoredPath(CProjectData& document, const std::string& stored, std::string* text) {
     return Resolve(document, stored, PathRefFormatDisplay(), text);

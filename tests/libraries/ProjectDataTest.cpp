@@ -57,6 +57,7 @@ TEST_F(ProjectDataTest, WritesTheFormOfTheVersion) {
     root->SetInt("_", -1, true);
     root->SetInt("Unsaved", 1, false);
     root->SetPathRel("Where", P("/home/data/x"), true);
+    root->SetPathRel("Where beside", PathRef(PathRef::kRelative).Append("data"), true);
     EXPECT_EQ(
         "\xEF\xBB\xBF<?xml version='1.0' encoding='UTF-8'?>\n"
         "<Project Type=\"Project\" QXVersion=\"22308000\">\n"
@@ -65,6 +66,7 @@ TEST_F(ProjectDataTest, WritesTheFormOfTheVersion) {
         "\t<Property Name=\"Real2\" Type=\"Dbl\">0.30000000000000004</Property>\n"
         "\t<Property Name=\"text\" Type=\"Str\">a&lt;b &amp; 'c'</Property>\n"
         "\t<Property Name=\"Where\" Type=\"PathRel\">../../data/x</Property>\n"
+        "\t<Property Name=\"Where beside\" Type=\"PathRel\">../data</Property>\n"
         "\t<Property Name=\"_\" Type=\"Int\">-1</Property>\n"
         "\t<Item Name=\"a&lt;b &amp; &apos;c&apos;\" Type=\"My Computer\">\n"
         "\t\t<Item Name=\"Main.vi\" Type=\"VI\" URL=\"../Main.vi\"/>\n"
