@@ -111,31 +111,31 @@ static void LinkDuplicates(uint64_t, uint64_t, uint64_t, uint64_t) {
         return *life && (*life)->TestFlags(kItemIsDuplicate);
     };
     for (const std::shared_ptr<CProjectItem*>& life : std::vector(gDuplicates)) {
-        if (waits(life)) EnsureLinkObj(**life);
+        if (waits(life) && (*life)->GetResolvedPath().IsFile()) EnsureLinkObj(**life);
         CProjItemLibrary* const library = *life && !waits(life) ? AsLibraryItem(*life) : nullptr;
         if (library && !library->GetConnectedLibrary()) library->LoadAndConnectLibrary();
     }
     std::erase_if(gDuplicates, std::not_fn(waits));
 }
 
-// What has come into memory from another file with this name, and would be taken for the item's own. An item whose file
-// is missing may follow it.
+// What has come into memory from another file with this name, and would be taken for the item's own.
 static LinkObj* FindOtherFile(const LinkIdentity& identity) {
     const auto isOther = [&](const LinkObj& one) {
         const PathRef its = RealPath(one.GetIdentity()), own = RealPath(identity);
         return one.GetIdentity().GetContext() == identity.GetContext() && one.CanRefer() && its.Depth() &&
-               !its.Compare(own, PathRef::kExact) && own.IsFile() &&
-               (!its.IsFile() || HidesOtherFile(one.GetIdentity(), own));
+               own.Depth() && !its.Compare(own, PathRef::kExact) &&
+               (!its.IsFile() || !own.IsFile() || HidesOtherFile(one.GetIdentity(), own));
     };
     for (const uint32_t kind : {kAnyVILink, kLibraryLink})
         for (LinkObj* const one : FindNamesakes(identity, kind))
             if (isOther(*one)) return one;
     return nullptr;
 }
-// Whether somebody uses such a file. One that nobody uses any more leaves memory, and its name is free.
+// One that nobody uses any more leaves memory, and its name is free. An item whose own file is missing follows one that
+// is in use.
 static bool IsNameInUse(const LinkIdentity& identity) {
     while (LinkObj* const other = FindOtherFile(identity))
-        if (!TryClose(*other) || FindOtherFile(identity) == other) return true;
+        if (!TryClose(*other) || FindOtherFile(identity) == other) return RealPath(identity).IsFile();
     return false;
 }
 

@@ -596,11 +596,14 @@ TEST_F(ProjectVIsTest, TakeNamesThatAreFreeAgain) {
     EXPECT_EQ(NamesBelow(find("B", "L.qxlib")), "of b.vi ");
 
     project->FindDescendantByName("B")->DeleteItem();
-    CProjectItem* added = nullptr;
-    EXPECT_EQ(project->FindTargetItem()->AddItemForPath(P(folder / "c/L.qxlib"), &added), kErrNone);
-    ASSERT_TRUE(added);
-    EXPECT_EQ(added->GetResolvedPath().ToString(PathRefFormatUnix()), folder / "c/L.qxlib");
-    EXPECT_EQ(NamesBelow(added), "of c.vi ");
+    for (const auto& [file, members] : {std::pair("c/L.qxlib", "of c.vi "), {"lost/L.qxlib", ""}}) {
+        CProjectItem* added = nullptr;
+        EXPECT_EQ(project->FindTargetItem()->AddItemForPath(P(folder / file), &added), kErrNone);
+        ASSERT_TRUE(added);
+        EXPECT_EQ(added->GetResolvedPath().ToString(PathRefFormatUnix()), folder / file);
+        EXPECT_EQ(NamesBelow(added), members);
+        added->DeleteItem();
+    }
     project->EndCreation();
     PumpThrice();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
