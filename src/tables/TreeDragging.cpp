@@ -90,6 +90,7 @@ bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
     if (!drag.data) return IsTreeDragTarget(this);
     const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems();
     if (own && own->empty()) return false;  // a program has removed the items
+    if (!own && partID == kTreeLegendPart) return false;  // it only lists the plots of its graph
     if (own)
         for (const int32_t item : *own)
             if (!Items().Has(item) ||

@@ -191,6 +191,9 @@ TEST_F(TreeLegendThreadTest, UsersDragLinesAndBuses) {
     ::Drag(window, row(1), {60, 180});
     EXPECT_EQ(1, other->Items().Count());
     EXPECT_EQ("0BUS_0 1PLOT_2 1PLOT_3 1PLOT_0 0BUS_1 1PLOT_1 ", Tags()) << "plots stay in their graph";
+    ::Drag(window, {18, 200}, row(2));
+    EXPECT_EQ(1, other->Items().Count());
+    EXPECT_EQ("0BUS_0 1PLOT_2 1PLOT_3 1PLOT_0 0BUS_1 1PLOT_1 ", Tags()) << "nothing else comes in";
 }
 TEST_F(TreeLegendThreadTest, ABusThatIsDroppedIntoAnotherTakesNoneOfItsLines) {
     AddDigitalGraph(2);
