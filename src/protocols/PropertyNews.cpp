@@ -224,7 +224,7 @@ std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
     return all;
 }
 
-constexpr uint32_t kKeyFocus = 0x6332002, kText = 0x632D800, kWholeFontOfText = 0x632D801;
+constexpr uint32_t kKeyFocus = 0x6332002, kText = 0x632D800, kFontOfText = 0x632D801, kColorOfText = 0x632D80D;
 constexpr uint32_t kSelection = 0x632D802, kSelectionStart = 0x632D803, kSelectionEnd = 0x632D804;
 
 // Leads the path of a property to the whole to which it belongs.
@@ -381,23 +381,29 @@ void WithObject(const VirtualInstrument& vi, const ObjectWords& words, Work work
 void PostWords(FPServerConnection& connection, uint32_t viKey, const VirtualInstrument& vi, const BasicObject* object) {
     const bool hasWords = ObjIsKindOf(object, kLabelClass) && !ObjIsKindOf(object, kMultiLabelClass);
     TextRecord* const text = hasWords ? static_cast<const Label*>(object)->textRec : nullptr;
-    const int32_t count = text ? TGetRunCount(text) : 0;
-    if (count < 2) return;
-    const TDImpPtr number = GetInt32TDR(), flag = GetBooleanTDR();
+    struct Run {
+        int32_t font, start, end;
+        uint32_t color;
+    };
+    std::vector<Run> runs(size_t(text ? TGetRunCount(text) : 0));
+    if (runs.size() < 2) return;
+    for (size_t i = 0; i < runs.size(); i++)
+        TGetRun(text, int32_t(i), &runs[i].font, &runs[i].color, &runs[i].start, &runs[i].end);
+    const bool hasFonts = std::ranges::any_of(runs, [&runs](const Run& one) { return one.font != runs[0].font; });
+    const TDImpPtr number = GetInt32TDR(), flag = GetBooleanTDR(), color = GetUInt32TDR();
     const TDImpPtr font =
-        (MakeClusterTD() << GetStringTDR() << number << flag << flag << flag << flag << GetUInt32TDR()).Canonical();
+        (MakeClusterTD() << GetStringTDR() << number << flag << flag << flag << flag << color).Canonical();
     WithObject(vi, WordsOf(*object), [&](QXObjRef& ref) {
         PropertiesNow now(ref);
         const auto select = [&](int32_t start, int32_t end) {
             now.Give(kSelectionStart, number, [start](QXDataPtr& value) { value.SetInt32(start); });
             now.Give(kSelectionEnd, number, [end](QXDataPtr& value) { value.SetInt32(end); });
         };
-        for (int32_t i = 0; i < count; i++) {
-            int32_t its, start, end;
-            uint32_t color;
-            TGetRun(text, i, &its, &color, &start, &end);
-            select(start, end);
-            now.Give(kWholeFontOfText, font, [&](QXDataPtr& value) { FontToPropValue(its, color, kWholeFont, value); });
+        for (const Run& one : runs) {
+            select(one.start, one.end);
+            now.Give(hasFonts ? kFontOfText : kColorOfText, hasFonts ? font : color, [&](QXDataPtr& value) {
+                FontToPropValue(one.font, one.color, hasFonts ? kWholeFont : kFontColor, value);
+            });
         }
         int32_t start, end;
         TGetSelection(text, &start, &end);
