@@ -342,7 +342,9 @@ static MgErr SetFile(const ItemMethodCall& call) {
     CProjectItem* const others = item.IsUnderDependencies(true) ? nullptr : item.GetDependenciesItem();
     if (CProjectItem* const dependency = others ? FindItemByFilePath(*others, item.GetResolvedPath()) : nullptr) {
         dependency->DeleteItem();
-        if (*life) EnsureLinkObj(item);
+        if (!*life) return kErrNone;
+        item.ClearFlags(kItemIsDuplicate | kItemIsRefused);
+        EnsureLinkObj(item);
         if (!*life || !item.TestFlags(kItemIsRefused)) return kErrNone;
     }
     item.SetURL(former.empty() ? PathRef() : PathRef(former, PathRefFormatDisplay()));

@@ -4,6 +4,7 @@
 #include <functional>
 #include <utility>
 
+#include "archives/QXFileContainer.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/InstanceVIs.h"
@@ -111,7 +112,7 @@ static void LinkDuplicates(uint64_t, uint64_t, uint64_t, uint64_t) {
         return *life && (*life)->TestFlags(kItemIsDuplicate);
     };
     for (const std::shared_ptr<CProjectItem*>& life : std::vector(gDuplicates)) {
-        if (waits(life) && (*life)->GetResolvedPath().IsFile()) EnsureLinkObj(**life);
+        if (waits(life)) EnsureLinkObj(**life);
         CProjItemLibrary* const library = *life && !waits(life) ? AsLibraryItem(*life) : nullptr;
         if (library && !library->GetConnectedLibrary()) library->LoadAndConnectLibrary();
     }
@@ -160,6 +161,9 @@ void EnsureLinkObj(CProjectItem& item) {
             if (ref && std::ranges::any_of(ref->items, hasIt)) item.SetFlags(kItemIsRefused, true);
             return;
         }
+        // Others may wait whose files are there.
+        if (item.TestFlags(kItemIsDuplicate) && !FExistsUseContainer(AutoPath(item.GetResolvedPath()), nullptr, 0))
+            return;
         item.ClearFlags(kItemIsDuplicate | kItemIsRefused);
         if (isNew) ref = new ProjectLinkRef(identity, *project);
         ref->items.push_back(&item);
