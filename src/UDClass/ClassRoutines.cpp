@@ -250,6 +250,15 @@ static MgErr GiveDefaultInstance(OMUDClass& udClass, UDClassInst** value) {
     if (value) SetToClassDefault(value, udClass);
     return kErrNone;
 }
+static MgErr GiveDefaultInstance(const UDClassLibrary& library, UDClassInst** value) {
+    if (OMUDClass* const udClass = library.GetClassObject()) return GiveDefaultInstance(*udClass, value);
+    const LinkIdentity& its = library.GetIdentity();
+    OMUDClassMgr* const all = OMUDClassMgr::Get();
+    OMUDClassRef other;  // from another file: a context has one class of a name
+    const bool isTaken =
+        all && !all->FindUDClassByName(its.GetQualifiedName(), its.GetContext(), IUDClassMgr::kLoaded, &other);
+    return isTaken ? kErrNameIsTaken : kErrClassUnusable;
+}
 MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value) {
     if (!OMUDClassMgr::Get()) return kErrNotSupported;
     if (!name || !(*name)->cnt) return kErrBadArg;
@@ -278,8 +287,7 @@ MgErr LoadDefaultInstance(Path path, const QualifiedName& name, uint64_t context
             AsClassLibrary(name.Size() ? LoadQXLibraryFile(&err, identity, load.Get())
                                        : LoadQXLibraryFromPath(&err, found, context, load.Get()));
         if (err) return err;
-        OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
-        err = udClass ? GiveDefaultInstance(*udClass, value) : library ? kErrClassNotInMemory : kErrOtherKindOfFile;
+        err = library ? GiveDefaultInstance(*library, value) : MgErr{kErrOtherKindOfFile};
         if (err) CloseUnusedLibraries();
         return err;
     });

@@ -219,7 +219,10 @@ int64_t Listens(DSHeader* program, QE* element, int64_t state) {
 }
 TEST_F(ClassProgramsThreadTest, ValuesOfClassesComeFromTheirFilesWhereverTheseLie) {
     SaveClass(folder, "Animal", {.data = (MakeClusterTD() << GetInt64TDR()).Canonical()});
-    MakeZip(folder, {{"Zoo/Animal.qxclass", folder.Read("Animal.qxclass")}, {"Zoo/Lab.qxlib", "<Library/>"}});
+    SaveClass(folder, "Orphan", {.parents = {"Lost.qxclass"}});
+    MakeZip(folder, {{"Zoo/Animal.qxclass", folder.Read("Animal.qxclass")},
+                     {"Zoo/Orphan.qxclass", folder.Read("Orphan.qxclass")},
+                     {"Zoo/Lab.qxlib", "<Library/>"}});
     const Held<AppRefCore> application = ApplicationOf(*context);
     ASSERT_TRUE(application);
     UDClassInst* value = nullptr;
@@ -228,6 +231,7 @@ TEST_F(ClassProgramsThreadTest, ValuesOfClassesComeFromTheirFilesWhereverTheseLi
         return QXClassDefaultInstanceFromPath(path, application->selfRefnum, kLoadSearchesNot, &value);
     };
     EXPECT_EQ(1059, get("None.qxclass"));
+    EXPECT_EQ(1498, get("Orphan.qxclass")) << "its parent is missing";
     EXPECT_EQ(1059, get("Lab.qxlib"));
     EXPECT_FALSE(value);
     EXPECT_EQ(0, get("Animal.qxclass"));
@@ -379,6 +383,13 @@ TEST_F(ClassProgramsThreadTest, ProgramsShareAClassOfWhichEachBringsACopy) {
         EXPECT_EQ(12, gHeard);
     }
     EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
+    // Who names the file wants the class in that one.
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    Inst value;
+    for (const int i : {0, 1}) {
+        const AutoPath path(P(folders[i] / "Dog.qxclass"));
+        EXPECT_EQ(i ? 1445 : 0, QXClassDefaultInstanceFromPath(path, application->selfRefnum, 0, &value));
+    }
 }
 
 TEST_F(ClassProgramsThreadTest, UsersReadWhichMethodIsKeptFromAProgram) {
