@@ -132,7 +132,7 @@ MgErr LoadPackedLibraryOf(const LinkIdentity& item, LoadState& load) {
     const bool wasThere = LookupLinkObj(image, kAnyLinkKind);
     if (const MgErr err = LoadFromImage(image, item, load, &fallback)) return err;
     // Items that are loaded one by one need the library all the same.
-    if (fallback && UsesImages() && !item.Matches(image) && library.IsFile() && !LookupLinkObj(image, kAnyLinkKind)) {
+    if (fallback && !item.Matches(image) && library.IsFile() && !LookupLinkObj(image, kAnyLinkKind)) {
         MgErr err = kErrNone;
         LoadQXLibraryFile(&err, image, load);
         if (err) return err;

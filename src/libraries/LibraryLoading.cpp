@@ -135,7 +135,9 @@ private:
 // For a library in an image the image has already read the document, and knows the name.
 MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
-    const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
+    const bool isPacked = QXLibpPathNameIsPackedLibrary(path);
+    std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
+    if (!image && isPacked) image = GetBIMGLoader(m_identity);  // when images are only used where nothing else can be
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
     if (m_document && image->IsPackedLibrary()) m_types = image->GetTypes();
     // The loading caller may have brought the document along, or it has been read ahead.
@@ -146,7 +148,7 @@ MgErr LibraryReader::Read() {
         if (const MgErr err = TakeName(*m_document->GetRootItem())) return err;
     }
     if (!m_document) return ReadFile();
-    if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
+    if (isPacked) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
     const uint32_t version = m_document->GetVersion();
     if (version > kRunningVersion) return kErrNewerFile;

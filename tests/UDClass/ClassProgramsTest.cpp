@@ -31,6 +31,7 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/References.h"
@@ -797,12 +798,16 @@ void ClassProgramsThreadTest::RunsWithPackedLibrary(const std::vector<std::strin
     runs("Tools.qxlibp:Dog.qxclass", 1);
 }
 TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
-    for (const auto& needed : kNeeded) {
-        SCOPED_TRACE(needed.size());
-        RunsWithPackedLibrary(needed);
-        CleanUpTestSet(*context);
-        CloseUnusedLibraries();
+    for (const bool usesImages : {true, false}) {
+        SetSetting("LoadFromBIMGIfPresent", usesImages);
+        for (const auto& needed : kNeeded) {
+            SCOPED_TRACE(std::to_string(usesImages) + " " + std::to_string(needed.size()));
+            RunsWithPackedLibrary(needed);
+            CleanUpTestSet(*context);
+            CloseUnusedLibraries();
+        }
     }
+    SetSetting("LoadFromBIMGIfPresent", true);
 }
 
 // A program of a library that goes on until somebody ends it.
