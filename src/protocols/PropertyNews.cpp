@@ -251,8 +251,9 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
     std::vector<uint32_t> path = {entry.id};
     if (entry.flags & PropEntry::kHasPath && entry.path)
         path.assign(entry.path->ids, entry.path->ids + entry.path->count);
+    const uint32_t first = path.front(), id = path.back();
     WrittenOfVI& all = AllWritten()[ref.GetVI()];
-    if (path.size() == 1 && entry.id == kKeyFocus) {
+    if (path.size() == 1 && id == kKeyFocus) {
         if (*static_cast<const uint8_t*>(entry.data))
             all.focus = WordsOf(ref);
         else if (all.focus == WordsOf(ref))
@@ -260,8 +261,7 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
         return;
     }
     WrittenOfObject& its = all.ofObjects[WordsOf(ref)];
-    its.hasCells |= path.size() == 1 && ChoosesCells(entry.id);
-    const uint32_t id = path.back();
+    its.hasCells |= path.size() == 1 && ChoosesCells(id);
     its.hasWords |= id >= kSelection && id <= kSelectionEnd;
     const Rank* const rank = FindRank(&path);
     auto at = std::ranges::find(its.properties, path, &WrittenProperty::path);
@@ -271,7 +271,7 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
         at = its.properties.insert(at, {std::move(path), type, rank});
     }
     for (const PartChoice& choice : kPartChoices)
-        if (int32_t part; IsAboutPart(choice, entry.id) && AccessChoice(ref, choice, &part, PropEntry::kRead))
+        if (int32_t part; IsAboutPart(choice, first) && AccessChoice(ref, choice, &part, PropEntry::kRead))
             at->parts.insert({&choice, part});
 }
 

@@ -72,7 +72,7 @@ protected:
             paths[i] = {uint32_t(ids.size())};
             paths[i].insert(paths[i].end(), ids.begin(), ids.end());
             entries[i].flags = ids.size() > 1 ? uint32_t{PropEntry::kHasPath} : 0;
-            entries[i].id = ids[0];
+            entries[i].id = ids.size() > 1 ? UINT32_MAX : ids[0];  // it means nothing beside a path
             entries[i].path = reinterpret_cast<PropPath*>(paths[i].data());
             entries[i].type = all[i].value.type;
             entries[i].data = all[i].value.data;
