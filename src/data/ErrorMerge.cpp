@@ -81,14 +81,16 @@ std::string WithRecords(std::string_view text, std::string_view records) {
 }
 
 // Leaves out the records that are known already. An error that was handed to several nodes comes back from each of
-// them, and in a loop the text would double each time. Lists mostly begin alike; what else comes again does so soon, so
-// that only the end of a long list is searched.
+// them, and in a loop the text would double each time. Thousands may come one by one: a single record is searched only
+// among the last ones, as it comes again soon if at all.
 std::string NewRecords(std::string_view known, std::string_view records) {
-    constexpr size_t kSearched = 65536;
-    const size_t from = known.size() - std::min(known.size(), kSearched);
+    constexpr std::string_view kBetween = "\n},{\n";  // there are no line breaks within texts
+    constexpr size_t kSearched = 16384;
+    const bool isList = records.find(kBetween) != records.npos;
+    const size_t from = isList ? 0 : known.size() - std::min(known.size(), kSearched);
     std::string added;
-    for (size_t next = 0; !records.empty();) {
-        const size_t last = records.find("\n},{\n");  // there are no line breaks within texts
+    for (size_t next = 0; !records.empty();) {  // where the next one is likely, as most lists begin alike
+        const size_t last = records.find(kBetween);
         const std::string_view record = records.substr(0, last == records.npos ? last : last + 2);
         records.remove_prefix(std::min(record.size() + 1, records.size()));
         const size_t at = known.substr(next).starts_with(record) ? next : known.find(record, from);

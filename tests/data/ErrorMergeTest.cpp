@@ -83,6 +83,14 @@ TEST(MergeErrorClusters, AnErrorThatComesBackSeveralTimesIsOne) {
     const std::string many = errors.Text();
     merge(errors);
     EXPECT_EQ(many.size(), errors.Text().size());
+    Error newest(true, 1, "d");  // those of the rounds before come behind it, on two ways
+    std::string before;
+    for (int32_t way = 0; way < 2; way++) {
+        before = newest.Text();
+        Error back(true, 1, many);
+        EXPECT_EQ(0, MergeErrorClusters(&newest, &back));
+    }
+    EXPECT_EQ(before.size(), newest.Text().size());
 }
 
 TEST(MergeErrorClusters, SubstitutionTextsAndEscapes) {
