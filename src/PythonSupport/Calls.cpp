@@ -11,6 +11,8 @@
 #include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Python.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
 #include "typedesc/DSTM.h"
 
 static bool AllowsNames(uint8_t named) {
@@ -53,6 +55,27 @@ MgErr QXObjectToPyObjectEx2(uint32_t session, const void* value, const DSTM* typ
     });
 }
 
+// The type with arrays of any size in place of those whose size is fixed or limited: Python's lists have their own.
+// Null when it has no such arrays.
+static TDImpPtr WithAnySizes(const TDImpPtr& type) {
+    const auto all = [](const TDImpPtr&) { return true; };
+    const auto isFixed = [](const TDImpPtr& node) {
+        return node.IsArray() && DimSizeCode(node) != TDArrayBaseImp::kVariable;
+    };
+    if (!type.Traverse([&](const TDImpPtr& node) { return int32_t{isFixed(node)}; }, all)) return {};
+    TDImpPtr copy = type.StrippedCopy();
+    if (!copy) throw std::bad_alloc();
+    copy.TraverseW(
+        [&](TDImpPtr& node, bool*) {
+            MgErr err = kErrNone;
+            for (uint32_t i = 0; node.IsArray() && i < node.NumDims() && !err; i++)
+                err = node.SetDimSize(i, TDArrayBaseImp::kVariable);
+            return int32_t{err};
+        },
+        all);
+    return copy.Canonical();
+}
+
 MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint32_t type, void* object, uint8_t typed,
                          MgErr err, LStrHandle* errorText) {
     if (!object) return err;
@@ -68,15 +91,19 @@ MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint3
             Python().MarshallOut(used->handle, given, value, nullptr, nullptr, false, error.text, error.kSize));
     return TryMgErr([&]() -> MgErr {
         const TDImpPtr& td = types->Get(type).type;
-        const PythonType python(td, {});
+        const TDImpPtr any = WithAnySizes(td);
+        const QXLocalValue answered(any ? any : GetVoidTDR());
+        const PythonType python(any ? any : td, {});
         const PythonSerializerScope serializer;
         PythonObjectHandle* held = nullptr;  // has 8 bytes, where the refnum has 4
         const bool isObject = td.IsPythonObjectRefnum();
-        const int32_t status = Python().MarshallOut(used->handle, given, isObject ? &held : value, python.Get(),
-                                                    serializer.Get(), true, error.text, error.kSize);
+        void* const out = isObject ? &held : any ? answered.data : value;
+        const int32_t status = Python().MarshallOut(used->handle, given, out, python.Get(), serializer.Get(), true,
+                                                    error.text, error.kSize);
         if (status) return answer(status);
         if (python.IsOutOfMemory()) return err ? err : MgErr{kErrNoMemory};
-        if (!isObject) return err;
+        const MgErr converted = any ? any.CopyDataConvert(td, answered.data, value) : MgErr{kErrNone};
+        if (!isObject) return err ? err : converted;
         uint32_t refnum = 0;
         const MgErr made = NewPythonObjectRefnum(held, session, &refnum);
         std::memcpy(value, &refnum, sizeof refnum);

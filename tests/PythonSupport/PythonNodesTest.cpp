@@ -15,6 +15,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Automation.h"
 #include "qxrt/Python.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDRefnumImp.h"
@@ -141,6 +142,29 @@ TEST_F(PythonNodesThreadTest, ErrorsTellWhereTheyCameFrom) {
     EXPECT_EQ(1666, ClosePythonSession(session, 0, nullptr));
     EXPECT_EQ(7, ClosePythonSession(session, 7, nullptr));
     EXPECT_EQ(1666, Call("count", GetInt32TDR(), &result));
+}
+
+// Code relies on the size of such arrays.
+TEST_F(PythonNodesThreadTest, ListsFillArraysOfFixedSize) {
+    const TDImpPtr list = MakeArrayTD(1, GetInt32TDR());
+    TDImpPtr three = list.StrippedCopy();
+    ASSERT_EQ(0, three.SetDimSize(0, TDArrayBaseImp::Fixed(3)));
+    const TDImpPtr from = (MakeClusterTD() << list << GetInt32TDR()).Canonical(),
+                   to = (MakeClusterTD() << three.Canonical() << GetInt32TDR()).Canonical();
+    for (const int32_t size : {0, 2, 3, 5}) {
+        QXLocalValue given(from), taken(to);
+        EXPECT_EQ(0, given.Element(0).SetArraySize(size));
+        for (int32_t i = 0; i < size; i++) given.Element(0).Element(i).SetInt32(i + 1);
+        given.Element(1).SetInt32(7);
+        void *object = nullptr, *result = nullptr;
+        ASSERT_EQ(0, QXObjectToPyObject(session, given.data, &types, Type(from), &object, error.Var()));
+        ASSERT_EQ(0, Call("echo", from, &result, {object}));
+        EXPECT_EQ(0, PyObjectToQXObject(session, nullptr, &types, 0, object, 0, 0, error.Var()));
+        ASSERT_EQ(0, PyObjectToQXObject(session, taken.data, &types, Type(to), result, 1, 0, error.Var()));
+        ASSERT_EQ(3, taken.Element(0).ArrayElementCount()) << size;
+        for (int32_t i = 0; i < 3; i++) EXPECT_EQ(i < size ? i + 1 : 0, taken.Element(0).Element(i).GetInt32()) << size;
+        EXPECT_EQ(7, taken.Element(1).GetInt32());
+    }
 }
 
 TEST_F(PythonNodesThreadTest, ModulesNeedNoFolder) {
