@@ -5,6 +5,7 @@
 #include <cstring>
 #include <map>
 
+#include "context/ContextParts.h"
 #include "events/Above.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
@@ -54,6 +55,9 @@ History& TheHistory() {
 std::string NameOfNode(const DSHeader* program) {
     return program && program->vi ? GetVIDisplayName(program->vi) : std::string();
 }
+bool IsPrivate(const EventQueueReader& reader) {
+    return GetContextFlags(reader.context) & kPrivateContext;
+}
 
 struct RowTexts {
     std::string name, source, data;
@@ -102,7 +106,8 @@ std::vector<Group> FindGroups(EventOracle& oracle) {
     std::map<const DSHeader*, size_t> known;
     for (uint32_t id = 1; id < oracle.queues.size(); id++) {
         EventQueueReader& reader = readerOf(id);
-        if (reader.program && (reader.runs || !reader.name.empty()) && !known.contains(reader.program)) {
+        const bool isShown = reader.program && (reader.runs || !reader.name.empty()) && !IsPrivate(reader);
+        if (isShown && !known.contains(reader.program)) {
             if (reader.runs) reader.name = NameOfNode(reader.program);
             known.emplace(reader.program, groups.size());
             groups.push_back({reader.program, reader.context, reader.name, {}, {}, {}});
@@ -176,6 +181,14 @@ const TDImpPtr& TypeOfGroups() {
     return holder.Get([] { return TypeFromText("array cluster { array string, array 2 string }"); });
 }
 
+// With the system on which the program runs. On the UI thread.
+std::string FullName(const Group& group) {
+    const QXContext* const context = QXContext::Find(group.context);
+    const CompNode::Ptr node = context ? context->Parts().node : nullptr;
+    const std::string system = node && node->GetSystem() ? node->GetSystem()->GetName() : std::string();
+    return system.empty() ? group.name : group.name + " [" + system + "]";
+}
+
 void Fill(const Group& group, bool withTimeouts, GroupData* data) {
     const auto numbersOf = [](const Row& row, const char* format, std::string* texts) {
         const uint32_t numbers[] = {row.event->Data().sequence, row.queue, row.event->Data().time};
@@ -234,7 +247,7 @@ void NoteEventNode(uint32_t id, const DSHeader* program, const void* node) {
     EventQueueReader& reader = EventQueues::Reader(oracle.queues[id]);
     if (node)
         reader = {program, node, 0, true, {}, DataSpaceContext(program)};
-    else if (AreEventsWatched())
+    else if (AreEventsWatched() && !IsPrivate(reader))
         reader.name = NameOfNode(reader.program);
     else
         reader = {};
@@ -285,12 +298,13 @@ MgErr GetQXEventQueueDebugData(const MagicCookie* occurrence, UHandle* names, UH
         const std::vector<Group> groups = Collect(TheEventOracle(), next);
         *names = NewArray({groups.size()}, sizeof(LStrHandle));
         *data = NewArray({groups.size()}, sizeof(GroupData));
-        for (size_t i = 0; i < groups.size(); i++) SetTextOrThrow(&Elements<LStrHandle>(*names)[i], groups[i].name);
-        // Only the UI thread may read the texts of controls.
+        // Only the UI thread may read the texts of controls, and look at contexts.
         const MgErr err = CallOnUIThread([&]() -> MgErr {
             try {
-                for (size_t i = 0; i < groups.size(); i++)
+                for (size_t i = 0; i < groups.size(); i++) {
+                    SetTextOrThrow(&Elements<LStrHandle>(*names)[i], FullName(groups[i]));
                     Fill(groups[i], options & kWithTimeouts, &Elements<GroupData>(*data)[i]);
+                }
                 return kErrNone;
             } catch (const std::bad_alloc&) {
                 return kErrNoMemory;

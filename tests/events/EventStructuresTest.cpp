@@ -4,7 +4,9 @@
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "events/DynamicEvents.h"
+#include "events/EventInspector.h"
 #include "events/UserEvents.h"
+#include "execsupp/TextResults.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
@@ -192,6 +194,40 @@ TEST_F(EventsThreadTest, GoWithTheProgramThatMadeThemWhateverRuns) {
         for (VirtualInstrument* const one : {vi, dialog}) DisposeInstrument(*one);
     }
     DisposeCleanupProcManager();
+    GetContextService()->Release();
+    GetMainLoopService()->Release();
+}
+
+// Who watches sees the programs of users, each with its system.
+TEST_F(EventsThreadTest, AreShownWithTheirSystem) {
+    ASSERT_EQ(0, GetMainLoopService()->Acquire());
+    ASSERT_EQ(0, GetContextService()->Acquire());
+    Start();
+    MagicCookie watcher = AllocOccur();
+    UHandle names = nullptr, data = nullptr;
+    {
+        const TestContext hidden(kPrivateContext);
+        const auto idle = [](DSHeader*, QE*, int64_t) -> int64_t { return 0; };
+        Program shown({idle}), secret({idle});
+        shown->vi = NewTestVI("A.vi", GetMainContextNumber());
+        secret->vi = NewTestVI("B.vi", hidden);
+        const Node first, second;
+        for (const bool runs : {true, false}) {  // its end is shown, too
+            NoteEventNode(first.queue, runs ? shown.Get() : nullptr, runs ? first.Info() : nullptr);
+            NoteEventNode(second.queue, runs ? secret.Get() : nullptr, runs ? second.Info() : nullptr);
+            ASSERT_EQ(0, GetQXEventQueueDebugData(&watcher, &names, &data, nullptr, 0, 2));
+            ASSERT_EQ(1, *reinterpret_cast<int32_t*>(*names));
+            EXPECT_EQ("A.vi [Default QXSystem]", TextOf(*reinterpret_cast<const LStrHandle*>(*names + 8)));
+        }
+        for (const Node* const one : {&first, &second}) NoteEventNode(one->queue, nullptr, one->Info());
+        for (VirtualInstrument* const one : {shown->vi, secret->vi}) DisposeInstrument(*one);
+    }
+    DeallocOccur(watcher);
+    watcher = 0;
+    EXPECT_EQ(0, GetQXEventQueueDebugData(&watcher, &names, &data, nullptr, 0, 2));
+    DSDisposeHandle(names);
+    DSDisposeHandle(data);
+    FinishExec();
     GetContextService()->Release();
     GetMainLoopService()->Release();
 }
