@@ -347,6 +347,17 @@ MgErr TracesAll(const Access& at) {
     tracer.SetTraceAll(at.TakeBool());
     return kErrNone;
 }
+// Switches of the memory manager. They hold until the process ends.
+MgErr NeverShrinksBuffers(const Access& at) {
+    if (at.IsRead()) return at.Give(GetNeverShrinkBuffers());
+    SetNeverShrinkBuffers(at.TakeBool());
+    return kErrNone;
+}
+MgErr UsesMasterPointerPool(const Access& at) {
+    if (at.IsRead()) return at.Give(GetUseMasterPointerPool());
+    SetUseMasterPointerPool(at.TakeBool());
+    return kErrNone;
+}
 MgErr ServerPort(const Access& at) {
     const uint64_t context = at.application.context;
     ContextConfig config = *GetContextConfig(context);
@@ -635,9 +646,9 @@ constexpr Property kProperties[] = {
     {277, NotServed, kPropBool},
     {278, NotServed, kPropBool},
     {280, TracesAll, kPropBool},
-    {281, NotServed, kPropBool},
+    {281, NeverShrinksBuffers, kPropBool, kWritten},
     {282, NotServed, kPropPaths},
-    {283, NotServed, kPropBool},
+    {283, UsesMasterPointerPool, kPropBool, kWritten},
     {284, NotServed, kPropBool},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,

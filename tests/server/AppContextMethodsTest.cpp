@@ -156,11 +156,11 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
 }
 
 TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
-    const auto access = [&](uint32_t id, uint32_t flags, int32_t value) {
+    const auto access = [&](uint32_t id, uint32_t flags, int32_t value, const TDImpPtr& type = GetInt32TDR()) {
         PropEntry entry;
         entry.id = id;
         entry.flags = flags;
-        entry.type = GetInt32TDR();
+        entry.type = type;
         entry.data = &value;
         VectorRequest request;
         request.entries = &entry;
@@ -194,6 +194,16 @@ TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
             EXPECT_EQ(0, access(id, 0, hides).first);
             EXPECT_EQ(hides, ask(id));
         }
+    }
+
+    constexpr uint32_t kNeverShrinksBuffers = 281, kUsesMasterPointerPool = 283;
+    for (const int32_t on : {1, 0}) {
+        for (const uint32_t id : {kNeverShrinksBuffers, kUsesMasterPointerPool}) {
+            EXPECT_EQ(0, access(id, 0, on, GetBooleanTDR()).first);
+            EXPECT_EQ(std::pair(MgErr{0}, on), access(id, PropEntry::kRead, 0, GetBooleanTDR()));
+        }
+        EXPECT_EQ(on, GetNeverShrinkBuffers());
+        EXPECT_EQ(on, GetUseMasterPointerPool());
     }
 }
 
