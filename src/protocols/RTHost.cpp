@@ -15,6 +15,7 @@
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "panel/Above.h"
@@ -108,7 +109,8 @@ public:
         if (const MgErr err = RTTargetHoldsVI(vi, &isHeld)) return err;
         return isHeld ? MgErr{kErrNone} : kErrVINotInMemory;
     }
-    // Sends the VI first when it has changed here, since the user wants to run it as he sees it.
+    // Sends the VI first when it has changed here, since the user wants to run it as he sees it. Some rather send it
+    // themselves.
     MgErr RunVI(VirtualInstrument& vi, bool opensPanel) override {
         if (const MgErr err = SendWhatHasChanged(vi)) return err;
         return DefaultExecBehavior::RunVI(vi, opensPanel);
@@ -134,7 +136,7 @@ public:
     MgErr Start(VirtualInstrument& vi) override {
         MgErr err = Command(vi, kRTRun);
         // The target has dropped the VI with older programs that used it. Here it may have been closed meanwhile.
-        if (err == kErrVINotInMemory && IsValidVI(&vi)) {
+        if (err == kErrVINotInMemory && IsValidVI(&vi) && SendsByItself()) {
             err = DownloadApp(vi);
             if (!err) err = Command(vi, kRTRun);
         }
@@ -151,7 +153,9 @@ private:
     MgErr Command(VirtualInstrument& vi, RTCommand command) {
         return m_link ? m_link->Command(vi, command) : MgErr{kErrConnectionClosed};
     }
+    static bool SendsByItself() { return GetSetting("autoDeployOnVIRun"); }
     MgErr SendWhatHasChanged(VirtualInstrument& vi) {
+        if (!SendsByItself()) return kErrNone;
         bool isHeld = false;
         if (const MgErr err = RTTargetHoldsVI(vi, &isHeld)) return err;
         return isHeld ? MgErr{kErrNone} : DownloadApp(vi);

@@ -32,6 +32,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "menus/MenuItems.h"
 #include "network/connect.h"
@@ -453,6 +454,9 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     VirtualInstrument& vi = *opened->VI();
     TargetExecBehavior& machine = ExecBehaviorOf(vi);
     EXPECT_EQ(1004, machine.CheckRunCommand(vi)) << "it isn't there yet";
+    SetSetting("autoDeployOnVIRun", 0);
+    EXPECT_EQ(1004, machine.RunVI(vi, false));
+    SetSetting("autoDeployOnVIRun", 1);
     ASSERT_EQ(0, machine.RunVI(vi, false));
     EXPECT_TRUE(vi.GetExecState() & kVIRuns);
     const auto indicator = [&vi] {
