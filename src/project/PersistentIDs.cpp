@@ -66,4 +66,10 @@ void CProject::PurgeUnclaimedPersistentIDs() {
     const DirtyScope scope(*this);
     for (const auto& [path, persistent] : m_unclaimedIDs) RemovePersistentIDProperty(persistent);
     m_unclaimedIDs.clear();
+    std::vector<std::string> lost;  // saved after their variables had gone
+    if (m_element)
+        for (const auto& [name, value] : m_element->GetProperties())
+            if (value.GetType() == kRefProp && name.starts_with(kPrefix) && value.GetText().empty())
+                lost.push_back(name);
+    for (const std::string& name : lost) m_element->RemoveProperty(name);
 }

@@ -204,6 +204,21 @@ TEST_F(VariableItemsTest, KeepTheirSettingsWhereverTheyMove) {
     }
 }
 
+// A variable that went with another project's library has left its identifier without a name.
+TEST_F(VariableItemsTest, LeaveNoIdentifiersBehind) {
+    project = InstalledProjectTest::Open(R"(
+        <Property Name="varPersistentID:{53B9AC7A-785D-52CB-6495-D3B76BA744F0}" Type="Ref"></Property>
+        <Property Name="varPersistentID:{53B9AC7A-785D-52CB-6495-D3B76BA744F1}" Type="Ref">/My Computer/v</Property>
+        <Property Name="varPersistentID:{53B9AC7A-785D-52CB-6495-D3B76BA744F2}" Type="Ref">/My Computer/w</Property>
+        <Item Name="My Computer" Type="My Computer"><Item Name="v" Type="Variable"/></Item>)");
+    ASSERT_TRUE(project);
+    std::string left;
+    for (const std::string& name : project->GetDataItem()->EnumPropertyNames())
+        if (name.starts_with("varPersistentID")) left += name.substr(name.size() - 3);
+    EXPECT_EQ(left, "F1}");
+    EXPECT_FALSE(project->GetDocument()->IsModified());
+}
+
 // Projects that show the same library have one variable for it, also when others of that name are about.
 TEST_F(VariableItemsTest, AreSharedByProjectsOfOneLibrary) {
     const std::pair<const char*, size_t> kProjects[] = {{"1", 0}, {"2", 1}, {"2", 1}, {"1", 0}};
