@@ -120,7 +120,7 @@ class CAssemblyUndeployContext : public OneFace<IqxAssemblyUndeployContext, kIqx
 public:
     HResult AddAssemblies(uint32_t count, const wchar_t* const* names, const CZDIM* targets,
                           IUnknown* provider) override {
-        if (!names || !targets) return kHResultNullPointer;
+        if (count && (!names || !targets)) return kHResultNullPointer;
         for (uint32_t i = 0; i < count; i++) {
             const ItemIdentifier target(targets[i]);
             if (!m_targets.contains(target)) m_order.push_back(target);

@@ -260,6 +260,9 @@ TEST_F(ProjectDeploymentThreadTest, TakesItemsFromTheirMachine) {
     EXPECT_EQ(UndeployProjectItems(Request({"a", "b"}, &report)), 0);
     EXPECT_EQ(World().log, "connect 127.0.0.1; lock; step; step; unlock; ");
     EXPECT_EQ(report.text, "4 6 [Removing Level] [Removing Level] 29 ");
+    Report nothing;
+    EXPECT_EQ(UndeployProjectItems(Request({}, &nothing)), 0);
+    EXPECT_EQ(nothing.text, "4 6 26 ");
     World().hostStatus = kHResultFail;
     EXPECT_EQ(UndeployProjectItems(Request({"a"})), kHResultFail) << "the machine refused";
     DeployRequest nowhere = Request({});
