@@ -30,6 +30,7 @@ void UDClassLibrary::MemberAdded(LibraryItem& item) {
     const bool isStatic = FunctionFirstDynamicInput(settings.interfaceType) == 0xFFFF;
     bag.SetBool("ZD.ClassItem.IsStaticMethod", isStatic, true);
     bag.SetInt("ZD.ClassItem.Flags", int32_t(vi->flags.GetBits()), true);
+    bag.SetInt("ZD.ClassItem.State", int32_t(vi->GetInstrState()), true);
     bag.SetInt("ZD.ClassItem.ExecutionSystem", settings.execSystem, true);
     bag.SetInt("ZD.ClassItem.Priority", settings.priority, true);
     TMTypeList pane;

@@ -790,6 +790,12 @@ TEST_F(UDClassLibraryTest, CallersOfAMethodAreKnownWhicheverClassTheyName) {
         ASSERT_EQ(kErrNone, item->SetScope(scope));
         EXPECT_EQ(scope == ItemScope::kPrivate, bool(dogs.vi.flags & viBadVILibrary));
     }
+
+    // Items of new methods say what is known of the VI.
+    LibraryItem* added = nullptr;
+    own.vi.SetInstrState(viDebugCapable);
+    ASSERT_EQ(0, animal.AddItem(animal.root, kItemTypeVI, "own.vi", own.object->GetIdentity(), &added));
+    EXPECT_EQ(int32_t{viDebugCapable}, added->GetNumber("ZD.ClassItem.State", 0));
 }
 
 TEST_F(UDClassLibraryTest, CodeMayRelyOnTheClassesAboveAClass) {
