@@ -388,7 +388,7 @@ void WHandleConfigureNotify(XEvent* event) {
             ThSleep(25);
             w.maximized = HasMaximizedState(w.xWindow);
         }
-        if (IsOvertaken(configured)) return;
+        if (grows && IsOvertaken(configured)) return;
     }
     // Doesn't measure maximized windows, which may lack a part of the frame. The window may have been maximized during
     // the measuring.

@@ -285,6 +285,30 @@ TEST_F(WindowManagerTest, OnlyWindowsThatAreActivatedComeToTheFrontWithTheirNewS
         << "the dialog keeps the keys";
 }
 
+// On a slow line each size is overtaken by the next one.
+TEST_F(WindowManagerTest, AWindowFollowsWhileTheUserDragsItsEdge) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    PumpFor(50);
+    constexpr int kSteps = 20;
+    int steps = 0, sizes = 0;
+    const auto drag = [&] {
+        steps++;
+        XMoveResizeWindow(gDisplay, WGetXWindow(window), 200 - 5 * steps, 100, unsigned(100 + 5 * steps), 50);
+        XSync(gDisplay, 0);
+        ThSleep(10);
+    };
+    s_onEvent = [&](WEvent* event) {
+        sizes += event->what == weWindSize;
+        if (event->what == weWindMove && steps < kSteps) drag();
+        return 0;
+    };
+    drag();
+    EXPECT_TRUE(PumpUntil([&] { return RectWidth(&(*window)->contentRect) == 100 + 5 * kSteps; }));
+    s_onEvent = nullptr;
+    EXPECT_LT(kSteps / 2, sizes);
+}
+
 TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
