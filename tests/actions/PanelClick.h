@@ -59,6 +59,7 @@ inline uint32_t AddTypeToVI(const ObjectHeap* heap, const TDImpPtr& type) {  // 
     EXPECT_EQ(0, gTypeManager->AddType(settings, type, &typeIndex));
     return typeIndex;
 }
+inline void (*gOnNewControl)(BasicObject* control) = nullptr;  // see controls/DefinedControl.h
 template <class T>
 T* AddControl(SuperCluster* panel, int32_t classId, const TDImpPtr& type, Rect bounds) {
     const uint32_t typeIndex = AddTypeToVI(panel->heap, type);
@@ -70,6 +71,7 @@ T* AddControl(SuperCluster* panel, int32_t classId, const TDImpPtr& type, Rect b
     control->typeDesc = controller->typeDesc = typeIndex;
     controller->ddo = control;
     EXPECT_EQ(0, controller->AllocData());
+    if (gOnNewControl) gOnNewControl(control);
     return control;
 }
 

@@ -170,6 +170,7 @@ TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     TypeIntoCell(1, 0, "9");
     EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13, 0, 9}), Numbers());
 }
+ALSO_WITH_TYPE_DEFS(ArrayThreadTest, TheUserChangesElementsAndAddsThem);
 
 TEST_F(ArrayThreadTest, WhatIsChosenForANewElementReachesTheProgramAlsoWhenItIsUsual) {
     AddArray(1, 3, 1);

@@ -105,10 +105,7 @@ TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
 }
 
 TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
-    const uint32_t ways[] = {0, StdBool::kOnRelease, StdBool::kBackOnRelease};
-    for (int i = 0; i < 6; i++) {
-        const uint32_t how = ways[i % 3];
-        if (i == 3) DefineOnPanel(boolean);
+    for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
         boolean->objFlags = how | StdBool::kLatches;
         for (const bool isInUse : {false, true}) {
             program->vi.Execution().IncDecReservedCount(isInUse ? 1 : -1);
@@ -118,11 +115,12 @@ TEST_F(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt) {
                 if (reply & kReplyTrackOn) reply = Send(weMouseUp, {15, 25});
                 SetTrackedObj(nullptr);
                 EXPECT_TRUE(reply & kReplyValueChanged) << "events tell of each press";
-                EXPECT_EQ(value, Value()) << i << isInUse;
+                EXPECT_EQ(value, Value()) << how << isInUse;
             }
         }
     }
 }
+ALSO_WITH_TYPE_DEFS(BooleanThreadTest, ALatchedOneStaysPressedUntilItsProgramReadsIt);
 
 TEST_F(BooleanThreadTest, QuickClicksPressALatchedOneOnceWhenTheProgramHasEnded) {
     for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {

@@ -7,6 +7,7 @@
 #include "AppTexts.h"
 #include "actions/DragMouse.h"
 #include "controls/DataClipboard.h"
+#include "controls/DefinedControl.h"
 #include "controls/Ring.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
@@ -112,6 +113,7 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     EXPECT_EQ("redx", TextIn(combo));
     EXPECT_EQ(-1, combo->currentItem);
 }
+ALSO_WITH_TYPE_DEFS(ComboBoxThreadTest, TypingCompletesFromTheItems);
 
 TEST_F(ComboBoxThreadTest, NewItemsHaveEachValueOnce) {
     TestApp app;

@@ -235,6 +235,7 @@ TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
     Key(XK_Down);
     EXPECT_EQ(108, Value(number));
 }
+ALSO_WITH_TYPE_DEFS(NumericThreadTest, ArrowsKeysAndTheWheelStep);
 
 TEST_F(NumericThreadTest, TheUpKeyStepsWhatTheTypeCanHold) {
     const auto fixed = [](int32_t bits, int32_t wholeBits) {

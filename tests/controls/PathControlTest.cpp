@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "controls/Boolean.h"
+#include "controls/DefinedControl.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/FileModes.h"
 #include "heapobjs/FindPart.h"
@@ -52,6 +53,7 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
 }
+ALSO_WITH_TYPE_DEFS(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited);
 
 TEST_F(PathControlThreadTest, TheEndOfAPastedLineIsNoPartOfTheName) {
     ASSERT_EQ(0, CopyTextToClipboard("/data/\n"));

@@ -2,6 +2,7 @@
 
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/DefinedControl.h"
 #include "controls/PictureOperations.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -122,6 +123,7 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     RevertPanelToDefaults(picture->heap, true);
     EXPECT_EQ(1, picture->zoom) << "with all others";
 }
+ALSO_WITH_TYPE_DEFS(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs);
 
 TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
     StdPicture* const picture = AddPicture(kPictureErases);

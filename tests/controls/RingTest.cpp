@@ -6,6 +6,7 @@
 #include "controls/Array.h"
 #include "controls/DataClipboard.h"
 #include "controls/DataRanges.h"
+#include "controls/DefinedControl.h"
 #include "controls/NumberEditing.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
@@ -236,6 +237,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     Key(XK_Down);
     EXPECT_EQ(0, Value(ring));
 }
+ALSO_WITH_TYPE_DEFS(RingThreadTest, TheMenuAndTheKeysChooseAnItem);
 
 // A program that works when the ring changes needs the text.
 TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpensAndTypingGoesOnThere) {

@@ -339,9 +339,6 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     EXPECT_EQ(11, ValueOf(slide));
     ClickAt(38, 10);  // on a text
     EXPECT_EQ(40, ValueOf(slide));
-    DefineOnPanel(slide);
-    ClickAt(38, 90);
-    EXPECT_EQ(10, ValueOf(slide));
     const auto darkPixels = [&] {  // of that text
         int32_t count = 0;
         for (int32_t x = 10; x < 42; x++)
@@ -375,6 +372,7 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     format.Write(slide, {0x633B00F});
     EXPECT_EQ(0, format.error);
 }
+ALSO_WITH_TYPE_DEFS(SlideThreadTest, ItemsStandAlongTheScale);
 
 TEST_F(SlideThreadTest, ItsScaleHasAMenu) {
     constexpr int32_t kOwnMarkers = 1226, kLogarithmic = 1229;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "DebugCapture.h"
+#include "controls/DefinedControl.h"
 #include "controls/TypeDef.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
@@ -115,6 +116,7 @@ TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
     EXPECT_EQ("hello\nyou", Shown());
     EXPECT_EQ(nullptr, HeapExtension(vi->GetFPHeap())->keyFocus);
 }
+ALSO_WITH_TYPE_DEFS(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds);
 
 TEST_F(StringThreadTest, ProgramsAskForItsValueByItsOwnNumber) {
     constexpr uint32_t kValue = 0x6345800;

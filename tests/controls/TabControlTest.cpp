@@ -21,7 +21,6 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -69,9 +68,10 @@ protected:
         return button;
     }
     void MoveTo(Page* page, BasicObject* control) {
-        EXPECT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, control->owner));
-        control->owner->owner = page;
-        EXPECT_EQ(0, ObjListInsert(&page->zPlaneList, control->owner, ObjList::kAtEnd));
+        BasicObject* const controller = GetOwningFPDCO(control);
+        EXPECT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, controller));
+        controller->owner = page;
+        EXPECT_EQ(0, ObjListInsert(&page->zPlaneList, controller, ObjList::kAtEnd));
     }
     StdString* OpenTwoPages(int32_t withText) {  // one of which has a string at (20, 65), below its button
         AddPage("one");
@@ -284,11 +284,8 @@ TEST_F(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself) {
         tabs->owner->DisplayVal(nullptr, value, 0);
         EXPECT_EQ(shown, *value) << written;
     }
-    DefineOnPanel(tabs);
-    *value = 0;
-    ShowPagesOfValues(panel->heap);  // as when the panel opens
-    EXPECT_EQ(1, *value);
 }
+ALSO_WITH_TYPE_DEFS(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself);
 
 TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
     StdString* const text = OpenTwoPages(0);

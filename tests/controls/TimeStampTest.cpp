@@ -7,6 +7,7 @@
 #include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
+#include "controls/DefinedControl.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
 #include "data/MeasurementData.h"
@@ -100,6 +101,7 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     Key(XK_Up);
     EXPECT_EQ("2021-02-28 12:00:00", Shown());
 }
+ALSO_WITH_TYPE_DEFS(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret);
 
 TEST_F(TimeStampThreadTest, ATimeThatIsRoundedStepsByItsIncrementAtLeast) {
     stamp->dsw = kStepsToNearest;

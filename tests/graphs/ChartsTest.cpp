@@ -104,11 +104,10 @@ TEST_F(ChartsThreadTest, AChartThatItsProgramDoesNotKnowKeepsItsOwnHistory) {
     EXPECT_EQ(0, ReadChartHistory(graph, kept));
     ASSERT_EQ(2, kept.ArrayElementCount());
     EXPECT_EQ(5, kept.Element(1).GetDouble());
-    DefineOnPanel(graph);
-    EXPECT_EQ(graph->ownHistory, FindChartRecord(graph));
     graph->histTDOffset = int32_t(GetFPDCOInfo(Header(), 1)->dataItem);
     EXPECT_EQ(record, FindChartRecord(graph));
 }
+ALSO_WITH_TYPE_DEFS(ChartsThreadTest, AChartThatItsProgramDoesNotKnowKeepsItsOwnHistory);
 
 TEST_F(ChartsThreadTest, AnotherTakesOverItsPlotsAndItsHistory) {
     AddChart(kStripChart, GetFloat64TDR());

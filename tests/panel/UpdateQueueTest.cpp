@@ -1,3 +1,4 @@
+#include "controls/DefinedControl.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/GiveToProgram.h"
 #include "panel/UpdateQueue.h"
@@ -9,7 +10,6 @@
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
-#include "controls/DefinedControl.h"
 #include "controls/Numeric.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
@@ -21,6 +21,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjTrees.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/PanelOfVI.h"
@@ -554,7 +555,7 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
     const Rect place = {10, 20, 30, 80};
     auto* const button = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
     AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, place);
-    EXPECT_EQ(0, static_cast<FPDCO*>(button->owner)->ShareData());
+    EXPECT_EQ(0, static_cast<FPDCO*>(GetOwningFPDCO(button))->ShareData());
     ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
     WindowsFixture::Pump();
     const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
@@ -582,7 +583,6 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
     // The program closes the panel at the press, and has the next one only when it opens again.
     gPresses = 0;
     gLast = INT32_MAX;
-    DefineOnPanel(button);
     SetTrackedObj(button);
     EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &isTrue, kWriteFromPanel, nullptr, nullptr, false));
     ASSERT_EQ(0, program->vi.Execution().Go());
@@ -594,5 +594,6 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
     EXPECT_EQ(0, ReadDCOTransferData(program->Get(), 0, &now, kReadAlways, nullptr, nullptr));
     EXPECT_EQ(0, now);
 }
+ALSO_WITH_TYPE_DEFS(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead);
 
 }  // namespace

@@ -278,12 +278,8 @@ TEST_F(ListboxThreadTest, WhoScrollsAListOrOpensAMenuGoesOnTypingElsewhere) {
     Type("c");
     FinishKeyFocusEdit(panel->heap);
     EXPECT_EQ("abc", TextIn(text));
-    DefineOnPanel(listbox);
-    ClickAt(150, 30);
-    Type("d");
-    ClickAt(124, 70);
-    EXPECT_EQ("abc", TextIn(text)) << "he is still typing";
 }
+ALSO_WITH_TYPE_DEFS(ListboxThreadTest, WhoScrollsAListOrOpensAMenuGoesOnTypingElsewhere);
 
 TEST_F(ListboxThreadTest, NothingScrollsUnderTheMouseWhenAnItemIsEdited) {
     Make(false, std::vector<std::string>(30, "item"));

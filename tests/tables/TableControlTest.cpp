@@ -58,6 +58,7 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
     EXPECT_EQ("1-1", table->CellText({1, 1}));
     EXPECT_EQ("", table->CellText({1, 2}));
 }
+ALSO_WITH_TYPE_DEFS(TableControlThreadTest, CellsAreTypedInto);
 
 TEST_F(TableControlThreadTest, ACellIsShownByItsPlace) {
     Fill(20, 6);

@@ -1,3 +1,4 @@
+#include "controls/DefinedControl.h"
 #include "heapobjs/Above.h"
 #include "tables/Tree.h"
 
@@ -91,6 +92,7 @@ TEST_F(TreeThreadTest, ItemsOpenAndClose) {
     tree->ShowItem(tree->Items().Find("red"));
     EXPECT_EQ("fruit pear apple red corn ear ", Shown());
 }
+ALSO_WITH_TYPE_DEFS(TreeThreadTest, ItemsOpenAndClose);
 
 TEST_F(TreeThreadTest, IndicatorsOpenButNothingIsChosenThere) {
     Open();
