@@ -121,6 +121,16 @@ uint64_t QXContextGetDefault() {
     return project ? project : GetMainContextNumber();
 }
 
+// A context that nobody uses any more closes a little later, or here, where somebody wants its name.
+static bool IsNameUsed(const QXContext& parent, const std::string& name) {
+    QXContext* const former = parent.Parts().node->FindContext(name);
+    if (!former) return false;
+    if (former == &parent || former->IsUsed() || ClosesAfterLoad(former->GetNumber())) return true;
+    for (const VirtualInstrument* vi = former->firstVI; vi; vi = vi->inSet.next)
+        if (vi->GetExecState() > kVIIsIdle) return true;  // the program that asks may be one of them
+    former->CloseNow();
+    return false;
+}
 QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const std::string& name, const PathRef& file,
                                      uint32_t flags) {
     *err = parent && parent->Parts().node ? kErrNone : kErrBadArg;
@@ -141,7 +151,7 @@ QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const 
     }
     if (*err) return nullptr;
     if (request.name.empty()) request.name = MakeUniqueContextName();
-    if (parent->Parts().node->FindContext(request.name)) *err = kErrNameUsed;
+    if (IsNameUsed(*parent, request.name)) *err = kErrNameUsed;
     QXContext* const context = *err ? nullptr : parent->Parts().node->OpenQXContextObj(err, request);
     if (context) SetBoundFile(context->GetNumber(), GetBoundFile(parent->GetNumber()));
     return context;

@@ -304,8 +304,16 @@ TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {
     application = made;
     EXPECT_EQ(0, Call(kRelease, {{GetInt32TDR(), &options}}));
     EXPECT_EQ(0, options);
-    WMainLoop(false);
+    application = ApplicationOf(GetMainContextNumber());
+    ASSERT_EQ(0, Call(kNew, parameters)) << "its name is free at once";
     EXPECT_FALSE(QXContext::Find(context));
+    application = ResolveQXAppRef(refnum);
+    ASSERT_TRUE(application);
+    const uint64_t second = application->context;
+    EXPECT_EQ(0, application->ReleaseAppRef(refnum));
+    EXPECT_EQ(0, Call(kRelease, {{GetInt32TDR(), &options}}));
+    WMainLoop(false);
+    EXPECT_FALSE(QXContext::Find(second));
 }
 
 TEST_F(AppContextMethodsTest, ProgramsAskWhetherAVIFitsACall) {
