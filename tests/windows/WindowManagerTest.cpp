@@ -227,6 +227,12 @@ TEST_F(WindowManagerTest, HiddenWindowsKeepTheirPlace) {
     EXPECT_TRUE(PumpUntil([&] { return RectWidth(&(*window)->contentRect) > 300; }));
     WHide(window);
     EXPECT_EQ("90,100 100", place()) << "its own place";
+    WMove(window, 70, 120);
+    WShow(window);
+    EXPECT_TRUE(PumpUntil([&] { return WIsMaximized(window) && RectWidth(&(*window)->contentRect) > 300; }));
+    PumpFor(100);
+    WSetWindowState(window, kNormalWindow, 1);
+    EXPECT_EQ("70,120 100", place()) << "the one that it got while it was hidden";
 }
 
 // The window manager restores them to the size in which they came.
