@@ -375,9 +375,16 @@ MgErr Reshape(const TDImpPtr& element, UHandle* array, int32_t nDims, const int3
     uint8_t* elements = **array + header;
     const size_t copied = std::min(available, after), old = std::min(before, after);
     if (const MgErr err = copy(elements, copied)) return err;
-    // Also the new elements, which are zeros: waveforms have another default.
-    if (element.ShapeCode())
-        return MakeDefaultElts(element, elements + copied * each, after - copied, after - copied);
+    if (element.ShapeCode()) {
+        const size_t first = std::max(copied, old);  // from there on the elements are new, and zeros
+        MgErr err = MakeDefaultElts(element, elements + copied * each, first - copied, first - copied);
+        if (err || first == after) return err;
+        // That is the default of most types, but waveforms have an interval. The first new element tells.
+        uint8_t* const made = elements + first * each;
+        err = MakeDefaultElts(element, made, 1, 0);
+        if (err || std::all_of(made, made + each, [](uint8_t byte) { return !byte; })) return err;
+        return MakeDefaultElts(element, made + each, after - first - 1, 0);
+    }
     if (copied >= old) return kErrNone;
     std::memset(elements + copied * each, 0, (old - copied) * each);
     return kErrNone;
