@@ -192,7 +192,8 @@ constexpr struct Rank {
     {0x633E001, 0x633E005},                   // the items of a ring,
     {0x632D800, 0x632D800, kNamesOfItems, 0, 0x633C812},
     {kNamesOfItems, kNamesOfItems},                        // and their names
-    {0x632D800, 0x632D800, kTextsOfButton, 0, 0x6333806},  // the texts of a button
+    {0x633380A, 0x633380A},                                // whether a button has several texts,
+    {0x632D800, 0x632D800, kTextsOfButton, 0, 0x6333806},  // and these
     {kTextsOfButton, kTextsOfButton},
     {0x632F00B, 0x632F00B},                // whether a scale is logarithmic,
     {0x6330801, 0x6330803, 0x6330801, 2},  // its offset and multiplier

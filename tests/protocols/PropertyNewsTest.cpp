@@ -175,7 +175,7 @@ TEST_F(PropertyNewsThreadTest, WhatAProgramWritesToOneCursorStaysThere) {
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     constexpr uint32_t kMinimum = 0x633B005, kMaximum = 0x633B006, kUnit = 0x633B00A, kText = 0x632D800;
     constexpr uint32_t kNames = 0x633C807, kDisabled = 0x633C808, kTextOfItem = 0x633C812;
-    constexpr uint32_t kTextOfButton = 0x6333806, kTexts = 0x6333804;
+    constexpr uint32_t kTextOfButton = 0x6333806, kTexts = 0x6333804, kHasSeveralTexts = 0x633380A;
     constexpr uint32_t kYScale = 0x6341C0C, kEnd = 0x632F006, kMultiplier = 0x6330803;
     constexpr Rect kPlace = {10, 10, 30, 90};
     const auto forBoth = [](const auto& pair, const auto& work) {
@@ -232,6 +232,14 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     *static_cast<uint8_t*>(button.here->owner->DataPtr(button.here, 0)) = 1;
     Set(FindPart(button.here, kButtonTextPart), {kText}, "Stop");  // by a reference to the text
 
+    const auto plain = Add<StdBool>(kBooleanClass, GetBooleanTDR());
+    addTexts(plain, kButtonTextPart, {"Go"});
+    uint8_t several = 1;
+    const QXLocalValue goOrHalt(names.type);
+    EXPECT_EQ(0, QXDataPtr(goOrHalt).SetArraySize(2));
+    for (int32_t i = 0; i < 2; i++) EXPECT_EQ(0, goOrHalt.Element(i).SetString(i ? "Halt" : "Go"));
+    Write(plain.here, {{{kHasSeveralTexts}, {GetBooleanTDR(), &several}}, {{kTexts}, goOrHalt}});
+
     const auto graph = Add<StdGraph>(kGraphClass, MakeArrayTD(2, GetFloat64TDR()));
     forBoth(graph, [](StdGraph* one) {
         EXPECT_EQ(0, EnsureGraphData(one));
@@ -254,6 +262,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     EXPECT_EQ("a b third ", TextsOf(renamed.there, kNames));
     EXPECT_EQ(TextsOf(button.here, kTexts), TextsOf(button.there, kTexts));
     EXPECT_EQ(0u, TextsOf(button.there, kTexts).find("Start Stop "));
+    EXPECT_EQ("Go Halt Go Halt ", TextsOf(plain.there, kTexts));
     EXPECT_EQ(5000, Get(graph.there, {kYScale, kEnd}));
 }
 
