@@ -392,6 +392,7 @@ private:
 
     // A VI whose code cannot be used is in memory, but broken.
     bool LoadCode(VIProgram& program) {  // false: the VI is loaded without code
+        if (m_vi->flags2 & vi2HasOldCode && m_vi->GetKind() != kControlVI) Check(kLoadNeedsCompiler);
         const TypeMapOptions types = GetTypeMapOptions();
         const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program.block, &types);
         if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);

@@ -82,6 +82,7 @@ constexpr VIFlags2 vi2CodeIsApart = MakeVIFlags2(0x400);  // the VI's file only 
 constexpr VIFlags2 vi2Small = MakeVIFlags2(0x800);
 constexpr VIFlags2 vi2AbortRuns = MakeVIFlags2(0x1000);  // set while a failed action is taken back
 constexpr VIFlags2 vi2FreesAfterCalls = MakeVIFlags2(0x4000);
+constexpr VIFlags2 vi2HasOldCode = MakeVIFlags2(0x8000);  // the VI was changed after its code was made
 constexpr VIFlags2 vi2AlwaysInline = MakeVIFlags2(0x20000);
 constexpr VIFlags2 vi2OldKind = MakeVIFlags2(0x80000);  // in early files: the VI has a kind of its own now
 constexpr VIFlags2 vi2ShowsValuesFirst = MakeVIFlags2(0x1000000);

@@ -321,20 +321,29 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     Load("none.vi", 7);
 }
 
+void ChangeSettings(const std::string& path, size_t at, const std::vector<uint8_t>& bytes) {
+    uint32_t file = 0;
+    PathRef ref = P(path);
+    UHandle record = nullptr;
+    ASSERT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+    ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+    EXPECT_EQ(0, RRemove(record, file));
+    std::copy(bytes.begin(), bytes.end(), *record + at);
+    EXPECT_EQ(0, RAdd(record, file, FourCC("QXSR"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+}
+// The user has changed it, and nobody has made its code anew.
+TEST_F(LoadInstrumentThreadTest, NoVIRunsWithItsOldCode) {
+    for (const char kind : {kStandardVI, kControlVI}) {
+        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true, false, {.kind = kind});
+        ChangeSettings(folder / "a.vi", 10, {0x80});
+        Load("a.vi", kind == kControlVI ? 0 : 1124);
+    }
+}
+
 // An application may ask for it.
 TEST_F(LoadInstrumentThreadTest, ProgramsOfEarlierVersionsRunWhenTheyMay) {
-    const auto age = [](const std::string& path, uint8_t major) {
-        uint32_t file = 0;
-        PathRef ref = P(path);
-        UHandle record = nullptr;
-        ASSERT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
-        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
-        EXPECT_EQ(0, RRemove(record, file));
-        (*record)[0] = major;
-        (*record)[1] = 0;
-        EXPECT_EQ(0, RAdd(record, file, FourCC("QXSR"), 0, nullptr));
-        EXPECT_EQ(0, RCloseFile(file));
-    };
+    const auto age = [](const std::string& path, uint8_t major) { ChangeSettings(path, 0, {major, 0}); };
     for (const uint8_t major : {0x17, 0x18, 0x19, 0x20, 0x21}) {
         const std::string name = std::to_string(major) + ".vi", callee = "of" + name;
         SaveVI<TellsItsNumber>(folder, name.c_str(), major, callee.c_str(), 0, true);
