@@ -40,7 +40,8 @@ public:
     MgErr SetText(const uint8_t* text, int32_t length);  // lays the text out as the label's flags say
     LStrHandle GetText() const;                          // owned by the text record; null without one
     bool ShowText(const LStr& text);  // whether the text has changed; leaves a text alone that the user is editing
-    // Keeps the edited text aside while the other elements of an array are drawn with the same label: see DoEditText.
+    // Keeps an edited or scrolled text aside while the other elements of an array are drawn with the same label: see
+    // DoEditText.
     // True when the label may show another text now.
     bool PutEditAside();
 

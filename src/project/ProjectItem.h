@@ -37,7 +37,7 @@ enum ProjectItemFlags : uint32_t {
     kItemAutoPopulates = 0x4,   // the item is a folder that follows the disk
     kItemMarked = 0x400,        // see CProject::ResetMarks
     kItemIsComplete = 0x1000,   // CreationComplete has run
-    kItemIsDuplicate = 0x2000,  // another item has the same file; this one isn't loaded
+    kItemIsDuplicate = 0x2000,  // another item has the same file or name; this one isn't loaded
     kItemToBeRemoved = 0x4000,
     kItemIsDependency = 0x80000,  // stays set until the item is moved elsewhere
     kItemIsListed = 0x100000,     // set for the items that belong to members, while a library's items are updated
