@@ -139,8 +139,7 @@ QE* Continue(QE* caller, EContext* context) {
 }
 
 // Lets the caller go on, when its call is over and the data space free again.
-int64_t GoBack(DSHeader* callee, QE* caller, EContext* context, bool staysHere) {
-    if (HasExecObservers()) ObserveReturn(context, callee, caller, staysHere ? caller : nullptr);
+int64_t GoBack(QE* caller, EContext* context, bool staysHere) {
     if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
     GoOn(caller);
     return kCallerIsQueued;
@@ -353,17 +352,19 @@ DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks) {
     return EnterDS(callee, caller);
 }
 
-// Ends a call, when observers know of its end.
-static int64_t Release(DSHeader* callee) {
+int64_t ReleaseDS(DSHeader* callee) {
     bool nextRuns = false;
     if (callee->entryTag != DSHeader::kEntryTag) {
         DbgMsg(kDWarn) << "NULL or bad VIEntry pointer in ReleaseDS";
         return kCallerIsQueued;
     }
-    if (QE* const caller = callee->caller) {
+    // A call that nobody observes mostly ends without a lock.
+    if (HasExecObservers()) {
+        ObserveExit(callee);
+    } else if (QE* const caller = callee->caller) {
         EContext* const context = callee->entryQE.context;
         const bool staysHere = GoesOnHere(*callee, *caller, *context);
-        if (LeaveQuickly(callee, context)) return GoBack(callee, caller, context, staysHere);
+        if (LeaveQuickly(callee, context)) return GoBack(caller, context, staysHere);
     }
     QE *goesOn = nullptr, *caller;
     QE& entry = callee->entryQE;
@@ -409,25 +410,19 @@ static int64_t Release(DSHeader* callee) {
     return nextRuns ? kNextCallRuns : kCallerIsQueued;
 }
 
-int64_t ReleaseDS(DSHeader* callee) {
-    if (HasExecObservers()) ObserveExit(callee);
-    return Release(callee);
-}
-
 int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
-    if (HasExecObservers()) ObserveExit(callee);
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
-    if (!locks && callee->sharesInvariant && callee->IsReserved()) {
+    if (!locks && callee->sharesInvariant && callee->IsReserved() && !HasExecObservers()) {
         const LocklessScope scope(context);
         if (scope.isOpen && !entry.rAction) {
             QE* const caller = callee->caller;
             const bool staysHere = GoesOnHere(*callee, *caller, *context);
             LeaveClone(callee);
-            return GoBack(callee, caller, context, staysHere);
+            return GoBack(caller, context, staysHere);
         }
     }
-    return Release(callee);
+    return ReleaseDS(callee);
 }
 
 // Lets the table of a call point to the clone's values where the caller gives none: they were those of another
@@ -492,7 +487,8 @@ int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
     ClonePool* const pool = PoolOfClone(callee);
     QE* const caller = callee->caller;
     if (!pool || !caller || StartsRun(*callee, caller)) return ReleaseReentrantDS(callee, locks);
-    if (HasExecObservers()) ObserveExit(callee);
+    const bool isObserved = HasExecObservers();
+    if (isObserved) ObserveExit(callee);
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
     const bool staysHere = GoesOnHere(*callee, *caller, *context);
@@ -503,7 +499,8 @@ int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
         LeaveClone(callee);
     }
     pool->Release(callee);
-    return GoBack(callee, caller, context, staysHere);
+    if (isObserved) ObserveReturn(context, callee, caller, staysHere ? caller : nullptr);
+    return GoBack(caller, context, staysHere);
 }
 
 static DSHeader* HeaderOf(VIEntry* entry) {
