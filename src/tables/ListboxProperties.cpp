@@ -228,8 +228,9 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
     none.cells = {kEveryIndex, tableFlags & kSymbolsInColumns ? column : kEveryIndex};
     none.attributes = kCellGlyph;
     Cells().looks.Set(none);
-    for (const CellLook& look : std::vector(Cells().looks.List())) {
-        none.cells = look.cells;  // a line is a look of its whole row
+    // A line is a look of its whole row, which its first cell decides: lines stay when other columns get new symbols.
+    for (const CellLook& look : column ? std::vector<CellLook>() : std::vector(Cells().looks.List())) {
+        none.cells = look.cells;
         if (look.attributes & kCellGlyph && look.glyph == kSeparator) Cells().looks.Set(none);
     }
     uint32_t reply = kReplyLookChanged | kReplyRedrawn;

@@ -471,7 +471,7 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     EXPECT_FALSE(listbox->listboxFlags & BaseListbox::kDragsItems);
 }
 
-TEST_F(ListboxThreadTest, LinesGoWithTheSymbolsOfAnyColumn) {
+TEST_F(ListboxThreadTest, LinesGoWithTheSymbolsOfTheFirstColumn) {
     constexpr uint32_t kSymbols = 0x0633740A;
     Make(false, {"a", "b", "c"});
     listbox->Data().texts.Resize(3, 2);
@@ -485,7 +485,8 @@ TEST_F(ListboxThreadTest, LinesGoWithTheSymbolsOfAnyColumn) {
     };
     write(1, {5, 6, 7});
     write(0, {0, -1, 3});
-    EXPECT_FALSE(listbox->IsSelectable(1));
+    write(1, {5, 0, 7});  // such as what the items are doing now
+    EXPECT_FALSE(listbox->IsSelectable(1)) << "it is still a line";
     write(0, {0, 0, 3});
     EXPECT_TRUE(listbox->IsSelectable(1));
     EXPECT_EQ(0, listbox->SymbolOf({1, 1}));
