@@ -328,6 +328,19 @@ static MgErr ListByType(const ItemMethodCall& call) {
     return call.GiveItems(0, ListItemsBelow(call.item, filter));
 }
 
+// Whether another item has the same file. Both may wait for its name, which a third one has.
+static bool HasFileOfAnother(CProjectItem& item) {
+    if (item.TestFlags(kItemIsRefused)) return true;
+    if (!item.TestFlags(kItemIsDuplicate)) return false;
+    const LinkIdentity identity = item.GetLinkIdentity();
+    ItemFilter all;
+    all.isRecursive = true;
+    return std::ranges::any_of(ListItemsBelow(*item.GetProject(), all), [&](CProjectItem* one) {
+        return one != &item && one->TestFlags(kItemIsDuplicate) && one->GetTarget() == item.GetTarget() &&
+               one->GetLinkIdentity().SameNameAndPath(identity);
+    });
+}
+
 // Leads the item to another file. A target has one item for each VI and library: a dependency gives way to this item,
 // any other item keeps its file.
 static MgErr SetFile(const ItemMethodCall& call) {
@@ -338,14 +351,14 @@ static MgErr SetFile(const ItemMethodCall& call) {
     std::string former;
     item.GetURL(&former);
     item.SetURL(PathRef(call.given.GetPath(1)));
-    if (!*life || !item.TestFlags(kItemIsRefused)) return kErrNone;
+    if (!*life || !HasFileOfAnother(item)) return kErrNone;
     CProjectItem* const others = item.IsUnderDependencies(true) ? nullptr : item.GetDependenciesItem();
     if (CProjectItem* const dependency = others ? FindItemByFilePath(*others, item.GetResolvedPath()) : nullptr) {
         dependency->DeleteItem();
         if (!*life) return kErrNone;
         item.ClearFlags(kItemIsDuplicate | kItemIsRefused);
         EnsureLinkObj(item);
-        if (!*life || !item.TestFlags(kItemIsRefused)) return kErrNone;
+        if (!*life || !HasFileOfAnother(item)) return kErrNone;
     }
     item.SetURL(former.empty() ? PathRef() : PathRef(former, PathRefFormatDisplay()));
     return kErrFileIsInTarget;

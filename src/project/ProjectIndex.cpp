@@ -266,6 +266,7 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     if (!IsNameIndexedType(type)) {
         while (item && (item == wanted.skipped || !ProjectItemMatches(*item, sought))) item = item->m_nextWithHash;
         CProjectItem* const found = item ? FindMatchingItem(*scope, sought) : nullptr;
+        if (found && found->TestFlags(kItemIsDuplicate)) return found;  // gets its reference once its name is free
         const bool needsLink = found && hasPath && wanted.type && IsLinkedType(type) && !m_isLoading && m_linkObj;
         CProjectItem* const target = parent ? parent->GetTarget() : nullptr;
         return needsLink && !HasLinkedItem(*GetProjectLinkObj(), name, target, wanted.skipped) ? nullptr : found;

@@ -915,6 +915,7 @@ TEST_F(ProjectCallsTest, ProgramsLeadItemsToFilesThatNoOtherItemHas) {
     const std::string items = R"(<Item Name="My Computer" Type="My Computer">
         <Item Name="a.vi" Type="VI" URL="../a.vi"/><Item Name="lost.vi" Type="VI" URL="../lost.vi"/>
         <Item Name="Lost.qxlib" Type="Library" URL="../Lost.qxlib"/><Item Name="note" Type="Document" URL="../note"/>
+        <Item Name="waits for its name" Type="Folder"><Item Name="a.vi" Type="VI" URL="../other/a.vi"/></Item>
         <Item Name="Dependencies" Type="Dependencies"><Item Name="used.vi" Type="VI" URL="../used.vi"/>
         <Item Name="Used.qxlib" Type="Library" URL="../Used.qxlib"/></Item>
         <Item Name="Build Specifications" Type="Build"/></Item>)";
@@ -924,6 +925,7 @@ TEST_F(ProjectCallsTest, ProgramsLeadItemsToFilesThatNoOtherItemHas) {
         const char *item, *file;
         MgErr answer;
     } cases[] = {{"lost.vi", "a.vi", 56000},
+                 {"lost.vi", "other/a.vi", 56000},
                  {"lost.vi", "used.vi", 0},
                  {"lost.vi", "new.vi", 0},
                  {"Lost.qxlib", "Used.qxlib", 0},

@@ -595,7 +595,10 @@ TEST_F(ProjectVIsTest, TakeNamesThatAreFreeAgain) {
     EXPECT_EQ(PathRef(second->Identity().GetPath()).ToString(PathRefFormatUnix()), folder / "b/Main.vi");
     EXPECT_EQ(NamesBelow(find("B", "L.qxlib")), "of b.vi ");
 
+    CProjectItem* lost = nullptr;
+    EXPECT_EQ(project->FindTargetItem()->AddItemForPath(P(folder / "lost/Main.vi"), &lost), kErrNone);
     project->FindDescendantByName("B")->DeleteItem();
+    EXPECT_EQ(project->FindTargetItem()->AddItemForPath(P(folder / "lost/Main.vi"), &lost), kChildFileIsUsed);
     for (const auto& [file, members] : {std::pair("c/L.qxlib", "of c.vi "), {"lost/L.qxlib", ""}}) {
         CProjectItem* added = nullptr;
         EXPECT_EQ(project->FindTargetItem()->AddItemForPath(P(folder / file), &added), kErrNone);
