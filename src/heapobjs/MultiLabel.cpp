@@ -112,8 +112,11 @@ static int32_t ValuesWithTexts(const MultiLabel* label) {  // 0: each text is an
     return label->partID == kButtonTextPart ? 2 : label->partID == kThreeStateText ? 3 : 0;
 }
 int32_t MultiLabel::EntryOfValue() const {
+    constexpr uint32_t kLatches = 0x20000;
     const int32_t values = ValuesWithTexts(this);
-    if (!values || index < values) return index;
+    // Programs see a latched button pressed only for a moment: what they call it meanwhile is its name there, too.
+    const bool isLatched = ObjClassId(owner) == kBooleanClass && owner->objFlags & kLatches;
+    if (!values || index < values || isLatched) return index;
     return values == 2 ? 3 - index : index - values;
 }
 MgErr MultiLabel::SetEntryAndHeld(int32_t i, std::string_view text) {

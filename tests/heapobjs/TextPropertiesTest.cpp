@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "QXManager/Fonts.h"
+#include "controls/Boolean.h"
 #include "controls/Numeric.h"
 #include "controls/String.h"
 #include "heapobjs/LabelLinks.h"
@@ -289,14 +290,17 @@ TEST_F(TextPropertiesThreadTest, ANameOfAValueIsTheSameWhileItsButtonIsHeld) {
         std::string texts;
         int32_t shown;
         const char* renamed;
+        uint32_t action = 0;
     } cases[] = {
         {kButtonTextPart, "abcd", 0, "xbxd"}, {kButtonTextPart, "abcd", 3, "xbxd"},
         {kButtonTextPart, "abcd", 1, "axcx"}, {kButtonTextPart, "abcd", 2, "axcx"},
         {kButtonTextPart, "a", 0, "x"},       {kThreeStateText, "abcdef", 4, "axcdxf"},
-        {kRingTextPart, "abcd", 1, "axcd"},
+        {kRingTextPart, "abcd", 1, "axcd"},   {kButtonTextPart, "abcd", 3, "abcx", StdBool::kLatches},
     };
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {60, 10, 95, 150});
     for (const auto& c : cases) {
-        auto* const label = AddPart<MultiLabel>(string, kMultiLabelClass, c.part, {70, 10, 90, 150});
+        button->objFlags = c.action;
+        auto* const label = AddPart<MultiLabel>(button, kMultiLabelClass, c.part, {70, 10, 90, 150});
         label->textRec = TNew(&label->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
         label->buf = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t)));
         for (size_t i = 0; i < c.texts.size(); i++)
