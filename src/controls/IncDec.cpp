@@ -1,10 +1,12 @@
 #include "controls/IncDec.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <string>
+#include <type_traits>
 
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeManager.h"
@@ -81,6 +83,19 @@ private:
     static T Rest(T value, T by) { return std::is_signed_v<T> && by == T(-1) ? T(0) : T(value % by); }
 };
 
+// Whether somebody can have typed the number: 0.1, but no third.
+template <class T>
+bool HasFewDigits(T value) {
+    using Digits = std::conditional_t<std::is_same_v<T, float>, float, double>;
+    constexpr int kDigits = std::numeric_limits<Digits>::digits10;
+    char text[32];
+    const char* const end =
+        std::to_chars(text, std::end(text), Digits(value), std::chars_format::scientific, kDigits - 1).ptr;
+    Digits typed = 0;
+    std::from_chars(text, end, typed);
+    return typed == Digits(value);
+}
+
 template <class T>
 class RealSteps final : public IncDecHandler {
 public:
@@ -104,9 +119,10 @@ public:
         // Steps that nobody typed, such as degrees in radians, are counted from the least value, so that no rounding
         // adds up on the way. 100000 below 100000.5 is 0.5, and not 0.
         const long double from = std::isfinite(least) ? AsTyped(least) : 0;
+        const long double counted = HasFewDigits(Load<T>(increment)) ? moved : moved - std::remainder(moved - from, by);
         const long double rounding =
-            std::min(std::max(std::fabs(at), by) * (std::is_same_v<T, float> ? 1e-6L : 1e-12L), by / 4);
-        moved = AsMeant(moved, rounding, {end, 0, moved - std::remainder(moved - from, by)});
+            std::min(std::max(std::fabs(at), by) * (std::is_same_v<T, float> ? 1e-6L : 1e-14L), by / 4);
+        moved = AsMeant(moved, rounding, {end, 0, counted});
         return EndStep(step, up ? moved > end : moved < end, moved == end ? limit : T(moved), value);
     }
 };

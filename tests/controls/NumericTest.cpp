@@ -525,6 +525,9 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
         {GetFloat64TDR(), 0, 0.3, 0.1, 0, true, 3, 0.3},
         {GetFloat64TDR(), 0, M_PI, M_PI / 180, kLowersToMost, true, 180, M_PI},  // degrees
         {GetFloat32TDR(), 500, 600, 0.01, kStepsUp, true, 300, 503},
+        {GetFloat32TDR(), 12345.0078125, 1e9, 1, 0, true, 1, 12346.0078125},  // the other digits stay
+        {GetFloat32TDR(), 4093138, 1e9, 10, 0, false, 1, 4093128},
+        {GetFloat64TDR(), 2100652160458.79, 1e15, 1, 0, true, 1, 2100652160459.79},
     };
     for (const auto& c : cases) {
         StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");
@@ -538,6 +541,13 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
         }
         EXPECT_DOUBLE_EQ(c.becomes, Value(number)) << c.value << ' ' << c.increment;
     }
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%f");
+    SetRange(number, -1e6, 1e6, 0.01);
+    *static_cast<double*>(number->owner->DataPtr(number, 0)) = 0.46;
+    ActionRecord record;
+    record.step.state = kStepDown;
+    IncDecUpdateSNum(number, record);
+    EXPECT_EQ(0.45, Value(number)) << "however far the least value is";
 }
 
 // A program can leave its text empty until there is a new value. A step begins at the old one.
