@@ -148,6 +148,8 @@ static uint32_t PasteWithinLimits(DDO* control, const QXDataPtr& value) {
     if (!isContainer || !Holds(control, HasLimits)) return PasteOverSelected(control, value);
     const QXLocalValue own(ObjGetTDR(control));
     if (QXDataPtr(own).CopyFrom(value)) return kReplyFailed;
+    const auto* const array = ObjIsKindOf(control, kArrayClass) ? static_cast<const IndexArray*>(control) : nullptr;
+    if (array && CoerceNumbers(array->Element(), own)) return PasteOverSelected(control, own);
     ChangeHeld(control, own, HasLimits, [](const BasicObject* number, QXDataPtr& its) {
         if (HasSameLayout(its.type, ObjGetTDR(number))) CoerceWhole(static_cast<const DDO*>(number), its.data);
     });

@@ -54,6 +54,7 @@ void NumericTypeRange(const TDImpPtr& type, double* least, double* most) {
 
 template <class T>
 static long double ReadBack(T value) {
+    if (std::trunc(value) == value && std::fabs(value) < 1e6) return value;  // much faster
     char text[64];
     const char* const end = std::to_chars(text, std::end(text), value).ptr;  // the shortest text that means the value
     long double typed = value;
@@ -139,10 +140,8 @@ static long double StepNumber(const DDO* control, const TDImpPtr& type, const Va
     if (!(*status & kCoerced)) return value;
     return AsMeant(stepped, std::max(tolerance * step, rounding), {zero, range.least, range.most});
 }
-static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* data) {
+static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, const ValueRange& range, void* data) {
     constexpr double kNoIncrement = 1e-13;
-    ValueRange range;
-    if (!type || type.IsComplex() || !control->GetValueRange(&range)) return 0;
     const uint32_t modes = control->dsw & DDO::kRangeBits;
     long double value = NumberAt(type, data);
     uint32_t status;
@@ -161,6 +160,22 @@ static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* dat
     }
     if (status & kCoerced) StoreNumber(type, value, data);
     return status;
+}
+static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* data) {
+    ValueRange range;
+    return type && !type.IsComplex() && control->GetValueRange(&range) ? CoerceNumber(control, type, range, data) : 0;
+}
+bool CoerceNumbers(const DDO* element, const QXDataPtr& array) {
+    QXArrayDataPtr one = array.ArrayElementPtr();
+    ValueRange range;
+    if (!ObjIsKindOf(element, kNumericClass) || element->objFlags & kObjIndicator || !one.type.IsNumeric() ||
+        one.type.IsComplex() || !element->GetValueRange(&range))
+        return false;
+    for (int64_t left = one.data ? array.ArrayElementCount() : 0; left > 0; left--) {
+        CoerceNumber(element, one.type, range, one.data);
+        one.data = static_cast<uint8_t*>(one.data) + one.stride;
+    }
+    return true;
 }
 
 // Time stamps.

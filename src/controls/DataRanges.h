@@ -6,6 +6,7 @@
 #include "heapobjs/DDO.h"
 
 class SuperCluster;
+struct QXDataPtr;
 
 // Bits of DDO::dsw. The first two tell what the last check has found; both together: the value was brought into its
 // range.
@@ -31,6 +32,8 @@ struct ValueRange {
 // RangeBits of the status.
 uint32_t CoerceVal(const BasicObject* control, void* value);
 uint32_t CoerceWhole(const DDO* control, void* value);  // in a slide with several thumbs, each of their numbers
+// Does so with an array of numbers at once, as there may be millions. False: its elements are no single numbers.
+bool CoerceNumbers(const DDO* element, const QXDataPtr& array);
 // Notes the status in the control, and answers whether the value is out of range. A null value clears the status.
 bool CoerceObjectValue(DDO* control, void* value);
 uint32_t RangeStatusFlag(DDO* control, void* value);  // as CoerceObjectValue; kReplyOutOfRange or 0

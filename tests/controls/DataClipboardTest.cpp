@@ -337,6 +337,32 @@ TEST_F(DataClipboardThreadTest, PastedNumbersKeepTheLimitsWithinArraysAndCluster
     ForgetCopiedData();
 }
 
+TEST_F(DataClipboardThreadTest, PastedArraysOfNumbersKeepTheLimits) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kPlace);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kPlace);
+    auto* const number = MakeInside<StdNumeric>(array, kNumericClass, GetFloat64TDR(), kPlace);
+    array->element = number;
+    ASSERT_EQ(0, number->MakeRange());
+    number->GetRangeItem(StdNumeric::kMinimum).SetDouble(0);
+    number->GetRangeItem(StdNumeric::kMaximum).SetDouble(10);
+    number->GetRangeItem(StdNumeric::kIncrement).SetDouble(0.5);
+    number->dsw |= kRaisesToLeast | kLowersToMost | kStepsToNearest;
+    DDO* const from = AddControl<DDO>(panel, kDDOClass, type, {60, 10, 80, 110});
+    Open();
+    const QXDataPtr source = {type, from->owner->DataPtr(from, 0)};
+    ASSERT_EQ(0, QXDataPtr(source).SetArraySize(4));
+    const double copied[] = {50, 7, -7, 2.6}, becomes[] = {10, 7, 0, 2.5};
+    for (int32_t i = 0; i < 4; i++) source.Element(i).SetDouble(copied[i]);
+    ASSERT_EQ(0, CopyDataOf(from));
+    EXPECT_TRUE(PasteDataInto(array) & kReplyValueChanged);
+    const QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(4, value.ArrayElementCount());
+    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(becomes[i], value.Element(i).GetDouble());
+    ForgetCopiedData();
+}
+
 TEST_F(DataClipboardThreadTest, ArraysWithPasswordsLoseNothingElse) {
     const TDImpPtr type = MakeArrayTD(1, (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical());
     constexpr Rect kPlace = {10, 10, 30, 110};
