@@ -111,11 +111,12 @@ static void StopForMissingClass(const OMUDClass& missing, int32_t source, DSHead
 }
 
 // A class that stayed in memory for its values alone has lost its methods. They come back when one of them is called.
+// Without their files the class would be broken, and with it the programs that use a class above it.
 static void LoadLostMethods(const OMUDClass& udClass) {
     CallOnUIThread([&udClass] {
         return TryMgErr([&udClass] {
             UDClassLibrary* const library = AsClassLibrary(LookupLinkObj(udClass.Identity(), kClassLink));
-            if (!library) return;
+            if (!library || !library->HasOnlyValues() || library->HasLostFiles()) return;
             const LoadStateScope load(library->GetIdentity(), kLoadQuietly);
             const ClassLoad scope(load.Get());
             library->LoadMethodsAgain();

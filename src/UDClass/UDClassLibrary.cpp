@@ -16,6 +16,7 @@
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/Above.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkSaveInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -564,6 +565,19 @@ bool UDClassLibrary::IsKeptForValues() const {
         return one->m_object && one->m_object->IsKeptByInsts();
     });
     return m_isKeptForValues;
+}
+// An archive or a packed library that is there counts as having them.
+static bool HasLostFile(const LinkRef* method) {
+    PathRef place = RealPath(method->GetIdentity());
+    while (place.Depth() && !place.Exists()) place = place.Parent();
+    return !place.IsFile();
+}
+bool UDClassLibrary::HasLostFiles() const {
+    return std::ranges::any_of(ListRelated(&UDClassLibrary::GetParents), [](const UDClassLibrary* one) {
+        return one->m_isKeptForValues && std::ranges::any_of(one->GetHeldLinkRefs(), [](const LinkRef* ref) {
+                   return ref->GetType() == kClassToMemberVI && !ref->GetRefee() && HasLostFile(ref);
+               });
+    });
 }
 void UDClassLibrary::LoadMethodsAgain() {
     const std::vector<const UDClassLibrary*> all = ListRelated(&UDClassLibrary::GetParents);

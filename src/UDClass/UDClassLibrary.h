@@ -64,6 +64,7 @@ public:
 
     // While the class is in memory only for its values it lacks its methods, and the library around it.
     bool HasOnlyValues() const { return m_isKeptForValues; }
+    bool HasLostFiles() const;  // the files of its methods, or of those above it, have gone since
     void LoadMethodsAgain();
 
     // Functions of QXLibrary.

@@ -474,6 +474,7 @@ TEST_F(ClassProgramsThreadTest, TheDataOfAClassAreSoughtInItsFileAlone) {
 // It knows the class above alone, and loads another one's file while it runs.
 const TempFolder* gPlugIns;
 uint32_t gApplication, gReservations;
+MgErr gCallError;
 int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     Inst value;
@@ -482,7 +483,7 @@ int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     int32_t index;
     DataSpace* method = nullptr;
     UDClassInstGetDispatchIndex(&value.value, kSpeak, &index, nullptr);
-    EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value.value, index, &method, 1, program));
+    EXPECT_EQ(gCallError, UDClassInstGetDispatchReservedDSH(&value.value, index, &method, 1, program));
     if (!method) return kEndOfDiagram;
     EXPECT_TRUE(method->Header()->IsReserved());
     EXPECT_EQ(gReservations, method->Header()->vi->Execution().ReservedCount()) << "others may call it, too";
@@ -568,6 +569,13 @@ TEST_F(ClassProgramsThreadTest, APlugInHasItsMethodsAgainWhenTheProgramDoes) {
         EXPECT_TRUE(TryClose(*vi));
         EXPECT_TRUE(ListLinkObjs(kAnyVILink).empty());
     }
+    VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, false);
+    ASSERT_TRUE(vi);
+    std::filesystem::remove_all(folder / "Dog-Speak");
+    gCallError = kErrNoClassMethod;
+    for (int run = 0; run < 2; run++) RunUntilIdle(*vi);  // the program isn't broken by the plug-in that has gone
+    gCallError = kErrNone;
+    EXPECT_TRUE(TryClose(*vi));
 }
 
 // While it is in use, its values stay as they are, also when their class comes.
