@@ -119,7 +119,12 @@ void ExtFuncLinkObj::LookAgain(LoadState& load) {
     bool isD = false;
     ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
     if (m_library) UnloadExternalLib(std::exchange(m_library, nullptr));  // it may be an older one without the function
-    LoadLibrary(library, function, load);
+    {
+        AutoFlag<uint64_t, LoadState*> ofProgram(&load);
+        ofProgram.Save(kLoadFlagsOfItem);
+        load.flags &= ~kLoadFlagsOfItem;  // the user is asked once for a library, not for each of its functions
+        LoadLibrary(library, function, load);
+    }
     LinkRefWalk callers;
     callers.refs = GetReferringLinkRefs();
     for (size_t i = 0; i < callers.refs.size(); i++)

@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <utility>
 
 #include "ConfigFixture.h"
+#include "editor/ProgressProc.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsys/LoadedVI.h"
 #include "extcode/LibraryNames.h"
@@ -123,6 +125,31 @@ TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
         EXPECT_FALSE(function.IsBad());
     }
     RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
+}
+
+// The next program that misses it looks again: the user is asked for the library, not for each of its functions.
+TEST_F(ExtFuncLinksTest, AProgramSearchesOnceForAMissingLibrary) {
+    std::vector<ExtFuncLinkObj*> functions;
+    for (const char* const function : {"start", "stop"}) {
+        QualifiedName name;
+        EXPECT_EQ(0, name.Insert(MakeExtFuncName("libnone.so", function, false, false), 0));
+        functions.push_back(new ExtFuncLinkObj(LinkId("x", 1, "/old/libnone.so").WithQualifiedName(name)));
+        functions.back()->Complete();
+    }
+    int searches = 0;
+    const ProgressProc count = [](void* all, LoadStep step, const LinkIdentity&, const PathRef&) -> int32_t {
+        *static_cast<int*>(all) += step == kSearchesFile;
+        return kNothingStops;
+    };
+    ASSERT_TRUE(InstallProgressProc(count, &searches));
+    LoadState load(LinkId("top"), kLoadQuietly | kLoadLooksAgain);
+    load.SetSearchPaths({PathRef(folder / "", PathRefFormatUnix()).Append("*")});
+    functions[0]->LookAgain(load);
+    EXPECT_LT(0, std::exchange(searches, 0));
+    functions[1]->LookAgain(load);
+    EXPECT_EQ(0, searches);
+    RemoveProgressProc();
+    for (ExtFuncLinkObj* const function : functions) function->Remove();
 }
 
 // The names of the functions are values that never change, and so shared by all instances of a program.
