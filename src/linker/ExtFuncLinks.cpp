@@ -98,7 +98,7 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
     const AutoFlag<uint64_t, LoadState*> asksNobody(&load, isNeeded ? uint64_t{0} : uint64_t{kLoadQuietly});
     const AutoPath file(PlaceOf(GetIdentity(), library));
     MgErr err = kErrNone;
-    if (load.HasFailedPath(file, &err)) return err;  // the user has read why
+    if (load.HasFailedPath(file, &err)) return err;  // the user was asked for it, or has read why
     const bool hasFolder = FIsAbsPath(file);
     LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
     err = locator.Load(hasFolder);
@@ -106,10 +106,10 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
     m_function = err ? nullptr : Find(m_library, function);
     if (!m_function && isNeeded) SetFirstMissingDependency(library, true);
     if (!m_function) load.AddSearchedFor(GetIdentity());
-    if (err && !LibraryLocator::IsMissing(err) && locator.why[0]) {
-        load.AddFailedPath(file, err);
-        TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
-    }
+    const bool isRefused = err && !LibraryLocator::IsMissing(err) && locator.why[0];
+    const bool isSought = isNeeded && !(load.flags & (kLoadSearchesNot | kLoadForReference));
+    if (isRefused || (err && isSought)) load.AddFailedPath(file, err);
+    if (isRefused) TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
     return err;
 }
 
@@ -118,13 +118,10 @@ void ExtFuncLinkObj::LookAgain(LoadState& load) {
     std::string library, function;
     bool isD = false;
     ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
-    if (m_library) UnloadExternalLib(std::exchange(m_library, nullptr));  // it may be an older one without the function
-    {
-        AutoFlag<uint64_t, LoadState*> ofProgram(&load);
-        ofProgram.Save(kLoadFlagsOfItem);
-        load.flags &= ~kLoadFlagsOfItem;  // the user is asked once for a library, not for each of its functions
-        LoadLibrary(library, function, load);
-    }
+    const bool hadLibrary = m_library;  // it may be an older one without the function
+    if (m_library) UnloadExternalLib(std::exchange(m_library, nullptr));
+    LoadLibrary(library, function, load);
+    if (!hadLibrary && !m_library) return;  // it is still missing, for very many callers perhaps
     LinkRefWalk callers;
     callers.refs = GetReferringLinkRefs();
     for (size_t i = 0; i < callers.refs.size(); i++)
