@@ -98,7 +98,9 @@ AnalogBaseType::Hit AnalogBaseType::NearestAmongAll(const PixelSearch& search, i
             const PlotData* const record = PlotPrivateData(*this, i);
             pinnedPlot = m_manner.mayLackPoints && (!record || !record->cnt) ? kNoPlot : i;
         }
-        if (!search.xScale && !GetPlotData(i - m_firstPlot).isEven && hit.distance <= search.tolerance) break;
+        // x and y together mean a single point, which may lie on a later plot.
+        const bool isPoint = search.xScale && search.metric == kSquaredDistance;
+        if (!isPoint && !GetPlotData(i - m_firstPlot).isEven && hit.distance <= search.tolerance) break;
     }
     if (best.index < 0) {
         best = pinned;
