@@ -81,6 +81,9 @@ public:
         if (m_call.IsRead()) return Give(!Has(CursorData::kSnaps) ? 0 : Has(CursorData::kLocked) ? 2 : 1);
         const int32_t mode = m_call.TakeInt32();
         if (mode < 0 || mode > 2) return false;
+        // A free cursor on an image has no row yet: it is locked to the one where it stands.
+        if (mode == 2 && !Has(CursorData::kSnaps | CursorData::kLocked) && IsIntensityType(m_graph->graphType))
+            m_cursor->plot = kNoPlot;
         m_moves = m_searches = true;
         return SetFlag(CursorData::kSnaps, mode > 0) && SetFlag(CursorData::kLocked, mode == 2);
     }

@@ -625,6 +625,36 @@ TEST_F(CursorsAmongManySamplesThreadTest, TheyStayInTheirCellOfAnImage) {
     }
 }
 
+TEST_F(CursorsAmongManySamplesThreadTest, AFreeOneIsLockedToTheRowWhereItStands) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    ASSERT_EQ(0, Value().SetArraySize2D(7, 7));
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    Move(2.5, 4.5);
+    Lock(true);
+    EXPECT_EQ(std::pair(4, 2u), std::pair(Cursor().plot, Cursor().index));
+}
+
+// The other curve has points between those of the first one.
+TEST_F(CursorsAmongManySamplesThreadTest, MovedSidewaysTheyStayOnTheFirstCurveInReach) {
+    const TDImpPtr numbers = MakeArrayTD(1, GetFloat64TDR());
+    AddGraph(kXYGraph, MakeArrayTD(1, (MakeClusterTD() << numbers << numbers).Canonical()));
+    ASSERT_EQ(0, Value().SetArraySize(2));
+    for (int32_t plot = 0; plot < 2; plot++) {
+        std::vector<double> xs;
+        for (int32_t i = 0; i < 50; i++) xs.push_back(2 * i + plot);
+        GraphInMemoryTest::SetNumbers(Value().Element(plot).Element(0), xs);
+        GraphInMemoryTest::SetNumbers(Value().Element(plot).Element(1), std::vector<double>(xs.size(), plot * 9));
+    }
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    for (int32_t to = 0; to < 99; to++) {
+        MoveSideways(to);
+        EXPECT_EQ(0, Cursor().plot) << to;
+    }
+}
+
 // Its value is more exact than a pixel.
 TEST_F(CursorsThreadTest, AFreeOneStaysWhenItsScalesAreWritten) {
     constexpr uint32_t kCursor = 0x6343406, kXScale = 0x632C011, kYScale = 0x632C012;
