@@ -300,7 +300,9 @@ bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values) {
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.IsArray() ? GetEltTDRFromContainer(values) : values;
     if (type.kind == kNotPlottable && type.element.IsAnalogWaveform()) return false;  // complex ones aren't kept
-    if (type.hasRows ? !values.IsArray() : values.IsArray() && values.NumDims() != 1) return false;
+    const uint32_t dimensions = values.IsArray() ? values.NumDims() : 0;
+    const bool isOneRow = IsWaveformKind(type.kind) && dimensions == 1;
+    if (type.hasRows ? dimensions != 2 && !isOneRow : dimensions > 1) return false;
     if (IsPlottableNumber(given) && IsPlottableNumber(type.element)) return true;
     // Only the second comparison knows that a long number isn't a cluster of short ones.
     if (HasSameLayout(given, type.element) && HasSameLayout(type.element, given)) return true;
