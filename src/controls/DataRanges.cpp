@@ -194,15 +194,17 @@ static ATime128 FromSeconds(long double seconds) {
 static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least, double increment,
                          const ATime128& time) {
     const long double step = AsTyped(increment), perSecond = 1 / step;
-    const bool isWhole = std::fmod(step, 1) == 0, dividesSecond = std::fabs(perSecond - std::round(perSecond)) < 1e-9;
+    const bool isWhole = std::fmod(step, 1) == 0;
+    const bool dividesSecond = step < 1 && std::fabs(perSecond - std::round(perSecond)) < 1e-9;
     const ATime128 passed = Fixed128Subtract(time, least);
     // Since the last step that whole seconds reach: all these seconds would leave few digits for their fraction.
-    const long double since = (dividesSecond ? 0 : std::remainder((long double)passed.seconds, step)) +
-                              Fixed128ToExtended({passed.fraction, 0});
+    const long double whole = dividesSecond ? 0 : std::remainder((long double)passed.seconds, step);
     uint32_t found = 0;
-    const long double stepped = CoerceToIncrement(modes, &found, isWhole ? 1e-15 : 1e-6, 0, 0, step, since);
+    const long double stepped = CoerceToIncrement(modes, &found, isWhole ? 1e-15 : 1e-6, 0, 0, step,
+                                                  whole + Fixed128ToExtended({passed.fraction, 0}));
     *status |= found;
-    return found & kCoerced ? Fixed128Add(time, FromSeconds(stepped - since)) : time;
+    return found & kCoerced ? Fixed128Add(Fixed128Subtract(time, {passed.fraction, 0}), FromSeconds(stepped - whole))
+                            : time;
 }
 static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
     const uint32_t modes = control->dsw & DDO::kRangeBits;

@@ -296,6 +296,8 @@ TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
         {kStepsUp | kLowersToMost, 10, {0, 1999}, {0, 2000}, kRangeStatus},
         {kStepsDown, 1.5, {kHalf + kQuarter, 1001}, {kHalf + kQuarter, 1001}, 0},
         {kStepsDown, 1.5, {0, 1003}, {kHalf + kQuarter, 1001}, kRangeStatus},
+        {kStepsToNearest, 60, {0x123456789ABCDEF1, 1050}, {kQuarter, 1060}, kRangeStatus},  // to the last bit
+        {kStepsDown, 2e9, {0, 1003}, {kQuarter, 1000}, kRangeStatus},
     };
     stamp->absTime_min = {kQuarter, 1000};
     stamp->absTime_max = {0, 2000};
