@@ -115,6 +115,7 @@ public:
         const bool up = StepsUp(step.state);
         const T limit = Load<T>(up ? step.most : step.least), least = Load<T>(step.least);
         const long double by = AsTyped(Load<T>(increment)), at = AsTyped(Load<T>(value)), end = AsTyped(limit);
+        if (std::isinf(by)) return false;  // from 1E+30 to 1E+40, beyond all numbers of the type
         long double moved = up ? at + by : at - by;
         // Steps that nobody typed, such as degrees in radians, are counted from the least value, so that no rounding
         // adds up on the way. 100000 below 100000.5 is 0.5, and not 0.
