@@ -138,7 +138,7 @@ static long double StepNumber(const DDO* control, const TDImpPtr& type, const Va
     const long double stepped =
         CoerceToIncrement(control->dsw, status, tolerance, rounding, origin, step, typed(value));
     if (!(*status & kCoerced)) return value;
-    return AsMeant(stepped, std::max(tolerance * step, rounding), {zero, range.least, range.most});
+    return AsMeant(stepped, std::max(tolerance * step, rounding), {range.least, range.most, zero});
 }
 static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, const ValueRange& range, void* data) {
     constexpr double kNoIncrement = 1e-13;
