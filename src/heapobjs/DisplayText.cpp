@@ -194,6 +194,12 @@ bool ReadNumberWithUnit(std::string_view text, const TDImpPtr& type, int16_t cod
     long double parts[2];
     bool complete;
     size_t length = NumberLength(text, point);
+    // Where thousandths show as "8.5m", these are no metres. "8.5m/s" are some, and "2h" are hours.
+    constexpr int32_t kThousandths = -3;
+    std::string_view behind = text.substr(length);
+    if (BaseOfKCode(code) == kSICode && length && PrefixExponent(&behind, point, false) <= kThousandths &&
+        (behind.empty() || behind.starts_with(' ')))
+        length = text.size() - behind.size();
     // A complex number comes second: it would take the "m" of "4 m" for thousandths, and the "i" of "3 in" for its own.
     if (!hasUnitBehind(length) &&
         !(type.IsComplex() && hasUnitBehind(length = ReadComplex(text, point, parts, &complete)))) {
