@@ -162,8 +162,13 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
     BasicObject* const object = record.track.object;
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
     const auto isThere = [&] { return root && followed; };
+    const auto track = [&]() -> uint32_t {
+        // What changes in a cluster or an array goes into the value that the program has written last.
+        if (object->IsKindOf(kDDOClass) && !IsTopLevelDDO(object, true)) ShowNewestValue(object);
+        return isThere() ? HeapDoitEx(heap, path, kTrackAction, record) : 0;
+    };
     MouseTracking tracking(heap, window, path, record);
-    uint32_t reply = HeapDoitEx(heap, path, kTrackAction, record);
+    uint32_t reply = track();
     while (isThere() && reply & kReplyTrackOn) {
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
         if (!root) break;
@@ -178,7 +183,7 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
         else if (!IsKey(record.event.what))
             record.where = record.event.input.where;
         const bool isAsked = TellPrograms(heap, object, &record.event);
-        if (isThere() && !isAsked) reply = HeapDoitEx(heap, path, kTrackAction, record);
+        if (isThere() && !isAsked) reply = track();
     }
     return reply;
 }
