@@ -66,12 +66,11 @@ uint32_t WriteText(Label* label, PropCall& call) {
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
     auto* const several = label->IsKindOf(kMultiLabelClass) ? static_cast<MultiLabel*>(label) : nullptr;
-    const int32_t entry = several ? several->EntryOfValue() : 0;
-    const bool isOther = several && entry != several->index;  // shows meanwhile
+    const bool isOther = several && several->EntryOfValue() != several->index;  // shows meanwhile
     if (!isOther && TextOf(label->GetText()) == text) return 0;
     oUpdate(label, 0);
     if (several) {
-        if (MgErr err = several->SetEntryAndHeld(entry, text)) return call.Fail(err);
+        if (MgErr err = several->Rename(text)) return call.Fail(err);
         several->ReplaceText(several->index);
     } else if (MgErr err =
                    TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) {

@@ -17,6 +17,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/Strings.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/Input.h"
@@ -111,18 +112,36 @@ static int32_t ValuesWithTexts(const MultiLabel* label) {  // 0: each text is an
     constexpr int16_t kThreeStateText = 110;
     return label->partID == kButtonTextPart ? 2 : label->partID == kThreeStateText ? 3 : 0;
 }
-int32_t MultiLabel::EntryOfValue() const {
+static bool IsLatched(const BasicObject* control) {
     constexpr uint32_t kLatches = 0x20000;
+    return ObjClassId(control) == kBooleanClass && control->objFlags & kLatches;
+}
+int32_t MultiLabel::EntryOfValue() const {
     const int32_t values = ValuesWithTexts(this);
     // Programs see a latched button pressed only for a moment: what they call it meanwhile is its name there, too.
-    const bool isLatched = ObjClassId(owner) == kBooleanClass && owner->objFlags & kLatches;
-    if (!values || index < values || isLatched) return index;
+    if (!values || index < values || IsLatched(owner)) return index;
     return values == 2 ? 3 - index : index - values;
 }
 MgErr MultiLabel::SetEntryAndHeld(int32_t i, std::string_view text) {
     if (MgErr err = SetEntry(i, text)) return err;
     const int32_t values = ValuesWithTexts(this), held = i + values;
     return values && held < TextCount() ? SetEntry(held, text) : MgErr{kErrNone};
+}
+MgErr MultiLabel::Rename(std::string_view text) {
+    constexpr uint32_t kBackOnRelease = 0x10000;
+    const int32_t entry = EntryOfValue();
+    const auto textAt = [this](int32_t i) {
+        ConstPStr const its = i >= 0 && i < TextCount() ? CPStrIndex(buf, i) : nullptr;
+        return its ? std::string(reinterpret_cast<const char*>(its) + 1, its[0]) : std::string();
+    };
+    const std::string before = textAt(entry);
+    MgErr err = SetEntryAndHeld(entry, text);
+    // A latched button has one name, pressed or not, unless its texts differ. Only one that stays pressed until it is
+    // released gets a name for that.
+    const bool hasOneName = IsLatched(owner) && !(owner->objFlags & kBackOnRelease && IsBoolTracked(owner));
+    for (int32_t i = 0; hasOneName && !err && i < TextCount(); i++)
+        if (textAt(i) == before) err = SetEntry(i, text);
+    return err;
 }
 
 uint32_t MultiLabel::Size(const Rect* r, int32_t changedPart) {

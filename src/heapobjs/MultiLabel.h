@@ -24,6 +24,7 @@ public:
     MgErr ReplaceText(int32_t i);                             // shows the text again, even if the index is the same
     MgErr SetEntry(int32_t i, std::string_view text);         // cuts the text at 255 bytes
     MgErr SetEntryAndHeld(int32_t i, std::string_view text);  // a button's: also the one for while it is held
+    MgErr Rename(std::string_view text);                      // what shows, for programs
     int32_t EntryOfValue() const;  // that of the control's value, also while it is held and another one shows
 
 private:
