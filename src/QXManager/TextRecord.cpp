@@ -177,8 +177,12 @@ TextRecord* TScaleText(TextRecord* text, const Rect* from, const Rect* to) {
 static int32_t PlaceInText(const TextRecord& r, int32_t place) {
     place = std::clamp(place, 0, r.Length());
     if (r.flags & kHexText) return place;  // which shows bytes, not letters
-    const int32_t before = PrevChar(r, place);
-    return NextChar(r, before) > place ? before : place;
+    constexpr int32_t kMostBytes = 4;
+    for (int32_t i = 1, at = place; i < kMostBytes; i++) {  // PrevChar takes each byte of half a letter for one
+        at = PrevChar(r, at);
+        if (NextChar(r, at) > place) return at;
+    }
+    return place;
 }
 
 MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
