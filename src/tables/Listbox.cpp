@@ -499,7 +499,9 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     if (Data().drop.row >= 0 && index.row == Data().drop.row - 1) cell.bottomLine = {kDropLine, 0};
     cell.rightLine = {tableFlags & kNoColumnLines || !(listboxFlags & kHasColumns) ? 0 : 1, borderColor};
     const int32_t symbol = isData ? look.glyph : 0;
-    cell.isSeparator = symbol == kSeparator;
+    // A line goes through all columns, also those that have got symbols since.
+    const bool isOnLine = isData && tableFlags & kSymbolsInColumns && SymbolOf({index.row, 0}) == kSeparator;
+    cell.isSeparator = isOnLine || symbol == kSeparator;
     if (cell.isSeparator) cell.rightLine.kind = 0;
     const bool showsSymbol = isData && listboxFlags & kShowsSymbols &&
                              (tableFlags & kSymbolsInColumns ? std::binary_search(Data().symbolColumns.begin(),
