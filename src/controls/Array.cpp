@@ -403,7 +403,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
         const PanelStateScope drawing(gPanelState.arrayElement, static_cast<BasicObject*>(this));
         const PanelStateScope focus(gPanelState.noFocusFrames, true);
         if (tracked) LookTracked(nullptr);
-        if (Label* const scrolled = ScrolledTextIn(its)) scrolled->PutEditAside();  // others show from their beginning
+        ForEachScrolledText(its, [](Label* text) { text->PutEditAside(); });  // others show from their beginning
         for (Point at = from; at.v <= to.v; at.v++)
             for (at.h = from.h; at.h <= to.h; at.h++)
                 if (at.v != own.v || at.h != own.h) DrawCell(array, at, mode);

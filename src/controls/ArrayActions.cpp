@@ -41,10 +41,11 @@ bool IndexArray::HasFocusIn() const {
 }
 // Call it when the element begins to stand for another one, whose text shows from its beginning.
 static void ScrollTextBack(IndexArray* array) {
-    Label* const text = array->Element() ? ScrolledTextIn(array->Element()) : nullptr;
-    if (!text) return;
-    TScrollToOffset(text->textRec, 0, false);
-    oUpdate(array, 0);
+    if (!array->Element()) return;
+    ForEachScrolledText(array->Element(), [array](Label* text) {
+        TScrollToOffset(text->textRec, 0, false);
+        oUpdate(array, 0);
+    });
 }
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;

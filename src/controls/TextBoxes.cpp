@@ -7,6 +7,7 @@
 #include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/FindPart.h"
@@ -92,12 +93,18 @@ uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record) {
     return kReplyRedrawn;
 }
 
-Label* ScrolledTextIn(const BasicObject* control) {
+void ForEachScrolledText(const BasicObject* control, const std::function<void(Label*)>& function) {
     while (const BasicObject* const wrapped = GetWrappedDDO(control)) control = wrapped;
+    if (ObjClassId(control) == kClusterClass) {
+        const auto* const cluster = static_cast<const StdCluster*>(control);
+        for (int32_t i = 0; i < cluster->ElementCount(); i++)
+            if (const DDO* const element = cluster->ElementAt(i)) ForEachScrolledText(element, function);
+        return;
+    }
     Label* const text = ObjIsKindOf(control, kDDOClass) ? TextOfBox(static_cast<const DDO*>(control)) : nullptr;
     Point scroll = {};
     if (text) TGetScroll(text->textRec, &scroll);
-    return scroll.v > 0 || scroll.h > 0 ? text : nullptr;
+    if (scroll.v > 0 || scroll.h > 0) function(text);
 }
 
 uint32_t RemoveUselessBar(const DDO* control) {

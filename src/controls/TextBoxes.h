@@ -1,6 +1,8 @@
 // What strings and paths have in common: a box with one text, which scrolls when there is more of it. For the UI
 // thread.
 #pragma once
+#include <functional>
+
 #include "heapobjs/LabelEditing.h"
 
 class DDO;
@@ -9,8 +11,8 @@ Label* TextOfBox(const DDO* control);  // null when there is none, as in damaged
 // The action when the wheel is turned over the text: kScrollAction with the distance, or kSwallowedAction.
 uint32_t TextBoxWheelAction(DDO* control, DoitStep at, ActionRecord& record);
 uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record);  // by lines, sideways by pixels
-Label* ScrolledTextIn(
-    const BasicObject* control);  // also within a type definition; null while it shows from its beginning
+// Texts that don't show from their beginning, also within clusters and type definitions.
+void ForEachScrolledText(const BasicObject* control, const std::function<void(Label*)>& function);
 // Hides the scroll bar of a box that is too low for it.
 uint32_t RemoveUselessBar(const DDO* control);
 // Clicks into the text become the control's own.

@@ -4,6 +4,7 @@
 #include <climits>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
@@ -76,41 +77,47 @@ static void ShowEdit(Label* label, int32_t start, int32_t end) {
     RedrawWhatCovers(label);
 }
 
-// The edited or scrolled text while its label draws other cells of an array. Only one label can be edited.
-static struct {
+// The edited text, and those that are scrolled, while their labels draw other cells of an array.
+struct TextAside {
     Label* label;
     TextRecord* text;
     Rect bounds;  // the label's place at that time: it moves with the other text
-} gAside;
+};
+static std::vector<TextAside>& gAside = *new std::vector<TextAside>;
+static auto FindAside(const Label* label) {
+    return std::ranges::find(gAside, label, &TextAside::label);
+}
 
 bool Label::PutEditAside() {
-    if (gAside.label == this) return true;
-    if (gAside.label || !gPanelState.arrayElement) return false;
+    if (FindAside(this) != gAside.end()) return true;
+    if (!gPanelState.arrayElement) return false;
     TextRecord* const copy = TDuplicate(textRec, false);
     if (!copy) return false;
     TScrollToOffset(copy, 0, false);  // the other cells show their texts from the beginning
-    gAside = {this, std::exchange(textRec, copy), bounds};
+    gAside.push_back({this, std::exchange(textRec, copy), bounds});
     return true;
 }
 void Label::ForgetEdit() {
-    if (gAside.label == this) {
-        TDispose(gAside.text);
-        gAside = {};
+    if (const auto aside = FindAside(this); aside != gAside.end()) {
+        TDispose(aside->text);
+        gAside.erase(aside);
     }
     OHExtension* const extension = HeapExtension(heap);
     if (extension && extension->editObject == this) extension->editObject = nullptr;
 }
 static void RestoreEdit(Label* label) {
-    if (gAside.label != label) return;
-    TDispose(std::exchange(label->textRec, gAside.text));
+    const auto aside = FindAside(label);
+    if (aside == gAside.end()) return;
+    const TextAside its = *aside;
+    gAside.erase(aside);
+    TDispose(std::exchange(label->textRec, its.text));
     TOffset(label->textRec,
-            {int16_t(label->bounds.top - gAside.bounds.top), int16_t(label->bounds.left - gAside.bounds.left)});
-    gAside = {};
+            {int16_t(label->bounds.top - its.bounds.top), int16_t(label->bounds.left - its.bounds.left)});
 }
 void DoEditText(ObjectHeap* heap, BasicObject* target) {
-    Label* const label = gAside.label;
-    if (!label || label->heap != heap || (target && target != label && !IsOwnerOf(target, label))) return;
-    RestoreEdit(label);
+    for (const TextAside& one : std::vector(gAside))
+        if (one.label->heap == heap && (!target || target == one.label || IsOwnerOf(target, one.label)))
+            RestoreEdit(one.label);
 }
 
 // Texts and sizes.
