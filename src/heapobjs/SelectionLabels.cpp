@@ -34,6 +34,12 @@ static int32_t CommonPrefixLength(std::string_view a, std::string_view b, bool m
     return int32_t(at);
 }
 
+// Of items that differ only in their case, such as "mW" and "MW", the one that is spelled as the text counts.
+static bool IsSpelledNearer(std::string_view name, std::string_view other, std::string_view text) {
+    return name.size() == other.size() && CommonPrefixLength(name, other, false) == int32_t(name.size()) &&
+           CommonPrefixLength(name, text, true) > CommonPrefixLength(other, text, true);
+}
+
 ItemMatch FindTextItemByPrefix(const std::vector<TextItem>& items, std::string_view text, int32_t start,
                                uint32_t options) {
     ItemMatch best;
@@ -46,13 +52,16 @@ ItemMatch FindTextItemByPrefix(const std::vector<TextItem>& items, std::string_v
         const TextItem& item = items[size_t(index)];
         if (!item.IsChoice()) continue;
         const int32_t length = CommonPrefixLength(item.name, text, options & kMatchesCase);
-        if (takesFirst && length == int32_t(text.size())) return {index, length};
-        const bool isShorter = best.index >= 0 && item.name.size() < items[size_t(best.index)].name.size();
-        if (length > best.length || (length && length == best.length && isShorter)) best = {index, length};
+        const std::string_view before = best.index >= 0 ? items[size_t(best.index)].name : std::string_view();
+        const bool isShorter = item.name.size() < before.size() && !(takesFirst && length == int32_t(text.size()));
+        const bool isBetter = isShorter || IsSpelledNearer(item.name, before, text);
+        if (length > best.length || (length && length == best.length && isBetter)) best = {index, length};
     }
     return best;
 }
 int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, int32_t start, uint32_t options) {
+    const int32_t exact = options & kMatchesCase ? -1 : FindTextItem(items, text, start, kMatchesCase);
+    if (exact >= 0) return exact;
     const auto count = int32_t(items.size());
     const int32_t first = start >= 0 && start < count ? start : 0;
     for (int32_t i = 0; i < count; i++) {
