@@ -110,7 +110,6 @@ void KeepOriginInRange(WindHandle window) {
     WInvalRect(window, nullptr);
 }
 void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
-    if (WIsMinimized(event.window) && !event.size.programmatic) return;  // only programs size such windows
     KeepOriginInRange(event.window);
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
     if (HasPanelNotice(heap)) WInvalRect(event.window, nullptr);  // the notice has moved with the size
