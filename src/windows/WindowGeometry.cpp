@@ -160,7 +160,8 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
         XResizeWindow(gDisplay, w.xWindow, static_cast<unsigned>(width), static_cast<unsigned>(height));
     }
     XSync(gDisplay, 0);
-    if (!w.visible && !w.minimized && !maximized) w.normalRect = r;  // it may be maximized when it shows
+    // It may be maximized when it shows. Without a window manager it may still be so large from before.
+    if (!w.visible && !w.minimized && !maximized && (sizes || gSupportsNetState)) w.normalRect = r;
     if (gCurWind == window) WSetPort(window);
     WSetGlobalPos(window, r.left, r.top, true);
     if (!held.IsGone()) NotifySizeChange(window, width, height, maximized != 0, true);
