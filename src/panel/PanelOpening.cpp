@@ -131,8 +131,9 @@ WindowPlan PlanWindow(const OHExtension& extension) {
         const Point corner = SavedCorner(extension);
         plan.place = {corner.v, corner.h, corner.v, corner.h};
     }
-    const bool hasFrame = ComputeWindowLook(extension.heap).style & kDecoratedStyle;  // others may touch the edge
-    if (hasFrame) PinRectToScreen(kPanelStyle, &plan.place);
+    Rect shell = {}, &place = plan.place;
+    if (ComputeWindowLook(extension.heap).style & kDecoratedStyle) WGetShellRect(kPanelStyle, &shell);
+    if (shell.top) PinRectToScreen(kPanelStyle, &place);  // without a title bar it may touch the edge
     Rect screen;
     WGetScreenRect({plan.place.top, plan.place.left}, &screen);
     const bool mayHaveSize = extension.pRuntimeType == kRunCentered || extension.pRuntimeType == kRunAtPlace;
@@ -142,8 +143,6 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
     const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
     // A new window is put completely on the screen, if possible. Others keep their size, and only begin there.
-    Rect shell = {}, &place = plan.place;
-    if (hasFrame) WGetShellRect(kPanelStyle, &shell);
     const Rect most = isNew ? screen : WholeDisplay();
     const int32_t firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
     const int32_t w = std::clamp(width, kSmallest, std::max(kSmallest, most.right - most.left - shell.left));

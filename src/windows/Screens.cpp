@@ -139,7 +139,7 @@ void WGetShellRect(uint32_t style, Rect* out) {
     }
     Frame& frame = FrameOf(style);
     Rect stored;
-    if (!frame.isLoaded && !(style & kDecoratedStyle) && gDisplay && !HasWindowManager())
+    if (!frame.isLoaded && gDisplay && !HasWindowManager())
         frame.insets = {};
     else if (!frame.isLoaded && !CfgGetDefault(FourCC("Rect"), frame.setting, &stored))
         frame.insets = {stored.top, stored.left, static_cast<int16_t>(stored.bottom - stored.top),

@@ -66,7 +66,7 @@ TEST_F(InputTest, ClicksAreCountedWhereTheyAre) {
     EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 1000, 5));
     EXPECT_EQ(205, m_last.input.where.h);
     EXPECT_EQ(106, m_last.input.where.v);
-    EXPECT_EQ(40, m_last.input.globalWhere.h) << "no window manager has put a frame around it";
+    EXPECT_EQ(45, m_last.input.globalWhere.h) << "no window manager has put a frame around it";
     EXPECT_EQ("a1:1:c00 a2:1:c00 ", click(1, 1400, 7)) << "double";
     EXPECT_EQ("a1:1:1400 a2:1:400 ", click(1, 1800, 6)) << "third";
     EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 2400, 6)) << "too late";
