@@ -527,6 +527,19 @@ void WSendCloseBox(WindHandle window) {
     SendNotice(weCloseBox, window);
 }
 
+// Window managers keep the floaters above the panels. Without one, a panel is put below them: they would flicker if
+// they were raised again after it.
+static void RaiseXWindow(const Wind_t& w) {
+    std::vector<::Window> order;  // from the front
+    const bool isPanel = !(w.style & (kFloaterStyle | kModalStyle)) && !w.assimilated;
+    for (WindHandle at = gWM.first; at && isPanel && gWM.floatersFloat; at = (*at)->next)
+        if ((*at)->style & kFloaterStyle && (*at)->xWindow && !(*at)->assimilated) order.push_back((*at)->xWindow);
+    if (!order.empty() && HasWindowManager()) order.clear();
+    order.push_back(w.xWindow);
+    XRaiseWindow(gDisplay, order[0]);
+    XRestackWindows(gDisplay, order.data(), static_cast<int>(order.size()));
+}
+
 // Brings a window to the front; while a modal window is open, that one instead. Answers the window in front.
 WindHandle WRaise(WindHandle window, bool floaterOnly) {
     Wind_t& w = **window;
@@ -540,10 +553,8 @@ WindHandle WRaise(WindHandle window, bool floaterOnly) {
     if (!top.xWindow) return raised;
     const IgnoreXErrors ignore;
     if (!gAtoms.winLayer && !IsDocument(top)) WSetWindowLayer(top.xWindow, top.style);
-    if (top.visible || top.minimized)
-        XMapRaised(gDisplay, top.xWindow);
-    else
-        XRaiseWindow(gDisplay, top.xWindow);
+    RaiseXWindow(top);
+    if (top.visible || top.minimized) XMapWindow(gDisplay, top.xWindow);
     return raised;
 }
 
