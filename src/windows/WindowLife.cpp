@@ -219,10 +219,13 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
 }  // namespace
 
 WindHandle NextForKeys() {
-    WindHandle next = WActiveDocWind(0);
-    if (!next) next = gWM.first;
-    while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
-    return next;
+    const WindHandle active = WActiveDocWind(0);
+    if (active && (*active)->visible && (*active)->xWindow) return active;
+    for (const uint32_t floats : {uint32_t{0}, uint32_t{kFloaterStyle}})
+        for (WindHandle at = gWM.first; at; at = (*at)->next)
+            if (IsDocument(**at) && (*at)->visible && (*at)->xWindow && ((*at)->style & kFloaterStyle) == floats)
+                return at;
+    return nullptr;
 }
 // Whether a window is minimized, but still mapped: desktops with previews do that. Mapping such a window again does
 // nothing.

@@ -131,7 +131,7 @@ int32_t SendNotice(int32_t what, WindHandle window);
 void WForceSetFocus(WindHandle window);
 bool WActivateForFocus(WindHandle window, bool active);
 bool IsMappedIcon(unsigned long xWindow);
-WindHandle NextForKeys();     // the frontmost document, or null
+WindHandle NextForKeys();     // the active or else frontmost panel; a floating one only when no other is left
 WindHandle WindowWithKeys();  // null: the user works with another application
 unsigned long XFocus();       // the X window with the focus
 bool IsNobodys(unsigned long focus);
