@@ -489,7 +489,7 @@ static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void*
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form) {
     constexpr uint32_t kDisplaysAlways = 0x1000000;  // a flag of heaps
     const WindHandle window = HeapGetWindow(object->heap);
-    const bool isSeen = window && WIsVisible(window) && WGetWindowState(window) != kMinimizedWindow;
+    const bool isSeen = window && WIsVisible(window);  // so are minimized ones where no window manager hides them
     if (!isSeen && !(object->heap->flags & kDisplaysAlways)) {
         MarkForDisplay(ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object, old);
         return 0;
