@@ -72,7 +72,7 @@ std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
         title += GetAppIndString(kOfViewers, kControlledElsewhere);
     }
     if (GetSetting("showExePathInWindowTitle")) title += AboutProgram(vi);
-    if (title.size() > kLongest) title.resize(kLongest);
+    title.resize(MBCutLength(title.data(), title.size(), kLongest));
     return title;
 }
 void UpdateVIWindowTitle(VirtualInstrument* vi) {

@@ -22,6 +22,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIDescription.h"
@@ -114,7 +115,7 @@ MgErr HelpFlagB(const Access& at) {
 
 MgErr SetTitle(VirtualInstrument& vi, const std::string& text) {
     uint8_t title[256];
-    title[0] = static_cast<uint8_t>(std::min<size_t>(text.size(), 255));
+    title[0] = static_cast<uint8_t>(MBCutLength(text.data(), text.size(), 255));
     std::memcpy(title + 1, text.data(), title[0]);
     return SetVITitle(vi, title);
 }
