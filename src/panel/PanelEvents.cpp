@@ -184,7 +184,8 @@ void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicOb
 
 // True for keys that have no events, since they only move the focus or change other keys.
 static bool IsSilentKey(uint16_t virtualKey) {
-    return virtualKey == 72 || virtualKey == 74 || (virtualKey >= 28 && virtualKey <= 44 && virtualKey != 29);
+    const bool isCharacter = virtualKey == 29 || virtualKey == 30;  // of two bytes, or of more
+    return virtualKey == 72 || virtualKey == 74 || (virtualKey >= 28 && virtualKey <= 44 && !isCharacter);
 }
 static BasicObject* ControlWithKeys(const ObjectHeap* heap) {
     constexpr int16_t kIndexDigits = 8002;
@@ -224,8 +225,9 @@ private:
         event->what = m_comesBackAs;
         event->data[kAskedPanel] = reinterpret_cast<uintptr_t>(m_asked);
         if (key.focus != m_focus) event->data[kGivenTo] = kIsGiven | key.focus;
-        if (key.virtualKey != before.virtualKey) input.virtualKey = InputVirtualKey(key.virtualKey);
         if (key.virtualKey != before.virtualKey || key.character != before.character) {
+            input.virtualKey = InputVirtualKey(key.virtualKey);
+            if (input.virtualKey == kCharacterInBothBytes && key.character < 0x100) input.virtualKey = kCharacterKey;
             const auto swapped = static_cast<uint16_t>(key.character << 8 | key.character >> 8);
             input.character = input.virtualKey == kCharacterKey           ? key.character
                               : input.virtualKey == kCharacterInBothBytes ? swapped
