@@ -1,6 +1,7 @@
 // Ovals, and rectangles with round corners, which take a quarter of each side, or all of it at the ends of oblongs.
 #include <cmath>
 
+#include "QXManager/PostScript.h"
 #include "QXManager/ShapesPriv.h"
 
 namespace {
@@ -143,11 +144,13 @@ void DrawBand(const Rect& r, int32_t width, uint32_t color, int32_t start, int32
         SelectShade(color);
         return DFrameArc(&r, start, extent);
     }
-    const Rect middle = InsetRect(r, width / 2);
-    const StyledPen band(color, color, int16_t(width | 1));
+    const bool onPage = DrawingToPrinter();  // arcs lie within their rectangle there, however broad they are
+    const Rect middle = onPage ? r : InsetRect(r, width / 2);
+    const StyledPen band(color, color, int16_t(onPage ? width : width | 1));
     DFrameArc(&middle, start, extent);
 }
 void PaintDisc(const Rect* r) {
+    if (DrawingToPrinter()) return DPaintOval(r);
     for (const Point by : {Point{0, 0}, {0, -1}, {-1, 0}, {-1, -1}}) {  // one alone leaves gaps at the upper left
         Rect moved = *r;
         DOffsetRect(&moved, by.h, by.v);
