@@ -238,7 +238,7 @@ void DrawHalfOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, 
         SelectShade(frame);
         return DPaintArc(r, start, 180);
     }
-    if (flags & kFramedStyle && !look.mono) {
+    if (flags & kFramedStyle && !look.mono && DDrawsPixels()) {  // printers would fill it with the frame's colour
         const StyledPen styled(frame, fill);  // half ovals are filled in the back colour, unlike ovals
         return DPaintHalfOval(r);
     }

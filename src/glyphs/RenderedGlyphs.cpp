@@ -317,4 +317,5 @@ constexpr GlyphKind kRenderedBarBox = {
             DrawPanelImage(kBar, bar, darker(frame, 0.5), darker(fill, 0.5));
         },
     .solidity = Solidity::kWhenColored,
+    .look = kRenderedLook,  // printers need what lies below the translucent shade
 };
