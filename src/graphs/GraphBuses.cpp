@@ -201,6 +201,11 @@ bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
     }
     return !members;
 }
+bool AreRowsCurrent(const StdGraph* graph) {
+    for (int32_t area = 0; const Tree* const tree = TreeLegendOf(graph, area); area++)
+        if (size_t(tree->Items().Count()) != RowsOfPlotArea(graph, area, false).size()) return false;
+    return true;
+}
 
 }  // namespace
 
@@ -211,7 +216,11 @@ static std::string WithoutNumbers(LStrHandle name) {
     return text;
 }
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
-    if (!plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
+    if (!plots.PlotCount()) return kErrNone;
+    if (IsGroupedSo(graph, plots)) {
+        if (!AreRowsCurrent(graph)) SyncLegendTrees(graph);  // curves have gone, and the user's groups stay
+        return kErrNone;
+    }
     GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
     struct Run {  // a run of plots from the same element
