@@ -247,8 +247,10 @@ MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
     const auto wanted = int32_t(groups.size());
     if (ItemCount(data.buses) > wanted)
         if (MgErr err = ResizeBuses(graph, wanted)) return err;
+    // New records are numbered behind all others, since each may become a bus.
+    for (int32_t i = 0; i < ItemCount(data.buses); i++) (*data.buses)->items[i].isBus = true;
     while (ItemCount(data.buses) < wanted)
-        if (MgErr err = InsertBusRecord(graph, INT32_MAX, groups[size_t(ItemCount(data.buses))].isBus)) return err;
+        if (MgErr err = InsertBusRecord(graph, INT32_MAX, true)) return err;
     for (int32_t i = 0; i < wanted; i++) {
         const Group& group = groups[size_t(i)];
         BusRecord& bus = (*data.buses)->items[i];
