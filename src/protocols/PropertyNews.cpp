@@ -140,7 +140,8 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     }
 }
 
-// Programs choose a plot, a cursor, a scale, a bus, a plot area or a thumb by its number, and then change it.
+// Programs choose a plot, a cursor, a scale, a bus, a plot area or a thumb by its number, and then change it. Scales
+// come first, since they say what the places of cursors mean.
 struct PartChoice {
     uint32_t id;  // the property with the number
     struct {
@@ -148,6 +149,8 @@ struct PartChoice {
     } changes[3];  // properties of the chosen part, and references that lead to it
 };
 constexpr PartChoice kPartChoices[] = {
+    {0x6341C10, {{0x6341C0B, 0x6341C0B}, {0x6341C08, 0x6341C0A}}},  // a scale, and its grid
+    {0x6341C11, {{0x6341C0C, 0x6341C0C}, {0x6341C08, 0x6341C0A}}},
     {0x6342804, {{0x6342805, 0x6342805}, {0x6341C00, 0x6341C02}, {0x6341C05, 0x6341C07}}},  // a plot, and its area
     {0x6343403, {{0x6343404, 0x6343404}}},
     {0x393E8C02, {{0x393E8C03, 0x393E8C03}}},
@@ -155,8 +158,6 @@ constexpr PartChoice kPartChoices[] = {
     {0x6343405, {{0x6343406, 0x6343406}}},                                                     // a cursor
     {0x6344C05, {{0x6344C06, 0x6344C06}}},
     {0x393E8C04, {{0x393E8C05, 0x393E8C05}}},
-    {0x6341C10, {{0x6341C0B, 0x6341C0B}, {0x6341C08, 0x6341C0A}}},  // a scale, and its grid
-    {0x6341C11, {{0x6341C0C, 0x6341C0C}, {0x6341C08, 0x6341C0A}}},
     {0x1EE9D009, {{0x1EE9D00B, 0x1EE9D00C}}},  // a bus
     {0x393E8C16, {{0x393E8C17, 0x393E8C18}}},
     {0x633F803, {{0x633F804, 0x633F806}}},  // a thumb
@@ -463,7 +464,8 @@ void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrumen
             PropertiesNow now(ref);
             if (its.hasCells && ObjIsKindOf(object, kBaseTableClass))
                 ForEachLook(*static_cast<BaseTable*>(object), [&now](const PropEntry& one) { now.Add(one); });
-            if (ref.GetObjSubKind())  // the object is such a part itself
+            // The object is such a part itself. What a program has written by the graph moves the range of a scale.
+            if (ref.GetObjSubKind() || ObjIsKindOf(object, kScaleClass))
                 for (WrittenProperty& one : its.properties) now.Add(one);
             for (const PartChoice& choice : kPartChoices) AddParts(ref, choice, its.properties, &now);
             now.Post(connection, viKey);

@@ -177,6 +177,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     constexpr uint32_t kNames = 0x633C807, kDisabled = 0x633C808, kTextOfItem = 0x633C812;
     constexpr uint32_t kTextOfButton = 0x6333806, kTexts = 0x6333804, kHasSeveralTexts = 0x633380A;
     constexpr uint32_t kYScale = 0x6341C0C, kEnd = 0x632F006, kMultiplier = 0x6330803;
+    constexpr uint32_t kXScale = 0x6341C0B, kCursor = 0x6343406, kY = 0x632C00B;
     constexpr Rect kPlace = {10, 10, 30, 90};
     const auto forBoth = [](const auto& pair, const auto& work) {
         work(pair.here);
@@ -242,6 +243,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
 
     const auto graph = Add<StdGraph>(kGraphClass, MakeArrayTD(2, GetFloat64TDR()));
     forBoth(graph, [](StdGraph* one) {
+        one->graphType = kWaveformGraph;
         EXPECT_EQ(0, EnsureGraphData(one));
         std::vector<ScaleAttrEntry> rows(2);
         for (const int16_t id : {kXScalePart, kYScalePart}) {
@@ -249,9 +251,13 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
             rows[id == kYScalePart].partID = id;
         }
         SetGraphList(&one->graphData->scales, rows);
+        SetGraphList(&one->graphData->cursors, std::vector<CursorData>(1));
     });
     Set(graph.here, {kYScale, kEnd}, 5);
     Set(graph.here, {kYScale, kMultiplier}, 1000);
+    Set(graph.here, {kCursor, kY}, 3000);
+    Set(graph.here, {kXScale, kMultiplier}, 1000);
+    Set(FindPart(graph.here, kXScalePart), {kEnd}, 7000);  // by a reference to the scale
 
     Visit();
     EXPECT_DOUBLE_EQ(2000, Get(length.there, {kMaximum}));
@@ -264,6 +270,8 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     EXPECT_EQ(0u, TextsOf(button.there, kTexts).find("Start Stop "));
     EXPECT_EQ("Go Halt Go Halt ", TextsOf(plain.there, kTexts));
     EXPECT_EQ(5000, Get(graph.there, {kYScale, kEnd}));
+    EXPECT_EQ(7000, Get(graph.there, {kXScale, kEnd}));
+    EXPECT_EQ(3000, Get(graph.there, {kCursor, kY}));
 }
 
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesSingleWordsInTheirColor) {
