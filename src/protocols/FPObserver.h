@@ -88,6 +88,7 @@ public:
         int32_t element = -1;  // for a button in an array, the first element that changed
     } held;
     NetLoad load;
+    bool hasGivenUp = false;  // the viewer wants control no more; answers to former requests are void
 };
 
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest observer first

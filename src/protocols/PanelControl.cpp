@@ -123,12 +123,15 @@ void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
         return Decide(connection, vi, true);
     }
     if (connection.isOfHost) return Decide(connection, vi, true);
+    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) viewer->hasGivenUp = false;
     struct Asked {
         Held<FPServerConnection> connection;
         VirtualInstrument* vi;
         static void Decide(uint64_t address, uint64_t mayControl, uint64_t, uint64_t) {
             const std::unique_ptr<Asked> its(reinterpret_cast<Asked*>(address));
-            if (IsValidVI(its->vi)) ::Decide(*its->connection, *its->vi, mayControl);
+            const RemoteFPObserver* const viewer =
+                IsValidVI(its->vi) ? FindRemoteFPObserver(*its->vi, *its->connection) : nullptr;
+            if (viewer && !viewer->hasGivenUp) ::Decide(*its->connection, *its->vi, mayControl);
         }
     };
     const auto answer = [](bool mayControl, uint64_t refcon) {
@@ -170,6 +173,7 @@ void ClientHasControl(FPServerConnection& connection, VirtualInstrument& vi) {
 }
 
 void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    viewer.hasGivenUp = true;
     if (!viewer.HasControl()) {  // the viewer has lost control already, or doesn't want to wait for it any more
         if (viewer.GetState() == kWaits) viewer.SetState(kViews);
         return;

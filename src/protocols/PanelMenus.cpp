@@ -63,8 +63,7 @@ void FPClientPopupSelected(ObjectHeap* panel, int32_t command) {
             ShowPanelAlert(*vi, true);
             break;
         case kRequestControl:
-            if (viewer->GetState() == kViews)
-                viewer->connection.PostMessage(kFPClientRequestControllerPriv, viewer->viKey);
+            if (viewer->GetState() == kViews) FPClientRequestControl(*viewer);
             break;
         case kReleaseControl:
             FPClientReleasePanelControl(*viewer, *vi);

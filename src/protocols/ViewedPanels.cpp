@@ -361,7 +361,8 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
             return connection.RequestVIs();
         }
         // The VI is shown already, and was asked for by another name.
-        if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
+        RemoteFPObserver* const viewer = FindRemoteFPObserver(*same->vi, connection);
+        if (record->takesControl && viewer) FPClientRequestControl(*viewer);
         const MgErr err = record->plugin ? MgErr{kErrIsInWindow} : ShowInItsPlace(*record, *same->vi);
         return Remove(connection, *record, err);
     }
@@ -517,6 +518,8 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerReplyControllerPriv: {
             constexpr uint32_t kQueued = 1, kGranted = 2;
             const uint32_t answer = message.As<FPPair>().first;
+            const RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
+            if (own && own->hasGivenUp) break;
             const bool isExpected = std::exchange(record.isOfProgram, false);  // a notice would cover small dialogs
             if (answer == kGranted)
                 SetControl(connection, vi, record.viKey, kControls, isExpected ? "" : PanelNotice(kGotControl));
@@ -943,14 +946,19 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
         record->takesControl = takes;
         return kErrNone;
     }
-    if (takes) return connection->PostMessage(kFPClientRequestControllerPriv, record->viKey);
-    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(*record->vi, *connection))
-        FPClientReleasePanelControl(*viewer, *record->vi);
+    RemoteFPObserver* const viewer = FindRemoteFPObserver(*record->vi, *connection);
+    if (viewer && takes) return FPClientRequestControl(*viewer);
+    if (viewer) FPClientReleasePanelControl(*viewer, *record->vi);
     return kErrNone;
+}
+MgErr FPClientRequestControl(RemoteFPObserver& viewer) {
+    viewer.hasGivenUp = false;
+    return viewer.connection.PostMessage(kFPClientRequestControllerPriv, viewer.viKey);
 }
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     EndUsersWork(vi);
     viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
+    viewer.hasGivenUp = true;
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
     UnlockViewedPanel(vi);

@@ -38,6 +38,7 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
 // Lets a VI of this machine show its program that runs on a real-time target, where the user operates it through this
 // panel. Does nothing when the VI does so already.
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
+MgErr FPClientRequestControl(RemoteFPObserver& viewer);
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
 // Tells the user that panels close, or their programs end, without his doing.
