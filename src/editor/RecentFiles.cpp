@@ -128,6 +128,9 @@ MgErr RecentFileList::GetDisplayNames(bool fullPaths, std::vector<std::string>* 
 RecentFileList& GetRecentFiles(RecentFiles which) {
     return All().lists[which];
 }
+bool ShowsFullPathsOfRecentFiles() {
+    return All().fullPaths;
+}
 void UpdateRecentFileMenus() {
     const MenuTreeLock lock;
     BuildMenu(kRecentFiles, kRecentFilesMenu, kFileMenu, kRecentFilesTag);

@@ -31,6 +31,7 @@ private:
 
 enum RecentFiles : int32_t { kRecentFiles, kRecentProjects };
 RecentFileList& GetRecentFiles(RecentFiles which);  // reads the settings when it is called first
+bool ShowsFullPathsOfRecentFiles();
 // Call it after changing a list: menus and settings follow.
 MgErr RecentFilesHaveChanged();
 void UpdateRecentFileMenus();
