@@ -7,6 +7,8 @@
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ObjectRefArrays.h"
 #include "panel/PanelLoading.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "typedesc/ObjectClasses.h"
@@ -26,6 +28,10 @@ std::vector<BasicObject*> ContentOf(BasicObject* object) {
     else if (ObjIsKindOf(object, kTabControlClass))
         for (int32_t i = 0; const Page* const page = static_cast<const TabControl*>(object)->PageAt(i); i++)
             CollectObjects(page->zPlaneList, ListedObjects::kAll, &found);
+    else if (ObjIsKindOf(object, kPageClass))
+        CollectObjects(static_cast<const Page*>(object)->zPlaneList, ListedObjects::kAll, &found);
+    else if (IsPane(object))
+        CollectObjects(static_cast<const Pane*>(object)->zPlaneList, ListedObjects::kAll, &found);
     else if (ObjIsKindOf(object, kArrayClass) && static_cast<const IndexArray*>(object)->Element())
         found.push_back(static_cast<const IndexArray*>(object)->Element());
     return found;
@@ -36,7 +42,7 @@ BasicObject* FindNamed(const std::vector<BasicObject*>& among, const std::string
         if (object->IsKindOf(kDDOClass) && DDOName(object) == name) return object;
     // Objects on the pages of a tab control count as the panel's.
     for (BasicObject* const object : among)
-        if (ObjIsKindOf(object, kTabControlClass))
+        if (ObjIsKindOf(WithoutTypeDef(object), kTabControlClass))
             if (BasicObject* const found = FindNamed(ContentOf(object), name)) return found;
     return nullptr;
 }
