@@ -332,6 +332,7 @@ MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
         if (DSProfile* const old = program->profile) {
             const std::lock_guard hold(old->mutex);
             old->running = old->called = 0;
+            for (std::atomic<int64_t>& time : old->panel) time = 0;
             old->stats = {};
             for (DSProfile::Callee& callee : old->callees) callee.stats = {};
             old->references.clear();
