@@ -297,7 +297,7 @@ MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t
     const auto test = [&](uint32_t eventType, uint32_t time, uint64_t ref) {
         if (before && MillisecCmp(time, before) >= 0) return false;
         if (value && !IsWanted(typeCode, valueType, value, eventType, ref)) return false;
-        return keep-- <= 0;
+        return keep <= 0 || !keep--;
     };
     const MgErr result = FlushEvents(queues, test, &count2);
     if (flushed) *flushed += count2;
