@@ -11,7 +11,9 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/FlexData.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDOMIdImp.h"
 #include "variable/EngineLibraries.h"
 #include "variable/Status.h"
@@ -188,6 +190,7 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
             m_canWrite = entry->second.canWrite;
         }
     }
+    m_plainer = own.CmpTD(type) & ~kTDTypedefsDiffer ? own : TDImpPtr();
     SetOpened(access, type, readsTime, status);
 }
 
@@ -237,9 +240,19 @@ static void RecordTransfer(MgErr err, MgErr nothing, Status* status, uint32_t li
         library->zd_nwstreams_##name(m_stream, __VA_ARGS__, &err, mustWait); \
     RecordTransfer(err, nothing, status, __LINE__)
 
+// Also with a warning there is a value.
+static bool HasRead(MgErr err) {
+    return !IsStreamError(err) && err != kErrStreamNothingToRead;
+}
 void NetworkStream::ReadElement(void* value, ATime128*, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canRead;
-    TRANSFER(readStream, kErrStreamNothingToRead, value);
+    if (!m_plainer) {
+        TRANSFER(readStream, kErrStreamNothingToRead, value);
+        return;
+    }
+    const QXLocalValue read(m_plainer);
+    TRANSFER(readStream, kErrStreamNothingToRead, read.data);
+    if (HasRead(err)) RECORD(m_plainer.CopyDataConvert(GetOpenDataType(), read.data, value));
 }
 void NetworkStream::WriteElement(const void* value, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canWrite;
@@ -247,7 +260,16 @@ void NetworkStream::WriteElement(const void* value, uint8_t* mustWait, uint32_t*
 }
 void NetworkStream::ReadMany(UHandle* array, int32_t count, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canRead;
-    TRANSFER(multiReadStream, kErrStreamNothingToRead, static_cast<uint32_t>(count), array);
+    if (!m_plainer) {
+        TRANSFER(multiReadStream, kErrStreamNothingToRead, static_cast<uint32_t>(count), array);
+        return;
+    }
+    const auto several = [](const TDImpPtr& one) {
+        return one.IsArrayBase() ? MakeArrayTD(one.NumDims() + 1, GetEltTDRFromContainer(one)) : MakeArrayTD(1, one);
+    };
+    const QXLocalValue read(several(m_plainer));
+    TRANSFER(multiReadStream, kErrStreamNothingToRead, static_cast<uint32_t>(count), static_cast<UHandle*>(read.data));
+    if (HasRead(err)) RECORD(read.type.CopyDataConvert(several(GetOpenDataType()), read.data, array));
 }
 void NetworkStream::WriteMany(const UHandle* array, uint8_t* mustWait, uint32_t* occurrence, Status* status) {
     if (occurrence) *occurrence = m_canWrite;

@@ -62,6 +62,9 @@ private:
     bool m_isCounted = false;  // whether this end is counted in the stream's entry
     MagicCookie m_canRead = 0, m_canWrite = 0;
     uint64_t m_session = 0;
+    // The stream's type, where it has kept less than the program's: neither the items of enumerations nor limits. What
+    // is read is converted then.
+    TDImpPtr m_plainer;
 };
 
 }  // namespace zd::variable::dynamic
