@@ -307,8 +307,9 @@ int32_t GGetOneErrorCode(int32_t code, LStrHandle* text) {
 }
 
 std::string MeaningOfError(int32_t code) {
-    AutoDSHandle<LStrHandle> text;
-    if (!GGetOneErrorCode(code, text.Var())) text.Reset(GetTextOrUnspecified(code));
+    // The engine's own file comes first: copies of it, which other releases may have left, are then passed over.
+    AutoDSHandle<LStrHandle> text(GetTextOrUnspecified(code));
+    GGetOneErrorCode(code, text.Var());
     return LStrHandleToStdString(text.Get());
 }
 
