@@ -171,8 +171,9 @@ std::string_view FixedPointDigits(const TDImpPtr& type, std::string_view text, i
     }
     text = text.substr(0, text.find_first_not_of("01."));
     if (text.ends_with('.')) text.remove_suffix(1);
-    const size_t bits = text.size() - (text.find('.') != text.npos);
-    return bits >= static_cast<size_t>(type.NumBits()) ? text : std::string_view();
+    const bool hasFraction = text.find('.') != text.npos;
+    const bool hasAll = text.size() - hasFraction >= static_cast<size_t>(type.NumBits());
+    return hasAll && hasFraction != type.IsInteger() ? text : std::string_view();
 }
 
 MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out) {
