@@ -616,9 +616,7 @@ uint32_t XMLDataWriter::WriteRefnumValue(const TDImpPtr& type, const void* data)
         AutoDSHandle<LStrHandle> name;
         const MgErr err = type.CopyDataConvert(GetStringTDR(), data, name.Var());
         if (err == kErrNoMemory) SetError(err);
-        if (!err && name)
-            line.Put(reinterpret_cast<const char*>((*name)->str),
-                     static_cast<size_t>(std::clamp((*name)->cnt, 0, 255)));
+        if (!err) return WriteRawString(name.Var());
     } else {
         char text[16];
         // A session's value means nothing outside of the process.
