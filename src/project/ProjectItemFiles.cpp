@@ -12,6 +12,7 @@
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/LinkRef.h"
+#include "linker/NameClash.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -155,7 +156,11 @@ VirtualInstrument* CProjectItem::Resolve(MgErr* err, uint64_t loadFlags) {
     const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), false);
     // The link knows the file's present name: a file that has just been moved into a library may not have that
     // library's name yet.
-    return LoadVIByIdentity(m_linkRef ? GetLinkRefIdentity(*m_linkRef) : GetLinkIdentity(), loadFlags, err);
+    VirtualInstrument* const vi =
+        LoadVIByIdentity(m_linkRef ? GetLinkRefIdentity(*m_linkRef) : GetLinkIdentity(), loadFlags, err);
+    if (!vi || !HidesOtherFile(vi->Identity(), path)) return vi;
+    *err = kErrNameIsTaken;  // a program uses another file with this name
+    return nullptr;
 }
 
 // The index of link names.

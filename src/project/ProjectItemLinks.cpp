@@ -21,6 +21,8 @@
 
 constexpr uint32_t kProjectRef = FourCC("PRJR"), kLibraryLink = FourCC("LIBR");
 
+static bool IsFileOfAnother(const LinkObj& object, const LinkIdentity& own, CProjectItem& item);
+
 class ProjectLinkRef final : public LinkRef {
 public:
     using LinkRef::LinkRef;
@@ -28,7 +30,7 @@ public:
     uint32_t GetRefeeType() const override { return kAnyLinkKind; }
     bool IsFriendRef() const override { return true; }
     bool MayReferTo(const LinkObj& object) const override {
-        if (items.empty()) return false;
+        if (items.empty() || IsFileOfAnother(object, GetIdentity(), *items[0])) return false;
         return items[0]->TypeHas(kTypeIsVI) ? object.IsKindOf(kAnyVILink) : object.IsKindOf(kLibraryLink);
     }
     void Leave(CProjectItem& item) {
@@ -107,6 +109,17 @@ static ProjectLinkRef* FindProjectRef(const LinkIdentity& identity, const LinkOb
 
 // Items that wait for their names: other files have them. They are linked once the names are free.
 static std::vector<std::shared_ptr<CProjectItem*>>& gDuplicates = *new std::vector<std::shared_ptr<CProjectItem*>>;
+// A program may open another file with an item's name. The item keeps its own one, and doesn't take that of an item that
+// waits.
+static bool IsFileOfAnother(const LinkObj& object, const LinkIdentity& own, CProjectItem& item) {
+    const PathRef file = RealPath(object.GetIdentity()), wanted = RealPath(own);
+    if (file.Compare(wanted, PathRef::kExact)) return false;
+    const auto hasIt = [&](const std::shared_ptr<CProjectItem*>& life) {
+        return *life && (*life)->TestFlags(kItemIsDuplicate) && (*life)->GetTarget() == item.GetTarget() &&
+               (*life)->GetResolvedPath().Compare(file, PathRef::kExact);
+    };
+    return HidesOtherFile(object.GetIdentity(), wanted) || std::ranges::any_of(gDuplicates, hasIt);
+}
 static void LinkDuplicates(uint64_t, uint64_t, uint64_t, uint64_t) {
     const auto waits = [](const std::shared_ptr<CProjectItem*>& life) {
         return *life && (*life)->TestFlags(kItemIsDuplicate);
