@@ -98,10 +98,9 @@ void CProjectItem::SetURL(const PathRef& path) {
     unchanged.reset();
     const std::shared_ptr<CProjectItem*> life = m_life;  // observers may remove the item when its name changes
     const LinkIdentity identity = GetLinkIdentity();
-    // The VI isn't in memory, but its hidden library is: that belongs to the former file, even if the new one has the
-    // same name.
-    const bool showsFormer =
-        m_linkRef && !isSameFile && !GetLinkTarget(*this) && GetLibraryLinkObj(LibraryOf::kHiddenOfVI);
+    // The link leads to the former file until it is in memory, even if the new one has the same name.
+    const bool showsFormer = m_linkRef && !isSameFile && !GetLinkTarget(*this) &&
+                             !GetLinkRefIdentity(*m_linkRef).SameNameAndPath(identity);
     if (m_linkRef ? !IsLinkedTo(*m_linkRef, identity) || showsFormer : TestFlags(kItemIsDuplicate)) {
         DetachLinkObj(*this);
         ClearFlags(kItemIsDuplicate | kItemIsRefused);  // the flags were set for the former file
