@@ -328,10 +328,10 @@ static MgErr ListByType(const ItemMethodCall& call) {
     return call.GiveItems(0, ListItemsBelow(call.item, filter));
 }
 
-// Whether another item has the same file. Both may wait for its name, which a third one has.
+// Whether another item has the same file. That one, or both, may wait for its name.
 static bool HasFileOfAnother(CProjectItem& item) {
     if (item.TestFlags(kItemIsRefused)) return true;
-    if (!item.TestFlags(kItemIsDuplicate)) return false;
+    if (!item.GetLinkRef() && !item.TestFlags(kItemIsDuplicate)) return false;
     const LinkIdentity identity = item.GetLinkIdentity();
     ItemFilter all;
     all.isRecursive = true;

@@ -924,8 +924,9 @@ TEST_F(ProjectCallsTest, ProgramsLeadItemsToFilesThatNoOtherItemHas) {
     const struct {
         const char *item, *file;
         MgErr answer;
-    } cases[] = {{"lost.vi", "a.vi", 56000}, {"lost.vi", "other/a.vi", 56000}, {"lost.vi", "used.vi", 0},
-                 {"lost.vi", "new.vi", 0},   {"Lost.qxlib", "Used.qxlib", 0},  {"note", "a.vi", 0}};
+    } cases[] = {{"lost.vi", "a.vi", 56000},    {"lost.vi", "other/a.vi", 56000}, {"a.vi", "other/a.vi", 56000},
+                 {"lost.vi", "used.vi", 0},     {"lost.vi", "new.vi", 0},         {"Lost.qxlib", "Used.qxlib", 0},
+                 {"note", "other/a.vi", 0}};
     for (const auto& c : cases) {
         CProject* project = Open(items);
         ASSERT_TRUE(project);

@@ -20,6 +20,7 @@
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
 #include "project/FileBindings.h"
@@ -36,6 +37,7 @@
 #include "project/ProjectVICall.h"
 #include "protocols/PumpedSocket.h"
 #include "qxrt/Contexts.h"
+#include "qxrt/Errors.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
@@ -153,6 +155,34 @@ TEST_F(ProjectVIsTest, AreKnownByWhatIsInTheirFiles) {
         {"Notes", kItemTypeDocument},    {"pack.vpk/Notes", kItemTypeDocument}, {"Missing", kItemTypeVI},
         {"Missing.1", kItemTypeDocument}};
     for (const auto& [name, type] : cases) EXPECT_TRUE(QXGuidEqual(GetItemTypeForPath(P(folder / name)), type)) << name;
+}
+
+// Two VIs of one name are two programs: the item must never run the other one.
+TEST_F(ProjectVIsTest, BelongToTheirItemsByTheirFiles) {
+    for (const std::string place : {"a", "b"}) {
+        std::filesystem::create_directory(folder / place);
+        SaveVI<Counts>(folder, (place + "/Main.vi").c_str(), 1);
+    }
+    CProject* const project = Open(
+        R"(<Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../a/Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem* const item = project->FindDescendantByName("Main.vi");
+    const AutoPath other(P(folder / "b/Main.vi"));
+    MgErr err = kErrNone;
+    VirtualInstrument* const opened =
+        LoadVIByIdentity(LinkIdentity::InitFromPath(other, project->GetContext()->GetNumber()), kLoadQuietly, &err);
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(item->GetResolvedPath().ToString(), folder / "a/Main.vi");
+    EXPECT_FALSE(item->Resolve(&err));
+    EXPECT_EQ(err, kErrNameIsTaken);
+    CloseVI(*opened);
+    Pump();
+
+    item->SetURL(PathRef(other));
+    const VirtualInstrument* const its = item->Resolve(&err);
+    ASSERT_TRUE(its) << err;
+    EXPECT_EQ(PathRef(its->Identity().GetPath()).ToString(), folder / "b/Main.vi");
+    project->EndCreation();
 }
 
 TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
