@@ -103,8 +103,8 @@ private:
     const bool m_leavesLibraryItems;
 };
 
-// Names of files and texts of programs may contain bytes that XML can't hold. They are replaced, since one of them must
-// not keep a whole project from being saved.
+}  // namespace
+
 std::string ReplaceForbidden(const std::string& text) {
     constexpr wchar_t kReplacement = 0xFFFD;
     std::wstring characters = ReadUTF8(text);
@@ -112,8 +112,6 @@ std::string ReplaceForbidden(const std::string& text) {
         if ((c < ' ' && c != '\t' && c != '\n' && c != '\r') || c == 0xFFFE || c == 0xFFFF) c = kReplacement;
     return WStringToUTF8(characters);
 }
-
-}  // namespace
 
 HResult WriteDocument(CProjectData& document, uint32_t version, std::string* text) {
     const CProjectDataItem::Ref root = document.GetRootItem();

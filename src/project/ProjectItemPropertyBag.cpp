@@ -6,6 +6,7 @@
 
 #include "libraries/BytesProperty.h"
 #include "libraries/ProjectDataBuilder.h"
+#include "libraries/ProjectDataWriter.h"
 #include "libraries/QXLibrary.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -209,9 +210,10 @@ public:
             return old;
         });
     }
-    // The file gets this text as it is: one that isn't XML would keep the whole document from being saved.
+    // The file gets this text as it is, but for single characters: one that isn't XML would keep the whole document from
+    // being saved.
     HResult SetString8Property(const wchar_t* name, const wchar_t* value, uint32_t saved) override {
-        const auto check = [&] { return IsWellFormedXML("<a>" + Utf8FromWide(value) + "</a>"); };
+        const auto check = [&] { return IsWellFormedXML("<a>" + ReplaceForbidden(Utf8FromWide(value)) + "</a>"); };
         const HResult refused = With(name, [&] { return !saved || check() ? kHResultOK : kHResultBadArg; });
         if (refused) return refused;
         return Write(name, [&](const std::string& key) {
