@@ -93,6 +93,7 @@ MgErr PyObjectToQXObject(uint32_t session, void* value, const DSTM* types, uint3
         const TDImpPtr& td = types->Get(type).type;
         const TDImpPtr any = WithAnySizes(td);
         const QXLocalValue answered(any ? any : GetVoidTDR());
+        if (any) td.CopyDataConvert(any, value, answered.data);  // what Python doesn't know stays, such as paths
         const PythonType python(any ? any : td, {});
         const PythonSerializerScope serializer;
         PythonObjectHandle* held = nullptr;  // has 8 bytes, where the refnum has 4
