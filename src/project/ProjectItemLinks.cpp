@@ -153,6 +153,13 @@ static bool IsNameInUse(const LinkIdentity& identity) {
     return false;
 }
 
+// What may have each file once: the machine, or something whose module isn't installed, which may be another machine.
+static const CProjectItem* OwnerOfFile(const CProjectItem& item) {
+    const CProjectItem* above = item.GetParent();
+    while (above && !above->TypeHas(kTypeIsTarget) && !above->IsOfType(*QXGuidNull())) above = above->GetParent();
+    return above;
+}
+
 void EnsureLinkObj(CProjectItem& item) {
     LinkObj* const project = item.GetProjectLinkObj();
     const bool isProgram = item.TypeHas(kTypeIsFile) && (item.TypeHas(kTypeIsVI) || item.TypeHas(kTypeIsLibrary));
@@ -162,7 +169,11 @@ void EnsureLinkObj(CProjectItem& item) {
         if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // the item has no file yet
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
-        const bool isTaken = ref ? !ref->items.empty() : IsNameInUse(identity);
+        const auto excludesIt = [&](const CProjectItem* other) {
+            return OwnerOfFile(*other) == OwnerOfFile(item) ||
+                   !other->GetResolvedPath().Compare(item.GetResolvedPath(), PathRef::kExact);
+        };
+        const bool isTaken = ref ? std::ranges::any_of(ref->items, excludesIt) : IsNameInUse(identity);
         if (isTaken && !IsClassDataOrStatechartMember(identity)) {
             if (item.TestFlags(kItemIsDuplicate)) return;
             item.SetFlags(kItemIsDuplicate, true);

@@ -711,6 +711,17 @@ TEST_F(ProjectVIsTest, StandOnceForEachFile) {
     EXPECT_TRUE(CProject::All().empty());
 }
 
+// Another machine has files of its own, even where its module isn't installed.
+TEST_F(ProjectVIsTest, StandOnceMoreForAnUnknownMachine) {
+    SaveVI<Counts>(folder, "Main.vi", 1);
+    CProject* const project = Open(R"(<Item Name="RT" Type="Acme RT"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
+        </Item><Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    MgErr err = kErrNone;
+    EXPECT_TRUE(project->FindTargetItem()->FindDescendantByName("Main.vi")->Resolve(&err)) << err;
+    project->EndCreation();
+}
+
 // Its window has the buttons that stop it.
 TEST_F(ProjectVIsTest, LeaveTheProgressOfAnotherLoadAlone) {
     CProject* project = nullptr;
