@@ -248,7 +248,8 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
         const LinkIdentity function = saved.refee.WithQualifiedName(name);
         if (function.IsNull()) return kErrNoMemory;
         for (LinkObj* const missed : load ? FindNamesakes(function, FourCC("XFun")) : std::vector<LinkObj*>())
-            static_cast<ExtFuncLinkObj*>(missed)->LookAgain(*load);
+            if (auto* const its = static_cast<ExtFuncLinkObj*>(missed); its->IsBad() && its->IsThatOf(function))
+                its->LookAgain(*load);  // not for another library, which this program doesn't need
         if (DSToExtFuncLinkRef* const known = FindCallOf(refer, function))
             known->AddOffsets(saved.offsets);
         else
