@@ -64,7 +64,7 @@ bool ReadAt(std::ifstream& file, uint64_t size, uint64_t at, void* to, uint64_t 
     return !!file.read(static_cast<char*>(to), static_cast<std::streamsize>(count));
 }
 
-constexpr char kIsCut[] = ": file too short";
+constexpr char kIsCut[] = ": only a part of the file is there";  // the system says other words
 // Whether a file is shorter than its header says, as after half a copy. The system's loader would end the process.
 bool IsCut(const std::string& path) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);
@@ -72,10 +72,11 @@ bool IsCut(const std::string& path) {
     const auto size = static_cast<uint64_t>(file.tellg());
     Elf64_Ehdr header;
     Elf64_Phdr part;
+    if (!ReadAt(file, size, 0, &header, std::min<uint64_t>(size, sizeof header)) ||
+        std::memcmp(header.e_ident, ELFMAG, std::min<uint64_t>(size, SELFMAG)))
+        return false;  // a script for linkers, or a link that was copied as its text
     if (size < sizeof header) return true;
-    if (!ReadAt(file, size, 0, &header, sizeof header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) ||
-        header.e_phentsize != sizeof part)
-        return false;
+    if (header.e_phentsize != sizeof part) return false;
     for (uint64_t i = 0; i < header.e_phnum; i++) {
         if (!ReadAt(file, size, header.e_phoff + i * sizeof part, &part, sizeof part)) return true;
         if (part.p_type == PT_LOAD && (part.p_offset > size || part.p_filesz > size - part.p_offset)) return true;
@@ -89,7 +90,7 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
     for (const std::string& one : NamesHere(name)) {
         if (IsCut(one)) {
             *error = one + kIsCut;
-            return nullptr;
+            continue;
         }
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;

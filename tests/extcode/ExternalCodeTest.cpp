@@ -91,7 +91,7 @@ TEST(ExternalCodeTest, HalfACopyOfALibraryIsRefused) {
         ShortText error;
         folder.Write("libhalf.so", whole.substr(0, size));
         EXPECT_EQ(kErrWrongFileType, LoadExternalLib((folder / "half.dll").c_str(), &library, error)) << size;
-        EXPECT_EQ(folder / "libhalf.so: file too short", error.Str());
+        EXPECT_EQ(folder / "libhalf.so: only a part of the file is there", error.Str());
     }
 }
 
