@@ -413,19 +413,19 @@ MgErr LibraryReader::MakeAside(QXLibrary** made) {
 
 }  // namespace
 
-// The library in memory that has been loaded from this file by another path, as symbolic links make them. A hard link
-// in another folder is another library: its members lie beside it.
+// The library in memory that has been loaded from this file by another path, as symbolic links make them. By a link in
+// another folder to the file alone it is another library: its members lie beside it.
 static LinkObj* FindByOtherPath(const LinkIdentity& found) {
-    const auto fileOf = [](const LinkIdentity& one) {  // not a path for a library without a file
-        const AutoPath path(RealPath(one));
+    const auto real = [](const PathRef& path) {  // not a path for a library without a file
         AutoPath file;
-        if (FIsAbsPath(path)) FGetCanonicalPath(path, file.Var());
+        if (path.IsOfRootKind(PathRef::kAbsolute)) FGetCanonicalPath(AutoPath(path), file.Var());
         return PathRef(file);
     };
     for (LinkObj* const one : FindNamesakes(found, kLibraryLink)) {
         if (one->GetIdentity().GetContext() != found.GetContext() || one->GetFlags() & kLinkObjNeverMatches) continue;
-        const PathRef file = fileOf(found);
-        if (file.IsAPath() && file.Compare(fileOf(one->GetIdentity()), PathRef::kExact)) return one;
+        const PathRef file = real(RealPath(found)), path = RealPath(one->GetIdentity());
+        if (!file.IsAPath() || !path.Depth()) continue;
+        if (file.Compare(real(path.Parent()).Append(path.ElementName()), PathRef::kExact)) return one;
     }
     return nullptr;
 }
