@@ -154,7 +154,8 @@ LinkIdentity OwnerOf(const LinkIdentity& item) {
 // class is broken, or has methods that can't run: these are added to the list.
 constexpr uint32_t kItemOfClass = FourCC("UDPI"), kClass = FourCC("CLIB"), kClassToParent = FourCC("HEIR");
 int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* methods) {
-    if (!ref.GetRefee()) return kMissingClass;
+    // Another copy of the class may be in memory, which lacks the item.
+    if (!ref.GetRefee()) return LookupLinkObj(OwnerOf(ref.GetIdentity()), kClass) ? kOtherVersion : kMissingClass;
     if (!ref.GetRefee()->IsBad()) return 0;
     for (const LinkRef* const its : ref.GetRefee()->GetHeldLinkRefs())
         if (VirtualInstrument* const vi = GetLinkObjVI(its->GetRefee()); vi && !vi->GetExecState())
