@@ -110,8 +110,9 @@ bool TakesText(DDO* control) {
 bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
     if (ObjIsKindOf(control, kTableControlClass)) return ReadCells(NativeLineEnds(text), value);
     const std::string_view format = NumberFormatOf(NumberTextOf(control));
-    return (value->type.HasUnits() || NumberTakesText(format, value->type, text)) &&
-           ReadNumberText(control, text, value->data);
+    std::string plain = text;
+    return (NumberTakesText(format, value->type, &plain) || value->type.HasUnits()) &&
+           ReadNumberText(control, plain, value->data);
 }
 
 }  // namespace

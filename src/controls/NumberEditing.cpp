@@ -222,7 +222,7 @@ static bool GoToField(const DDO* control, NumericLabel* text, bool forward) {
     return true;
 }
 
-static bool TakesKey(std::string_view format, const TDImpPtr& type, InputEvent* key, std::string_view pasted) {
+static bool TakesKey(std::string_view format, const TDImpPtr& type, InputEvent* key, std::string* pasted) {
     const std::vector<FormatSegment> parts = ParseFormatText(format);
     std::string shown;
     for (const FormatSegment& part : parts) {
@@ -231,7 +231,8 @@ static bool TakesKey(std::string_view format, const TDImpPtr& type, InputEvent* 
     for (const FormatSegment& part : parts) {
         if (part.isText || part.error || part.display.conversion == '.') continue;
         MakeKeyPlain(key, part, shown);
-        return NumericKeyAllowed(*key, type, part.display, shown, pasted);
+        *pasted = WithPlainForms(*pasted, shown);
+        return NumericKeyAllowed(*key, type, part.display, shown, *pasted);
     }
     return true;
 }
@@ -239,12 +240,18 @@ bool NumberTakesKey(std::string_view format, const TDImpPtr& type, ActionRecord&
     InputEvent& key = record.event.input;
     if (!IsKey(record.event) || (key.virtualKey >= vkFocusForward && key.virtualKey <= vkAttrFocus)) return true;
     const bool isPaste = key.virtualKey == vkPaste && record.text.record;
-    return TakesKey(format, type, &key, isPaste ? WithoutLineEnd(TextOf(TGetText(record.text.record))) : "");
+    const std::string text(isPaste ? WithoutLineEnd(TextOf(TGetText(record.text.record))) : "");
+    std::string plain = text;
+    const bool takes = TakesKey(format, type, &key, &plain);
+    if (plain != text)
+        TSetText(record.text.record, reinterpret_cast<const uint8_t*>(plain.data()), int32_t(plain.size()));
+    return takes;
 }
-bool NumberTakesText(std::string_view format, const TDImpPtr& type, std::string_view text) {
+bool NumberTakesText(std::string_view format, const TDImpPtr& type, std::string* text) {
     InputEvent paste = {};
     paste.virtualKey = vkPaste;
-    return TakesKey(format, type, &paste, WithoutLineEnd(text));
+    *text = WithoutLineEnd(*text);
+    return TakesKey(format, type, &paste, text);
 }
 
 static bool IsAccepted(const DDO* control, const NumericLabel* text, ActionRecord& record) {

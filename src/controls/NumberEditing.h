@@ -27,7 +27,7 @@ uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& re
 
 // Whether the key can be typed into a number of this format, or the text pasted. Makes the key plain, too.
 bool NumberTakesKey(std::string_view format, const TDImpPtr& type, ActionRecord& record);
-bool NumberTakesText(std::string_view format, const TDImpPtr& type, std::string_view text);
+bool NumberTakesText(std::string_view format, const TDImpPtr& type, std::string* text);  // which it makes plain
 // Reads a text as a value that the user may enter there. False: it is none.
 bool ReadNumberText(const DDO* control, std::string_view text, void* value);
 uint32_t CommitNumberText(DDO* control);  // takes over the typed text, if it is a number

@@ -5,7 +5,7 @@
 #include <cwchar>
 
 #include "QXManager/DisplayFormat.h"
-#include "qxrt/Strings.h"
+#include "mgcore/Strings.h"
 #include "windows/Input.h"
 
 std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format) {
@@ -54,26 +54,43 @@ size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const
     return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
 }
 
-static void ReplaceWideForm(InputEvent* key) {
+// The plain form of a wide character, which input methods produce; 0 for any other.
+static char PlainFormOf(std::string_view character) {
     constexpr wchar_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kToPlain = 0xFF01 - '!';
-    // The characters on the keys of point and minus.
-    constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;
-    if (key->virtualKey != vk2ByteChar && key->virtualKey != vk4ByteChar) return;
-    char bytes[sizeof key->character];
-    memcpy(bytes, &key->character, sizeof bytes);
+    // The characters on the keys of point, minus and space.
+    constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212, kBlank = 0x3000;
     wchar_t c = 0;
     mbstate_t state = {};
-    if (mbrtowc(&c, bytes, sizeof bytes, &state) > sizeof bytes) return;
-    const wchar_t plain = c >= kFirstWide && c <= kLastWide ? c - kToPlain
-                          : c == kFullStop                  ? L'.'
-                          : c == kLongVowel || c == kMinus  ? L'-'
-                                                            : L'\0';
-    if (!plain) return;
+    if (mbrtowc(&c, character.data(), character.size(), &state) > character.size()) return 0;
+    if (c >= kFirstWide && c <= kLastWide) return static_cast<char>(c - kToPlain);
+    return c == kFullStop ? '.' : c == kLongVowel || c == kMinus ? '-' : c == kBlank ? ' ' : '\0';
+}
+std::string WithPlainForms(std::string_view text, std::string_view kept) {
+    std::string all;
+    while (!text.empty()) {
+        const std::string_view character = text.substr(0, MBCharLength(text.data(), text.size()));
+        const char plain = kept.find(character) == std::string_view::npos ? PlainFormOf(character) : '\0';
+        all += plain ? std::string_view(&plain, 1) : character;
+        text.remove_prefix(character.size());
+    }
+    return all;
+}
+static void ReplaceWideForm(InputEvent* key, const DisplayFormat& format, std::string_view shown) {
+    if (key->virtualKey != vk2ByteChar && key->virtualKey != vk4ByteChar) return;
+    const auto* const bytes = reinterpret_cast<const char*>(&key->character);
+    const std::string_view typed(bytes, strnlen(bytes, sizeof key->character));
+    const char plain = PlainFormOf(typed);
+    // Blanks, and the marks within a time, may be wide in the number's own text.
+    const std::string_view own = plain == ' '               ? shown
+                                 : format.conversion == 'T' ? std::string_view(format.timeFormat)
+                                                            : "";
+    const bool hasOnlyWide = own.find(typed) != std::string_view::npos && own.find(plain) == std::string_view::npos;
+    if (!plain || hasOnlyWide) return;
     key->virtualKey = vkAscii;
-    key->character = static_cast<uint32_t>(plain);
+    key->character = static_cast<uint8_t>(plain);
 }
 void MakeKeyPlain(InputEvent* key, const FormatSegment& number, std::string_view shown) {
-    ReplaceWideForm(key);
+    ReplaceWideForm(key, number.display, shown);
     const char sign = static_cast<char>(key->character), conversion = number.display.conversion;
     if (key->virtualKey != vkAscii || (sign != '.' && sign != ',')) return;
     // Keyboards name the decimal key of their number pad as they like. Dates have points, too.
