@@ -15,6 +15,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "mgcore/qxstring.h"
 #include "windows/ManagerSettings.h"
 
@@ -127,6 +128,12 @@ int32_t AskUserIn(WindHandle* window, const std::string& message, std::initializ
 
 // Paths in messages.
 
+static std::string EndOf(const std::string& text, size_t most) {  // never begins within a letter
+    size_t from = 0;
+    while (text.size() - from > most) from += MBCharLength(text.data() + from, text.size() - from);
+    return text.substr(from);
+}
+
 MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out) {
     out[0] = 0;
     if (most <= 0) return kErrNone;
@@ -146,11 +153,11 @@ MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out) {
             else
                 TryMgErr([&] { start = path.Volume().ToString(); });
             if (left < name.size())
-                text = name.substr(0, left) + dots;
+                text = name.substr(0, MBCutLength(name.data(), name.size(), left)) + dots;
             else if (left <= name.size() + start.size())
-                text = dots + text.substr(text.size() - left);
+                text = dots + EndOf(text, left);
             else
-                text = start + dots + text.substr(text.size() - (left - start.size()));
+                text = start + dots + EndOf(text, left - start.size());
         }
         StdStringToPStr(text, out);
         return kErrNone;
