@@ -135,9 +135,7 @@ uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
 // The name by which a refnum knows its object. mode is that of DataPtr.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
     if (!call.IsRead()) return call.Fail(kErrReadOnly);
-    const ObjWatcher lives(refnum);
-    ShowNewestValue(refnum);
-    if (!lives) return 0;
+    if (!ShowNewestValue(refnum)) return 0;
     const LStrHandle name = refnum->CopyName(refnum->owner ? refnum->owner->DataPtr(refnum, mode) : nullptr);
     const MgErr err = call.Give(name ? *name : nullptr);
     DSDisposeHandle(reinterpret_cast<UHandle>(name));

@@ -135,14 +135,6 @@ static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall
     return call.Give(!part->IsHidden());
 }
 
-// Takes over what the program has written last. New limits bring the value into them: else that would be the value that
-// the panel showed last, and the newest one would be lost.
-static bool TakeNewestValue(DDO* control) {  // false: a program that heard of the value has closed the panel
-    const ObjWatcher lives(control);
-    ShowNewestValue(control);
-    return bool(lives);
-}
-
 // An array doesn't grow to have a value that new limits could change.
 static bool HasLimitedValue(DDO* control) {
     return control->dsw & DDO::kRangeBits && control->owner && control->owner->DataPtr(control, kDataIfThere);
@@ -192,7 +184,8 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
 }
 
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // which: 0 for the whole range
-    if (!call.IsRead() && !TakeNewestValue(number)) return 0;
+    // New limits bring the newest value into them, and not the one that the panel has shown last.
+    if (!call.IsRead() && !ShowNewestValue(number)) return 0;
     DisplayedRange old;
     if (!GetNumDataRange(number, &old)) return call.Fail(kErrNoRange);
     const QXDataPtr value = call.Value();
@@ -292,7 +285,7 @@ static constexpr PropRow kNumericTextRows[] = {
 // Time stamps.
 
 uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // which: 0 for the whole range
-    if (!call.IsRead() && !TakeNewestValue(this)) return 0;
+    if (!call.IsRead() && !ShowNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);

@@ -81,9 +81,7 @@ static void Hand(UHandle* from, const QXDataPtr& to) {
     std::swap(*from, *target);
 }
 uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
-    const ObjWatcher lives(control);
-    ShowNewestValue(control);  // the panel may be closed, and not up to date
-    if (!lives) return call.Fail(kErrBadArg);
+    if (!ShowNewestValue(control)) return call.Fail(kErrBadArg);  // the panel may be closed, and not up to date
     const auto given = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
     };
@@ -298,8 +296,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
     const ObjWatcher lives(control);
     if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kErrCancelled;
-    if (lives) ShowNewestValue(control);
-    if (!lives) return kErrBadArg;
+    if (!lives || !ShowNewestValue(control)) return kErrBadArg;
     const WithoutTools plain(control, request.hidesGrid);
     if (request.isForClipboard) return GiveImageOf(control, PutImageOnClipboard);  // in place of copied controls
     if (request.isDrawing) return SaveDrawing(control, path);

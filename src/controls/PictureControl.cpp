@@ -314,9 +314,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     const int32_t mode = call.TakeInt32();
     if (mode < kNever || mode > kAlways) return call.Fail(kErrBadValue);
     if (mode == kNow) {
-        const ObjWatcher lives(this);
-        ShowNewestValue(this);  // else the newest value would fill the picture again
-        if (!lives) return 0;
+        if (!ShowNewestValue(this)) return 0;  // else the newest value would fill the picture again
         const TDImpPtr type = ObjGetTDR(this);
         void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, kDataWritten) : nullptr;
         if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))

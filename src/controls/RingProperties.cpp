@@ -20,7 +20,6 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/TextProperties.h"
@@ -374,9 +373,7 @@ uint32_t StdRing::OtherValuesProperty(PropCall& call) {
     const bool takes = objFlags & kTakesOtherValues;
     if (call.IsRead()) return call.Give(takes);
     if (call.TakeBool() == takes) return 0;
-    const ObjWatcher lives(this);
-    ShowNewestValue(this);  // the newest value may be none of the items
-    if (!lives) return 0;
+    if (!ShowNewestValue(this)) return 0;  // the newest value may be none of the items
     objFlags ^= kTakesOtherValues;
     SetHeapDocMod(heap, kPartRestyled);
     const void* const value = ShownNumber(this);

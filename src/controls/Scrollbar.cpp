@@ -318,9 +318,7 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     }
     if (isStep) wanted = StepOr1(wanted);
     if (wanted == this->*field) return 0;
-    const ObjWatcher lives(this);
-    ShowNewestValue(this);  // the new range may change the value
-    if (!lives) return 0;
+    if (!ShowNewestValue(this)) return 0;  // the new range may change the value
     this->*field = wanted;
     oUpdate(this, 0);
     void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, kDataIfThere) : nullptr;

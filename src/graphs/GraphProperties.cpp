@@ -376,8 +376,7 @@ static bool HasMarksThatFollowData(const StdGraph* graph) {
 
 bool TakeNewestValue(StdGraph* graph) {
     const ObjWatcher lives(graph);
-    ShowNewestValue(graph);
-    if (!lives) return false;
+    if (!ShowNewestValue(graph)) return false;
     if (!(graph->objFlags & kGraphDisplayPending) || !graph->graphData) return true;
     if (graph->IsChart()) {
         ChartScalesFollow(graph);

@@ -78,9 +78,9 @@ void FlipMethodTerminal(const FPDCO& control);  // the control before its change
 
 // Values.
 //
-// Shows the value that a program has written last to a control, before the program asks how it is shown. Events that
-// this raises may close the panel.
-void ShowNewestValue(BasicObject* inControl);
+// Shows the value that a program has written last to a control, before the program asks how it is shown. False:
+// the control has gone, as events that this raises may close the panel.
+bool ShowNewestValue(BasicObject* inControl);
 uint32_t ShowEnteredNumber(DDO* control);  // coerces the control's value to its range, and shows it
 // Resets a latched Boolean to its default value after a program has read it. A Boolean that latches until it is
 // released keeps its value as long as the user presses it. state: bit 0 the value that was read, bit 1 the default.

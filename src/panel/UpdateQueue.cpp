@@ -586,15 +586,17 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     BroadcastNotification(news);
 }
 
-void ShowNewestValue(BasicObject* inControl) {
+bool ShowNewestValue(BasicObject* inControl) {
+    const ObjWatcher lives(inControl);
     VirtualInstrument* const vi = HeapGetVI(inControl->heap);
     DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
     const BasicObject* const controller = space ? FindDCOOwner(inControl) : nullptr;
     const OHExtension* const extension = HeapExtension(inControl->heap);
-    if (!controller || !extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return;
+    if (!controller || !extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return true;
     const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
     const int32_t index = all ? ObjListSearch(all, controller) : -1;
     if (index >= 0 && GetFPDCOInfo(space->Header(), index)) DCOExecValueChanged(space->Header(), index, true);
+    return bool(lives);
 }
 
 void ShowNewestValues(const VirtualInstrument& vi) {

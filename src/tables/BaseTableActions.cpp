@@ -261,11 +261,10 @@ CellIndex BaseTable::EditedCell() const {
     return grid ? FromGrid({grid->labelPosRow, grid->labelPosCol}) : CellIndex{};
 }
 static uint32_t StoreTypedText(BaseTable* table, CellIndex cell, const std::string& text) {
-    const ObjWatcher lives(table);
-    ShowNewestValue(table);  // the text goes into what the program has written last
-    if (!lives) return 0;
+    if (!ShowNewestValue(table)) return 0;  // the text goes into what the program has written last
     const CellIndex item = table->ItemOfCell(cell);
     const std::string old = table->CellText(cell);
+    const ObjWatcher lives(table);
     const uint32_t reply = table->StoreCellText(cell, text);
     if (reply & kReplyFailed) WBeep();
     if (lives && reply & kReplyLookChanged) KeepTextForUndo(table, item, old);

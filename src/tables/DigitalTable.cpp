@@ -324,8 +324,7 @@ uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     if (!CanBeTyped(key.character, cell.col < 0, ShownFormat())) return reply;
     if (!isDigit) return SelectingTable::Doit(at, action, record);
     GetGrid()->EndEdit();
-    ShowNewestValue(this);  // the digit goes into what the program has written last
-    if (!self) return reply;
+    if (!ShowNewestValue(this)) return reply;  // the digit goes into what the program has written last
     reply |= StoreCellText(cell, std::string(1, char(key.character)));
     Step(vkRight, &cell);
     return reply | EditCell(cell);
@@ -605,9 +604,7 @@ uint32_t DigitalTable::InternalPopUp(ActionRecord& record) {
 }
 
 static uint32_t Selection(DigitalTable* table, bool isSize, PropCall& call) {
-    const ObjWatcher lives(table);
-    ShowNewestValue(table);
-    if (!lives) return 0;
+    if (!ShowNewestValue(table)) return 0;
     const uint32_t reply = table->SelectionProperty(isSize, call);
     if (!call.IsRead())  // stays within the data
         table->minDataSel =

@@ -7,7 +7,6 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PartProperties.h"
@@ -205,9 +204,7 @@ uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (!call.prop->data) return 0;
     ItemTexts texts;
     if (const MgErr err = texts.Take(call.Value())) return call.Fail(err);
-    const ObjWatcher lives(this);
-    ShowNewestValue(this);
-    if (!lives) return 0;
+    if (!ShowNewestValue(this)) return 0;
     FindDraggedIn(texts);
     return ReplaceItems(std::move(texts));
 }
@@ -221,9 +218,7 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
         return GiveNumbers(symbols, call);
     }
     const std::vector<int32_t> symbols = NumbersIn(call.Value());
-    const ObjWatcher lives(this);
-    ShowNewestValue(this);  // lines can't be selected
-    if (!lives) return 0;
+    if (!ShowNewestValue(this)) return 0;  // lines can't be selected
     CellLook none;
     none.cells = {kEveryIndex, tableFlags & kSymbolsInColumns ? column : kEveryIndex};
     none.attributes = kCellGlyph;
@@ -254,9 +249,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
         if (row < 0 || row >= ItemCount()) return call.Fail(kErrBadValue);
-    const ObjWatcher lives(this);
-    ShowNewestValue(this);
-    return lives ? DisableItems(std::move(disabled)) : 0;
+    return ShowNewestValue(this) ? DisableItems(std::move(disabled)) : 0;
 }
 
 int32_t Listbox::RefClass() const {

@@ -8,7 +8,6 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
@@ -75,9 +74,7 @@ static uint32_t SymbolOfItem(Tree* tree, PropCall& call) {
     const int32_t now = tree->Cells().looks.At({item, 0}).glyph;
     if (call.IsRead()) return call.Give(now);
     const int32_t symbol = call.TakeInt32();
-    const ObjWatcher lives(tree);
-    ShowNewestValue(tree);  // lines can't be selected
-    if (!lives) return 0;
+    if (!ShowNewestValue(tree)) return 0;  // lines can't be selected
     CellLook look;
     look.attributes = kCellGlyph;
     look.cells = {item, kEveryIndex};
