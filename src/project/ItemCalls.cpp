@@ -149,13 +149,6 @@ static MgErr GiveIdentityOfFace(const ItemPropertyCall& call) {
     return isThere ? err : MgErr{kErrBadArg};
 }
 
-// The library around the item, so that programs who ask for the next one around that come to an end.
-static CProjectItem* FindOwningLibrary(CProjectItem& item, LibraryOf kind) {
-    CProjectItem* const parent = item.GetParent();
-    CProjectItem* const library = item.GetLibraryItem(kind);
-    return library != &item ? library : parent ? parent->GetLibraryItem(kind) : nullptr;
-}
-
 MgErr AccessItemProperty(const ItemPropertyCall& call) {
     constexpr uint32_t kChosen = 0x35B53C19, kOwningLibrary = 0x35B53C20, kAddress = 0x35B53C1C;
     CProjectItem& item = call.item;
@@ -226,7 +219,7 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
             if (!item.IsFolder()) return kErrBadArg;
             return call.GivePathOf(item.IsAutoPopulatingFolder() ? item.GetResolvedPath() : PathRef());
         case kOwningLibrary:
-            return call.GiveItem(FindOwningLibrary(item, LibraryOf::kReal), kLibraryRefClass);
+            return call.GiveItem(item.GetLibraryAround(LibraryOf::kReal), kLibraryRefClass);
         case 0x35B53C2A:
             return call.Give(item.TestFlags(kItemIsDuplicate));
         case 0x35B53C2B:
@@ -237,9 +230,9 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
             return bag ? kErrNone : MgErr{kErrBadArg};
         }
         case 0x35B53C39:
-            return call.Give(FindOwningLibrary(item, LibraryOf::kAny) && !item.GetLibraryMembership());
+            return call.Give(item.GetLibraryAround(LibraryOf::kAny) && !item.GetLibraryMembership());
         case 0x35B53C3A:
-            return call.GiveItem(FindOwningLibrary(item, LibraryOf::kAny));
+            return call.GiveItem(item.GetLibraryAround(LibraryOf::kAny));
         case 0x35B53C3C:
             return call.Give(GetLinkTarget(item) && !item.GetLibraryMembership() &&
                              item.GetLinkIdentity().GetDisplayString() == item.GetDisplayName());

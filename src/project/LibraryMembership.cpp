@@ -193,7 +193,7 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
 // one has accepted it; after an error nothing changes, and MoveItem puts the item back. Does nothing while a library
 // itself is making its items.
 void CProjectItem::UpdateLibraryMembership() {
-    CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kAny)) : nullptr;
+    CProjItemLibrary* const owner = AsLibraryItem(GetLibraryAround(LibraryOf::kAny));
     if (owner && !owner->IsNotSuspended()) return;
     LibraryItem* const folder = GetFolderOf(m_parent);
     LibraryItem* const member = GetLibraryMembership();
@@ -241,8 +241,7 @@ MemberRemoval::MemberRemoval(CProjectItem& item) {
     const CProject* const project = item.GetProject();
     if (!member || LibrariesStay::IsSo() || GetAppQuitState() || project->TestProjectFlags(kProjectCloses)) return;
     if (member->library.image || item.IsUnderDependencies(true)) return;  // the item wasn't put there by a user
-    const CProjItemLibrary* const shown =
-        item.GetParent() ? AsLibraryItem(item.GetParent()->GetLibraryItem(LibraryOf::kAny)) : nullptr;
+    const CProjItemLibrary* const shown = AsLibraryItem(item.GetLibraryAround(LibraryOf::kAny));
     if (!shown || !shown->IsNotSuspended()) return;
     m_member = member->GetLife();
     ForgetMembership(item);

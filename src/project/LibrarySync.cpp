@@ -78,7 +78,7 @@ CProjectItem* LibrarySync::FindElsewhere(LibraryItem& member, bool* isElsewhere)
     for (auto entry = begin; entry != end; ++entry) {
         CProjectItem* const item = *entry->second;
         if (!item || !Matches(*item, member)) continue;
-        const bool isInLibrary = item->GetParent() && item->GetParent()->GetLibraryItem(LibraryOf::kReal);
+        const bool isInLibrary = item->GetLibraryAround(LibraryOf::kReal);
         if (isInLibrary && (item->GetLibraryMembership() || item->IsOfType(kItemTypeDocument))) {
             *isElsewhere = true;
             return nullptr;

@@ -188,6 +188,9 @@ bool CProjectItem::IsWithin(const CProjectItem& other) const {
 // The libraries around the item.
 
 CProjectItem* CProjectItem::GetLibraryItem(LibraryOf kind) {
+    return GetLibraryAround(kind);
+}
+CProjectItem* CProjectItem::GetLibraryAround(LibraryOf kind) const {
     return m_parent ? m_parent->GetLibraryItem(kind) : nullptr;
 }
 LinkObj* CProjectItem::GetLibraryLinkObj(LibraryOf kind) {
@@ -195,7 +198,7 @@ LinkObj* CProjectItem::GetLibraryLinkObj(LibraryOf kind) {
     return library && library != this ? library->GetLibraryLinkObj(kind) : nullptr;
 }
 bool CProjectItem::IsTopLevelLibrary(LibraryOf kind) {
-    return IsLibraryItemOfKind(kind) && !(m_parent && m_parent->GetLibraryItem(kind));
+    return IsLibraryItemOfKind(kind) && !GetLibraryAround(kind);
 }
 bool CProjectItem::IsInsideLibrary(LibraryOf kind) const {
     for (const CProjectItem* item = m_parent; item; item = item->m_parent)
@@ -204,8 +207,7 @@ bool CProjectItem::IsInsideLibrary(LibraryOf kind) const {
 }
 CProjectItem* CProjectItem::FindEnclosingPackedLibrary(LibraryOf kind) {
     CProjectItem* library = GetLibraryItem(kind);
-    while (library && !library->IsPackedLibraryRoot())
-        library = library->m_parent ? library->m_parent->GetLibraryItem(kind) : nullptr;
+    while (library && !library->IsPackedLibraryRoot()) library = library->GetLibraryAround(kind);
     return library;
 }
 LinkObj* CProjectItem::GetTopLevelPackedLibrary() {

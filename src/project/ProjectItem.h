@@ -128,6 +128,7 @@ public:
 
     // Libraries. An item that shows a library answers for that; other items answer for the library around them.
     virtual CProjectItem* GetLibraryItem(LibraryOf kind);
+    CProjectItem* GetLibraryAround(LibraryOf kind) const;  // never the item itself
     virtual bool IsLibraryRoot(LibraryOf) const { return false; }
     virtual bool IsPackedLibraryRoot() const { return false; }
     virtual LinkObj* GetLibraryLinkObj(LibraryOf kind);

@@ -132,7 +132,7 @@ LinkIdentity CProjectItem::GetLinkIdentity() const {
     const uint64_t number = context ? context->GetNumber() : 0;
     const PathRef path = GetResolvedPath();
     const bool hasPath = path.IsAPath() && path.Depth();
-    CProjectItem* const library = m_parent ? m_parent->GetLibraryItem(LibraryOf::kReal) : nullptr;
+    CProjectItem* const library = GetLibraryAround(LibraryOf::kReal);
     if (!library) {
         if (hasPath) return LinkIdentity::InitFromPath(AutoPath(path), number);
         return LinkIdentityForName(m_name).WithContext(number);

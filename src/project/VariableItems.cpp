@@ -141,7 +141,7 @@ static bool TakeOldPersistentID(CProjectDataItem& bag, QXGuidType* persistent) {
 // Binds the item to a variable of the process. A variable in a library waits until the library lists it: its settings
 // aren't known before.
 MgErr CProjectItem::InitVariable() {
-    const bool waits = m_parent && m_parent->GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership();
+    const bool waits = GetLibraryAround(LibraryOf::kAny) && !GetLibraryMembership();
     if (!IsOfType(kItemTypeVariable) || m_variable || waits) return kErrNone;
     const NotifySuppression quiet(*this);
     const CProject::DirtyScope unchanged(*m_project);
