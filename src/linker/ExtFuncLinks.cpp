@@ -93,7 +93,10 @@ bool ExtFuncLinkObj::IsThatOf(const LinkIdentity& wanted) const {
            !IsOfOtherFile(m_library, place.ToString(PathRefFormatUnix()));
 }
 
-MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
+MgErr ExtFuncLinkObj::LoadLibrary(LoadState& load) {
+    std::string library, function;
+    bool isD = false;
+    ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
     const bool isNeeded = !MayBeElsewhere();
     const AutoFlag<uint64_t, LoadState*> asksNobody(&load, isNeeded ? uint64_t{0} : uint64_t{kLoadQuietly});
     const AutoPath file(PlaceOf(GetIdentity(), library));
@@ -115,12 +118,9 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
 
 void ExtFuncLinkObj::LookAgain(LoadState& load) {
     if (!IsBad() || load.HasSearchedFor(GetIdentity())) return;
-    std::string library, function;
-    bool isD = false;
-    ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
     const bool hadLibrary = m_library;  // it may be an older one without the function
     if (m_library) UnloadExternalLib(std::exchange(m_library, nullptr));
-    LoadLibrary(library, function, load);
+    LoadLibrary(load);
     if (!hadLibrary && !m_library) return;  // it is still missing, for very many callers perhaps
     LinkRefWalk callers;
     callers.refs = GetReferringLinkRefs();
@@ -136,11 +136,8 @@ bool DSToExtFuncLinkRef::MayReferTo(const LinkObj& object) const {
 }
 
 LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
-    std::string library, function;
-    bool isD = false;
-    ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
     auto* const object = new ExtFuncLinkObj(GetIdentity());
-    if (const MgErr missing = object->LoadLibrary(library, function, load))
+    if (const MgErr missing = object->LoadLibrary(load))
         DbgMsg(kDDump) << "DSToExtFuncLinkRef: no library for " << GetIdentity() << ": " << missing;
     *err = object->Complete(&load);
     return object;

@@ -43,7 +43,7 @@ public:
     explicit ExtFuncLinkObj(const LinkIdentity& identity) : LinkObj(identity) {}
     uint32_t GetType() const override { return FourCC("XFun"); }
     // Loads the library from its path, else from the folders where programs are searched, or by the system's loader.
-    MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
+    MgErr LoadLibrary(LoadState& load);
     // The library may have been installed since another program has missed it: then both get the function.
     void LookAgain(LoadState& load);
     bool IsThatOf(const LinkIdentity& wanted) const;  // the function has that name

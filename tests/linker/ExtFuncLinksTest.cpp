@@ -26,7 +26,7 @@ protected:
         QualifiedName name;
         EXPECT_EQ(0, name.Insert(MakeExtFuncName(library, function, false, false), 0));
         auto* const object = new ExtFuncLinkObj(LinkId("x", 1, path.c_str()).WithQualifiedName(name));
-        object->LoadLibrary(library, function, load);
+        object->LoadLibrary(load);
         const bool isFound = object->GetFunction();
         object->Complete();
         object->Remove();
