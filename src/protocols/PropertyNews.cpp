@@ -179,22 +179,25 @@ bool AccessChoice(const QXObjRef& ref, const PartChoice& choice, int32_t* number
     return object && !call.error;
 }
 
+constexpr uint32_t kKeyFocus = 0x6332002, kText = 0x632D800, kFontOfText = 0x632D801, kColorOfText = 0x632D80D;
+constexpr uint32_t kSelection = 0x632D802, kSelectionStart = 0x632D803, kSelectionEnd = 0x632D804;
+constexpr uint32_t kNamesOfItems = 0x633C807, kTextsOfButton = 0x6333804;
+
 // The order in which who comes later is told what a program has written of an object. First comes what others depend
 // on, since it says what their numbers mean, or which items there are. Some properties limit each other, or are only
 // for the value that the control has just then. In the place of these he is told the whole to which they belong.
-constexpr uint32_t kNamesOfItems = 0x633C807, kTextsOfButton = 0x6333804;
 constexpr struct Rank {
     uint32_t first = 0, last = 0;  // the properties
     uint32_t whole = 0;            // 0: each is told by itself
     uint32_t elements = 0;         // the whole is a cluster with so many; 0: an array
     uint32_t label = 0;            // only the properties of this text are meant
 } kRanks[] = {
-    {0x632D800, 0x632D800, 0, 0, 0x633B00A},  // a unit
-    {0x633E001, 0x633E005},                   // the items of a ring,
-    {0x632D800, 0x632D800, kNamesOfItems, 0, 0x633C812},
-    {kNamesOfItems, kNamesOfItems},                        // and their names
-    {0x633380A, 0x633380A},                                // whether a button has several texts,
-    {0x632D800, 0x632D800, kTextsOfButton, 0, 0x6333806},  // and these
+    {kText, kText, 0, 0, 0x633B00A},  // a unit
+    {0x633E001, 0x633E005},           // the items of a ring,
+    {kText, kText, kNamesOfItems, 0, 0x633C812},
+    {kNamesOfItems, kNamesOfItems},                // and their names
+    {0x633380A, 0x633380A},                        // whether a button has several texts,
+    {kText, kText, kTextsOfButton, 0, 0x6333806},  // and these
     {kTextsOfButton, kTextsOfButton},
     {0x632F00B, 0x632F00B},                // whether a scale is logarithmic,
     {0x6330801, 0x6330803, 0x6330801, 2},  // its offset and multiplier
@@ -225,9 +228,6 @@ std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
     static auto& all = *new std::map<const VirtualInstrument*, WrittenOfVI>;
     return all;
 }
-
-constexpr uint32_t kKeyFocus = 0x6332002, kText = 0x632D800, kFontOfText = 0x632D801, kColorOfText = 0x632D80D;
-constexpr uint32_t kSelection = 0x632D802, kSelectionStart = 0x632D803, kSelectionEnd = 0x632D804;
 
 // Leads the path of a property to the whole to which it belongs.
 const Rank* FindRank(std::vector<uint32_t>* path) {
@@ -312,16 +312,15 @@ public:
         m_entries.push_back(entry);
         m_values.push_back(std::move(value));
     }
-    template <class Fill>
-    void Give(uint32_t id, const TDImpPtr& type, Fill fill) {
+    QXDataPtr& Give(uint32_t id, const TDImpPtr& type) {  // answers the value, for the caller to fill
         PropEntry entry;
         entry.flags = 0;
         entry.id = id;
         entry.type = type;
         m_values.push_back(std::make_unique<QXLocalValue>(type));
         entry.data = m_values.back()->data;
-        fill(*m_values.back());
         m_entries.push_back(entry);
+        return *m_values.back();
     }
     void Post(FPServerConnection& connection, uint32_t viKey) const {
         PostProperties(connection, viKey, m_ref, m_entries);
@@ -398,14 +397,13 @@ void PostWords(FPServerConnection& connection, uint32_t viKey, const VirtualInst
     WithObject(vi, WordsOf(*object), [&](QXObjRef& ref) {
         PropertiesNow now(ref);
         const auto select = [&](int32_t start, int32_t end) {
-            now.Give(kSelectionStart, number, [start](QXDataPtr& value) { value.SetInt32(start); });
-            now.Give(kSelectionEnd, number, [end](QXDataPtr& value) { value.SetInt32(end); });
+            now.Give(kSelectionStart, number).SetInt32(start);
+            now.Give(kSelectionEnd, number).SetInt32(end);
         };
         for (const Run& one : runs) {
             select(one.start, one.end);
-            now.Give(hasFonts ? kFontOfText : kColorOfText, hasFonts ? font : color, [&](QXDataPtr& value) {
-                FontToPropValue(one.font, one.color, hasFonts ? kWholeFont : kFontColor, value);
-            });
+            QXDataPtr& look = now.Give(hasFonts ? kFontOfText : kColorOfText, hasFonts ? font : color);
+            FontToPropValue(one.font, one.color, hasFonts ? kWholeFont : kFontColor, look);
         }
         int32_t start, end;
         TGetSelection(text, &start, &end);
