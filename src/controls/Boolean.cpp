@@ -162,8 +162,7 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
     const uint16_t key = record.event.input.virtualKey;
     if (key == vkEnter && record.event.input.modifiers & kOnlyEndsEdit) return 0;
     if (key == vkEnter || key == vkReturn) return EnterToggles(this) ? Toggle() : 0;
-    constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
-    if (key != vkAscii || record.event.input.modifiers & kCommands) return 0;  // "f" switches it off, a shortcut not
+    if (key != vkAscii || record.event.input.modifiers & kCommandModifiers) return 0;  // "f" switches off, Ctrl+F not
     switch (record.event.input.character) {
         case '\n':
         case '\r':

@@ -140,9 +140,8 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action == kTrackAction) return (reply & ~uint32_t{kReplyTrackOn}) | Press(record.event.what, record.where);
     if (action == kToggleAction) return reply | Advance();
     const bool isKey = record.event.what == weKey;  // one that is held switches once
-    constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
     const InputEvent& key = record.event.input;
-    const bool isSpace = key.virtualKey == vkAscii && key.character == ' ' && !(key.modifiers & kCommands);
+    const bool isSpace = key.virtualKey == vkAscii && key.character == ' ' && !(key.modifiers & kCommandModifiers);
     return action == kEventAction && isKey && isSpace && !(reply & kReplyNotTaken) ? reply | Advance() : reply;
 }
 

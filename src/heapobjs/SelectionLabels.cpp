@@ -165,10 +165,9 @@ private:
                (key.virtualKey >= vkHome && key.virtualKey <= vkPageDown);
     }
     bool TakeKey(MenuEvent& key) {
-        constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
         const bool isReturn = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
         const bool isCharacter = key.virtualKey >= vkAscii && key.virtualKey <= vk4ByteChar;
-        const bool isTyped = (isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommands);
+        const bool isTyped = (isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommandModifiers);
         m_isCancelled = key.virtualKey == vkEscape;
         if (m_isCancelled && m_hasShown) Show(m_opening);
         if (key.character == '\t') {

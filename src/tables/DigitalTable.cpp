@@ -305,11 +305,10 @@ static bool CanBeTyped(uint32_t character, bool isTime, DigitalTable::Format for
     return false;
 }
 uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    constexpr uint32_t kCommands = kControlModifier | kMenuModifier | kAltModifier;
     const InputEvent& key = record.event.input;
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
     const bool isTyped = isKey && at && at->part == kObjectItself && IsCellEdited() && key.virtualKey == vkAscii &&
-                         !(key.modifiers & kCommands) && !IsReturnKey(record.event);
+                         !(key.modifiers & kCommandModifiers) && !IsReturnKey(record.event);
     if (!isTyped) return SelectingTable::Doit(at, action, record);
     CellIndex cell = EditedCell();
     const bool isDigit = cell.col >= 0 && ShownFormat() != kDecimal;

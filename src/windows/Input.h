@@ -16,6 +16,8 @@ enum EventModifiers : uint32_t {
     kMiddleButton = 0x2000,
     kRightButton = 0x4000,
 };
+// With one of these a letter is a shortcut, and no text.
+constexpr uint32_t kCommandModifiers = kMenuModifier | kControlModifier | kAltModifier;
 
 // clang-format off
 #define QX_VIRTUAL_KEYS(KEY) \
