@@ -16,6 +16,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -232,8 +233,8 @@ std::vector<BasicObject*> DataBinding::Controls() const {
 }
 void DataBinding::ShowState() const {
     const uint16_t image = Sign();
-    for (const BasicObject* control : Controls()) {
-        while (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);  // which has the sign
+    for (BasicObject* const one : Controls()) {
+        const BasicObject* const control = WithoutTypeDef(one);  // which has the sign
         for (const int32_t id : {kKelvastSignPart, kVBXSignPart})
             if (Part* const sign = control ? FindPart(control, id) : nullptr) {
                 sign->DisplayVal(nullptr, &image, 0);

@@ -11,7 +11,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/StringUtils.h"
@@ -280,8 +280,7 @@ std::string FindControlOutOfRange(const ObjectHeap* heap) {
     for (int32_t i = 0; panel->dsw & DDO::kRangeBits && panel->ddoList && i < panel->ddoList->count; i++) {
         auto* const owner = static_cast<FPDCO*>(panel->ddoList->At(i));
         if (ObjClassId(owner) != kFPDCOClass || !(owner->dsw & DDO::kRangeBits)) continue;
-        BasicObject* object = owner->ddo;
-        while (ObjIsKindOf(object, kTypeDefClass)) object = GetWrappedDDO(object);
+        BasicObject* const object = WithoutTypeDef(owner->ddo);
         if (!ObjIsKindOf(object, kDDOClass)) continue;
         auto* const control = static_cast<DDO*>(object);
         const QXLocalValue value(ObjGetTDR(control));  // a copy, so that the check changes nothing
