@@ -24,5 +24,5 @@ bool ScrollsThroughPixmap(const StdGraph* chart);
 bool PlaceChartPixmap(const StdGraph* chart, Rect* bounds);
 
 // The last value of a chart's plot, for its digital display. Without a value its data are null. It may lie in the
-// chart's history, and lasts as long as a ChartHistory that the caller has.
+// chart's history, and lasts until somebody makes a ChartHistory again.
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot);

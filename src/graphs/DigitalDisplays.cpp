@@ -65,7 +65,7 @@ void DisplaysFollowPlots(StdGraph* chart) {
     oUpdate(chart, 0);
 }
 void DisplaysShowNewest(StdGraph* chart) {
-    std::optional<ChartHistory> history;  // the values lie there
+    std::optional<ChartHistory> history;  // new entries wait: all displays show the same one
     for (int32_t i = 0; Part* const display = FindPart(chart, kValueDisplayPart, i); i++) {
         if (display->IsHidden()) continue;
         if (!history) history.emplace(chart);

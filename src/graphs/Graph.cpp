@@ -1,6 +1,7 @@
 #include "graphs/Graph.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "graphs/ChartHistories.h"
@@ -229,11 +230,15 @@ void* StdGraph::DataPtr(BasicObject* object, int32_t mode) {
     };
     switch (part->partID) {
         case kValueDisplayPart: {
-            alignas(16) static uint8_t zero[32];
+            alignas(16) static uint8_t number[32];
             const QXDataPtr value = LastValueOfPlot(this, part->partOrder);
             const TDImpPtr type = ObjGetTDR(part);
-            if (!value.data) return mode == kDataShown && type.DataSize() <= sizeof zero ? zero : nullptr;
-            return HasSameLayout(type, value.type) ? value.data : nullptr;
+            if (value.data ? !HasSameLayout(type, value.type) : mode != kDataShown) return nullptr;
+            if (value.data && !(objFlags & kObjIndicator)) return value.data;  // the user types there
+            if (type.DataSize() > sizeof number) return nullptr;
+            std::memset(number, 0, sizeof number);
+            if (value.data) std::memcpy(number, value.data, type.DataSize());  // its history may go at any time
+            return number;
         }
         case kScaleLegendPart:
             return listFor(14);

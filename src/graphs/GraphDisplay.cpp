@@ -4,7 +4,6 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
-#include "graphs/ChartHistories.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/DigitalDisplays.h"
 #include "graphs/Graph.h"
@@ -85,11 +84,6 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         case kOperateToolPart: {
             int16_t face = IsButtonPressed(graph, part);
             part->Draw(ObjIsKindOf(part, kMultiCosmeticClass) ? &face : nullptr, kDrawAll);
-            return;
-        }
-        case kValueDisplayPart: {
-            const ChartHistory history(graph);  // the value lies there
-            if (void* const data = graph->DataPtr(part, kDataShown)) part->Draw(data, kDrawAll);
             return;
         }
         default: {

@@ -1029,6 +1029,10 @@ TEST_F(ChartsThreadTest, DisplaysShowTheNewestValueOfTheirPlot) {
     WriteRows(3, {1, 2});
     ShowDisplays(GetFloat64TDR());
     EXPECT_EQ((std::vector<double>{1, 2}), Displayed());
+    const void* const shown = graph->DataPtr(FindPart(graph, kValueDisplayPart, 1), kDataShown);
+    WriteRows(1, {3, 4, 5});
+    EXPECT_EQ(3, PlotsOfChart(graph));
+    EXPECT_EQ(2, *static_cast<const double*>(shown)) << "its history has gone";
     WriteRows(1, {5, 6});
     EXPECT_EQ((std::vector<double>{5, 6}), Displayed());
     PropRequest history(ObjGetTDR(graph));
