@@ -1,6 +1,6 @@
-// Finds the nearest point without mapping all points to pixels, which would be slow for millions. Points are first
-// compared at their exact places: rounding to pixels moves them by less than a pixel, so only the few that may be
-// nearer than the best so far are mapped.
+// Finds the point that is nearest to a pixel, or to an exact place. Mapping millions of points to pixels would be slow:
+// they are first compared at their exact places. Rounding to pixels moves them by less than a pixel, so only the few
+// that may be nearer than the best so far are mapped.
 #include "graphs/NearestPoint.h"
 
 #include <algorithm>
