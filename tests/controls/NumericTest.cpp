@@ -255,6 +255,7 @@ TEST_F(NumericThreadTest, TheUpKeyStepsWhatTheTypeCanHold) {
         {GetInt32TDR(), "%.2f", 5, 4, 6},
         {GetInt8TDR(), "%b", -2, 1, -2},  // the sign's digit can't be 2
         {GetInt8TDR(), "%08b", 5, 1, -123},
+        {GetFloat32TDR(), "%.1e", 0x1p100, 6, 0x1p100},  // from 1.3E+30 to 1E+40
     };
     std::vector<StdNumeric*> numbers;
     for (const auto& c : cases) {
@@ -364,23 +365,43 @@ TEST_F(NumericThreadTest, WhatIsBeingTypedStaysWhenTheProgramWrites) {
 TEST_F(NumericThreadTest, TakesWhatAnInputMethodMakesOfItsKeys) {
     const std::string before = setlocale(LC_CTYPE, nullptr);
     ASSERT_TRUE(setlocale(LC_CTYPE, "C.utf8"));
-    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    const struct {
+        const char* format;
+        std::string typed;
+        const char* shown;
+    } cases[] = {{"%.2f", "\u30FC\uFF11\uFF12\u3002\uFF15", "-12.50"},
+                 {"%.2f", "\u2212\uFF11\uFF12\uFF0E\uFF15", "-12.50"},
+                 {"%^<%d %H:%M>T", "\uFF12\u3000\uFF13\uFF1A\uFF14", "02 03:04"},
+                 {"%^<%H\uFF1A%M>T", "\uFF13\uFF1A\uFF14", "03\uFF1A04"}};  // the format's own mark is wide
+    std::vector<StdNumeric*> numbers;
+    for (const auto& c : cases) {
+        const auto top = int16_t(10 + 20 * numbers.size());
+        numbers.push_back(Add(GetFloat64TDR(), {top, 10, int16_t(top + 20), 110}, c.format));
+    }
     Open();
-    for (const std::string typed : {"\u30FC\uFF11\uFF12\u3002\uFF15", "\u2212\uFF11\uFF12\uFF0E\uFF15"}) {
-        Set(number, 1.0);
-        ClickAt(20, 20);
-        Key(XK_End);
-        Key(XK_Home, ShiftMask);
-        for (size_t at = 0; at < typed.size(); at += 3) {
-            WEvent key = {};
-            key.what = weKey;
-            key.window = window;
-            key.input.virtualKey = vk4ByteChar;
-            memcpy(&key.input.character, typed.data() + at, 3);
-            WDispatchEvent(&key);
+    for (const bool isPasted : {false, true}) {
+        for (size_t i = 0; i < numbers.size(); i++) {
+            const std::string& typed = cases[i].typed;
+            Set(numbers[i], 1.0);
+            ClickAt(20, 20 + 20 * int(i));
+            TSetSelection(NumberTextOf(numbers[i])->textRec, 0, 100);
+            for (size_t at = 0; at < typed.size() && !isPasted; at += 3) {
+                WEvent key = {};
+                key.what = weKey;
+                key.window = window;
+                key.input.virtualKey = vk4ByteChar;
+                memcpy(&key.input.character, typed.data() + at, 3);
+                WDispatchEvent(&key);
+            }
+            if (isPasted) {
+                AutoDSHandle<LStrHandle> copied;
+                ASSERT_EQ(0, StdStringToLStrHandleSafe(typed, copied.Var()));
+                ASSERT_EQ(0, TSetClipboard(copied.Get()));
+                Key(XK_v, ControlMask);
+            }
+            Key(XK_KP_Enter);
+            EXPECT_EQ(cases[i].shown, Shown(numbers[i])) << typed << isPasted;
         }
-        Key(XK_KP_Enter);
-        EXPECT_EQ("-12.50", Shown(number)) << typed;
     }
     setlocale(LC_CTYPE, before.c_str());
 }
@@ -470,6 +491,7 @@ TEST_F(NumericThreadTest, ValuesOnTheStepsStay) {
         {GetFloat64TDR(), 0, 0.3, 0.1, kStepsToNearest, 0.29, 0.3},
         {GetFloat64TDR(), 0, 20, 0.1, kStepsToNearest, 10.25, 10.3},
         {GetFloat64TDR(), -10, 20, 0.1, kStepsToNearest, 0.33, 0.3},
+        {GetFloat32TDR(), 0.001, 10, 2.5, kStepsToNearest, 0.5, 0.001},
     };
     for (const auto& c : cases) {
         StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");

@@ -981,6 +981,14 @@ TEST_F(ChartsThreadTest, HistoriesOfOtherTypesAreRefused) {
     record->elementSize = sizeof(double);
 }
 
+TEST_F(ChartsThreadTest, AHistoryOfRowsHasTwoDimensions) {
+    AddChartOfRows();
+    for (const uint32_t dimensions : {1, 3}) {
+        PropRequest history(MakeArrayTD(dimensions, GetFloat64TDR()));
+        history.Write(graph, {0x6342808});
+        EXPECT_EQ(kErrBadArg, history.error) << dimensions;
+    }
+}
 TEST_F(ChartsThreadTest, AHistoryOfLongNumbersIsNoneOfPairs) {
     AddChart(kStripChart, (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
     PropRequest history(MakeArrayTD(1, GetFloat64TDR()));

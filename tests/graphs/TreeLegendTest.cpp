@@ -39,11 +39,11 @@ protected:
         SetWaveforms(waveforms);
         Show();
     }
-    void SetWaveforms(int32_t count) {
+    void SetWaveforms(int32_t count, int32_t lines = 2) {
         ASSERT_EQ(0, Value().SetArraySize(count));
         for (int32_t i = 0; i < count; i++) {
             const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
-            GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
+            GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), lines, {0, 1, 1, 0, 0, 1, 1, 0});
         }
     }
     // With a second plot area, for lines.
@@ -546,6 +546,20 @@ TEST_F(TreeLegendThreadTest, NewDataShowAtOnceInScalesAndLegends) {
     EXPECT_EQ("Plot 0=1 Line 0=0 Line 1=1 Plot 0= ", values()) << "the cursor itself has stayed";
 }
 
+TEST_F(TreeLegendThreadTest, CurvesThatHaveGoneHaveNoRows) {
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD() << MakeArrayTD(2, GetFloat64TDR())).Canonical());
+    Entry(1)->scaleFlavor = ScaleAttrEntry::kAnalog;
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {10, 0, 110, 40});
+    const QXDataPtr lines = GraphInMemoryTest::Element(GraphInMemoryTest::Element(Value().Element(0), 2), 1);
+    GraphInMemoryTest::SetRows<uint8_t>(lines, 1, {0, 1});
+    GraphInMemoryTest::SetRows<double>(Value().Element(1), 2, {1, 2, 3, 4});
+    Show();
+    EXPECT_EQ("0AREA 1PLOT_1 1PLOT_2 ", Tags());
+    GraphInMemoryTest::SetRows<double>(Value().Element(1), 2, {1, 2});
+    Display();
+    EXPECT_EQ("0AREA 1PLOT_1 ", Tags());
+}
+
 TEST_F(TreeLegendThreadTest, LinesAreNamedByTheirWaveform) {
     AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, MakeDigitalWaveformTD())).Canonical());
     Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
@@ -567,6 +581,18 @@ TEST_F(TreeLegendThreadTest, LinesAreNamedByTheirWaveform) {
             names += StrOf(ItemAt(graph->graphData->plots, i)->plotName) + " ";
         EXPECT_EQ(expected, names);
     }
+}
+
+TEST_F(TreeLegendThreadTest, WaveformsThatGetMoreLinesBecomeBusesWithNamesOfTheirOwn) {
+    AddDigitalGraph(0);
+    for (const int32_t lines : {1, 2}) {
+        SetWaveforms(3, lines);
+        Display();
+    }
+    std::string names;
+    for (int32_t i = 0; i < ItemCount(graph->graphData->buses); i++)
+        names += StrOf(ItemAt(graph->graphData->buses, i)->pData.plotName) + " ";
+    EXPECT_EQ("Bus 0 Bus 1 Bus 2 ", names);
 }
 
 TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {

@@ -201,6 +201,13 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
         EXPECT_EQ(0, ScanDataFromDisplay("%.2f", c.typed, metres, &value, &read, control));
         EXPECT_DOUBLE_EQ(c.value, read) << c.unit;
     }
+    Name("m");
+    for (const auto& [typed, meant] :
+         {std::pair{"8.5m", 0.0085}, {"8.5 m", 8.5}, {"8.5m m", 0.0085}, {"8.5m^1", 8.5}}) {
+        double read = 0;
+        EXPECT_EQ(0, ScanDataFromDisplay("%.1p", typed, metres, &value, &read, control));
+        EXPECT_DOUBLE_EQ(meant, read) << typed;
+    }
     Name("mm");
     const TDImpPtr complexMetres = MakeNumericTD(kTCComplex128);
     complexMetres.SetUnits(metres.GetUnits());
