@@ -224,22 +224,24 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
     none.attributes = kCellGlyph;
     Cells().looks.Set(none);
     // A line is a look of its whole row. The first column with symbols decides on it: lines stay when others get new
-    // ones.
+    // ones, and the symbols of the others stay behind lines.
     const std::vector<int32_t>& columns = Data().symbolColumns;
-    const bool hasLines = column <= (columns.empty() ? 0 : columns.front());
-    const std::vector<CellLook> before = hasLines ? Cells().looks.List() : std::vector<CellLook>();
-    for (const CellLook& look : before) {
-        none.cells = look.cells;
-        if (look.attributes & kCellGlyph && look.glyph == kSeparator) Cells().looks.Set(none);
+    std::vector<CellLook> others;
+    if (column <= (columns.empty() ? 0 : columns.front())) {
+        for (CellLook look : std::vector(Cells().looks.List())) {
+            look.attributes &= kCellGlyph;
+            if (!look.attributes) continue;
+            none.cells = look.cells;
+            if (look.glyph == kSeparator)
+                Cells().looks.Set(none);
+            else if (look.cells.row >= 0 && look.cells.col >= 0)
+                others.push_back(look);
+        }
     }
     uint32_t reply = kReplyLookChanged | kReplyRedrawn;
     for (size_t row = 0; row < symbols.size(); row++)  // the items for them may come later
         if (symbols[row]) reply |= SetSymbol({int32_t(row), column}, symbols[row]);
-    for (CellLook look : before) {  // the symbols of other columns stay behind the lines
-        look.attributes &= kCellGlyph;
-        const bool isOfCell = look.cells.row >= 0 && look.cells.col >= 0;
-        if (look.attributes && isOfCell && look.glyph != kSeparator) Cells().looks.Set(look);
-    }
+    for (const CellLook& look : others) Cells().looks.Set(look);
     oUpdate(this, 0);
     return reply;
 }
