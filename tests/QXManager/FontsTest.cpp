@@ -337,6 +337,15 @@ TEST_F(SmoothFontsTest, PlacesAreNeverWithinALetter) {
         EXPECT_EQ(flags ? "3-5" : "2-5", selected(text)) << "of digits, each byte is one";
         TSetSelection(text, 4, 100);
         EXPECT_EQ("4-8", selected(text));
+
+        const std::string letters = "\xC3\xBC\xE2\x82\xAC\xF0\x9F\x98\x80";
+        constexpr int32_t kBeginnings[] = {0, 0, 2, 2, 2, 5, 5, 5, 5, 9};
+        EXPECT_EQ(0, TSetText(text, Bytes(letters), int32_t(letters.size())));
+        for (int32_t place = 0; place <= int32_t(letters.size()); place++) {
+            const std::string expected = std::to_string(flags ? place : kBeginnings[place]);
+            TSetSelection(text, place, place);
+            EXPECT_EQ(expected + "-" + expected, selected(text)) << place;
+        }
         TDispose(text);
     }
 }

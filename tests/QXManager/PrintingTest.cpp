@@ -15,6 +15,7 @@
 #include "QXManager/Pens.h"
 #include "QXManager/PostScriptPriv.h"
 #include "QXManager/PrintSettings.h"
+#include "QXManager/Shapes.h"
 #include "QXManager/TextRecord.h"
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
@@ -121,6 +122,8 @@ void DrawSamples() {
     DSelectNormPen(0, 0);
     DPaintRect(&(r = {180, 300, 220, 350}));
     DFadeRect(&r, 0xFFFFFF, 0.5f);
+    DrawOval(&(r = {280, 200, 330, 250}), 0xFF0000, 0x0000FF, kPlainShape, 4, 0);
+    DrawHalfOval(&(r = {280, 260, 330, 310}), 0xFF0000, 0x0000FF, kPlainShape | kFramedStyle, kRightShape);
     const float scale = 0.7f;
     PSBeginSectionScale(&scale, 0, 0);
     const Rect nothing = {400, 151, 500, 151};  // the clip of what its pane doesn't show
@@ -182,7 +185,8 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
         {"rectangle", 50, 30, 0xFF0000},     {"its frame", 10, 30, 0x0000FF},     {"oval", 180, 35, 0x0000FF},
         {"beside it", 132, 12, 0xFFFFFF},    {"wedge", 40, 80, 0x000000},         {"the rest of it", 20, 80, 0xFFFFFF},
         {"in the star", 150, 90, 0xFFFFFF},  {"image, left", 141, 200, 0x000040}, {"image, right", 198, 200, 0xE80040},
-        {"faded image", 278, 200, 0xE80040}, {"without ink", 400, 400, 0xFFFFFF},
+        {"faded image", 278, 200, 0xE80040}, {"without ink", 400, 400, 0xFFFFFF}, {"lamp", 225, 305, 0x0000FF},
+        {"ring, left", 201, 305, 0xFF0000},  {"ring, right", 248, 305, 0xFF0000}, {"half oval", 300, 305, 0x0000FF},
     };
     for (const auto& place : places) EXPECT_EQ(place.color, page.At(place.h, place.v)) << place.what;
     const Rect texts[] = {

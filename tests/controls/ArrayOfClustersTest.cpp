@@ -124,6 +124,41 @@ TEST_F(ArrayOfClustersThreadTest, TheElementKeepsItsTextWhileOtherRowsAreDrawn) 
     EXPECT_EQ("second", StrOf(text->GetText()));
 }
 
+TEST_F(ArrayOfClustersThreadTest, LongTextsAreScrolledInTheirElementAlone) {
+    constexpr int kCell = 50;
+    constexpr Rect kTexts[] = {{5, 5, 45, 65}, {5, 75, 45, 135}};
+    const TDImpPtr type = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
+    IndexArray* const array = AddArrayOfClusters(panel, type, {0, 50, kCell, 195}, 2);
+    const Label* labels[2];
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    for (int32_t i = 0; i < 2; i++) {
+        auto* const string = AddToClusters<StdString>(array, kStringClass, GetStringTDR(), kTexts[i]);
+        string->mouseWheelSupport = 3;
+        labels[i] = AddText(string, kTextPart, kTexts[i], kWrapWords | kVerticalBar);
+        for (int32_t row = 0; row < 2; row++)
+            EXPECT_EQ(0, Value(array).Element(row).Element(i).SetString("one\ntwo\nthree\nfour\nfive\nsix\nseven"));
+    }
+    Open();
+    const auto second = [this] {
+        const std::vector<uint32_t> all = PictureOf(window);
+        return std::vector<uint32_t>(all.begin() + ptrdiff_t(all.size() / 2), all.end());
+    };
+    const std::vector<uint32_t> before = second();
+    for (const Rect& text : kTexts) {
+        const int x = 50 + text.left + 20;
+        for (const int beside : {0, 10}) SendButton(window, MotionNotify, x + beside, 20);
+        Click(window, x, 20, 5);
+        WindowsFixture::Pump();
+    }
+    WInvalRect(window, nullptr);
+    EXPECT_TRUE(before == second());
+    for (const Label* const label : labels) {
+        Point scrolled;
+        TGetScroll(label->textRec, &scrolled);
+        EXPECT_LT(0, scrolled.v) << "whatever lies beside it";
+    }
+}
+
 TEST_F(ArrayOfClustersThreadTest, PanelsKeepTheirLookWhileAMenuIsOpen) {
     constexpr Rect kText = {10, 5, 30, 105};
     IndexArray* const array =

@@ -30,7 +30,8 @@
 namespace {
 
 TEST(SelectionLabelsTest, TheItemWithTheLongestBeginningIsFound) {
-    const std::vector<TextItem> items = {{"Banana"}, {"apricot"}, {"Apple"}, {"-"}, {"apes", true}, {"apron"}};
+    const std::vector<TextItem> items = {{"Banana"},     {"apricot"}, {"Apple"}, {"-"},
+                                         {"apes", true}, {"apron"},   {"mW"},    {"MW"}};
     const struct {
         std::string_view text;
         int32_t start;
@@ -41,7 +42,8 @@ TEST(SelectionLabelsTest, TheItemWithTheLongestBeginningIsFound) {
         {"ap", 4, 0, 5, 2},   {"ap", 4, kTakesFirstMatch, 1, 2},
         {"apr", 0, 0, 5, 3},  {"ap", 0, kMatchesCase, 5, 2},
         {"apes", 0, 0, 2, 2}, {"x", 0, 0, -1, 0},
-        {"", 0, 0, -1, 0},
+        {"", 0, 0, -1, 0},    {"MW", 0, 0, 7, 2},
+        {"mW", 7, 0, 6, 2},   {"M", 0, kTakesFirstMatch, 7, 1},
     };
     for (const auto& one : cases) {
         const ItemMatch match = FindTextItemByPrefix(items, one.text, one.start, one.options);
@@ -51,6 +53,8 @@ TEST(SelectionLabelsTest, TheItemWithTheLongestBeginningIsFound) {
     EXPECT_EQ(2, FindTextItem(items, "APPLE", 0, 0));
     EXPECT_EQ(-1, FindTextItem(items, "APPLE", 0, kMatchesCase));
     EXPECT_EQ(-1, FindTextItem(items, "Appl", 0, 0));
+    EXPECT_EQ(7, FindTextItem(items, "MW", 0, 0));
+    EXPECT_EQ(6, FindTextItem(items, "mw", 0, 0));
 }
 
 class ComboBoxThreadTest : public TextOnPanelTest {

@@ -10,6 +10,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/RectText.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "tdcore/TDCluster.h"
@@ -285,6 +286,7 @@ TEST_F(TextPropertiesThreadTest, ALabelOfSeveralTextsHasRoomForEach) {
 // A held button shows the text of the value that it will have.
 TEST_F(TextPropertiesThreadTest, ANameOfAValueIsTheSameWhileItsButtonIsHeld) {
     constexpr int16_t kThreeStateText = 110;
+    constexpr uint32_t kLatched = StdBool::kLatches, kHeld = kLatched | StdBool::kBackOnRelease;
     const struct {
         int16_t part;
         std::string texts;
@@ -292,14 +294,16 @@ TEST_F(TextPropertiesThreadTest, ANameOfAValueIsTheSameWhileItsButtonIsHeld) {
         const char* renamed;
         uint32_t action = 0;
     } cases[] = {
-        {kButtonTextPart, "abcd", 0, "xbxd"}, {kButtonTextPart, "abcd", 3, "xbxd"},
-        {kButtonTextPart, "abcd", 1, "axcx"}, {kButtonTextPart, "abcd", 2, "axcx"},
-        {kButtonTextPart, "a", 0, "x"},       {kThreeStateText, "abcdef", 4, "axcdxf"},
-        {kRingTextPart, "abcd", 1, "axcd"},   {kButtonTextPart, "abcd", 3, "abcx", StdBool::kLatches},
+        {kButtonTextPart, "abcd", 0, "xbxd"},     {kButtonTextPart, "abcd", 3, "xbxd"},
+        {kButtonTextPart, "abcd", 1, "axcx"},     {kButtonTextPart, "abcd", 2, "axcx"},
+        {kButtonTextPart, "a", 0, "x"},           {kButtonTextPart, "abcd", 3, "abcx", kLatched},
+        {kRingTextPart, "abcd", 1, "axcd"},       {kButtonTextPart, "aaaa", 0, "xxxx", kLatched},
+        {kThreeStateText, "abcdef", 4, "axcdxf"}, {kButtonTextPart, "aaaa", 1, "axax", kHeld},
     };
     auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {60, 10, 95, 150});
     for (const auto& c : cases) {
         button->objFlags = c.action;
+        SetTrackedObj(c.action == kHeld ? button : nullptr);
         auto* const label = AddPart<MultiLabel>(button, kMultiLabelClass, c.part, {70, 10, 90, 150});
         label->textRec = TNew(&label->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
         label->buf = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t)));
@@ -314,6 +318,7 @@ TEST_F(TextPropertiesThreadTest, ANameOfAValueIsTheSameWhileItsButtonIsHeld) {
         for (int32_t i = 0; i < label->TextCount(); i++) now += StrOf(CPStrIndex(label->buf, i));
         EXPECT_EQ(c.renamed, now) << c.part << " " << c.shown;
     }
+    SetTrackedObj(nullptr);
 }
 
 // A log that grows at its end.

@@ -207,15 +207,19 @@ TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
                                      {2, 0, kKeyDownEvent, kOfVI, 0},
                                      {3, kLocksPanel, kMouseDownQuestion, kOfControl, boolean->uid},
                                      {4, 0, kMouseDownEvent, kOfControl, boolean->uid}});
-    constexpr uint16_t kCharacter = 27, kReturn = 55;
-    Send(weKey, 'a', kCharacter);
-    ASSERT_EQ(1, events.Take());
-    events.Event<KeyDownD>().character = 'b';
-    events.Done();
-    WindowsFixture::Pump();
-    ASSERT_EQ(2, events.Take());
-    EXPECT_EQ('b', events.Event<KeyDownD>().character);
-    events.Done();
+    constexpr uint16_t kCharacter = 27, kOfTwoBytes = 29, kOfMoreBytes = 30, kReturn = 55;
+    for (const auto& [letter, kind] :
+         {std::pair(uint32_t{'a'}, kCharacter), {0xB6C3, kOfTwoBytes}, {0xAC82E2, kOfMoreBytes}}) {
+        Send(weKey, letter, kind);
+        ASSERT_EQ(1, events.Take()) << kind;
+        events.Event<KeyDownD>().character = 'b';
+        events.Done();
+        WindowsFixture::Pump();
+        ASSERT_EQ(2, events.Take());
+        EXPECT_EQ('b', events.Event<KeyDownD>().character);
+        EXPECT_EQ(0, events.Event<KeyDownD>().virtualKey) << "a letter of one byte";
+        events.Done();
+    }
     Send(weKey, '\r', kReturn);  // is the same afterwards
     EXPECT_EQ(1, events.TakeAndFinish());
     WindowsFixture::Pump();

@@ -198,15 +198,16 @@ TEST_F(UpdateQueueThreadTest, WhatTheUserTypesTakesThePlaceOfTheNewestValue) {
     EXPECT_EQ("a", StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
 }
 
-// What comes from a program just before it ends the user's typing.
-TEST_F(UpdateQueueThreadTest, WhatIsTypedGoesIntoTheNewestValue) {
-    const TDImpPtr pair = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
+// What comes from a program just before the user's click, or before it ends his typing.
+TEST_F(UpdateQueueThreadTest, WhatTheUserChangesGoesIntoTheNewestValue) {
+    const TDImpPtr fields = (MakeClusterTD() << GetStringTDR() << GetStringTDR() << GetBooleanTDR()).Canonical();
     const TDImpPtr table = MakeArrayTD(2, GetStringTDR());
-    program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{pair, true}, {table, true}});
+    program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{fields, true}, {table, true}});
     program->Init();
     SuperCluster* const panel = MakeFullPanel(program->vi);
-    const Rect upper = {10, 20, 30, 120}, lower = {40, 20, 90, 120};
-    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, pair, upper);
+    const Rect upper = {10, 20, 30, 150}, lower = {40, 20, 90, 120};
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, fields, upper);
+    AddPart<Cosmetic>(cluster, kCosmeticClass, kContentPart, upper);
     Pane* const pane = GivePane(cluster, upper);
     StdString* texts[2];
     for (StdString*& text : texts) {
@@ -215,6 +216,10 @@ TEST_F(UpdateQueueThreadTest, WhatIsTypedGoesIntoTheNewestValue) {
         AddText(text, kTextPart, text->bounds);
         EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, text, ObjList::kAtEnd));
     }
+    auto* const button = AddToPane<StdBool>(pane, kBooleanClass, {0, 105, 20, 125});
+    button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, button->bounds);
+    EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, button, ObjList::kAtEnd));
     auto* const cells = AddControl<TableControl>(panel, kTableControlClass, table, lower);
     AddTableParts(cells, lower, true);
     for (DDO* const control : {static_cast<DDO*>(cluster), static_cast<DDO*>(cells)})
@@ -231,7 +236,14 @@ TEST_F(UpdateQueueThreadTest, WhatIsTypedGoesIntoTheNewestValue) {
         return StrOf(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)));
     };
 
-    QXLocalValue both(pair);
+    QXLocalValue all(fields);
+    EXPECT_EQ(0, all.Element(1).SetString("before"));
+    write(0, all);
+    Click(window, 135, 20);
+    WindowsFixture::Pump();
+    EXPECT_EQ("before", textIn(texts[1]));
+    EXPECT_TRUE(*static_cast<uint8_t*>(button->owner->DataPtr(button, 0)));
+
     const std::function<void()> ends[] = {[&] { FinishKeyFocusEdit(panel->heap); },
                                           [&] { SendKey(window, XK_KP_Enter), WindowsFixture::Pump(); }};
     for (size_t way = 0; way < std::size(ends); way++) {
@@ -241,8 +253,8 @@ TEST_F(UpdateQueueThreadTest, WhatIsTypedGoesIntoTheNewestValue) {
         SendKey(window, XK_a);
         WindowsFixture::Pump();
         const std::string newest = "done " + std::to_string(way);
-        EXPECT_EQ(0, both.Element(1).SetString(newest));
-        write(0, both);
+        EXPECT_EQ(0, all.Element(1).SetString(newest));
+        write(0, all);
         ends[way]();
         EXPECT_EQ("a", textIn(texts[0]));
         EXPECT_EQ(newest, textIn(texts[1]));

@@ -126,15 +126,17 @@ TEST_F(VIPrintingThreadTest, FillsBeginAtTheirBaseLine) {
 }
 
 TEST_F(VIPrintingThreadTest, RenderedPartsKeepTheirShades) {
-    constexpr int32_t kRaisedField = 535;
+    constexpr int32_t kRaisedField = 535, kPressedWithBar = 543;
     AddPlot();
     auto* const button = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {20, 100, 50, 200});
-    button->image = GetGlyphImage(kRaisedField);
     button->fgColor = button->bgColor = 0x4080C0;
     Open();
-    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
-    EXPECT_EQ(1, Count(" colorimage")) << "all else is drawn by the printer";
-    EXPECT_EQ(1, Count("(7.5)"));
+    for (const int32_t glyph : {kRaisedField, kPressedWithBar}) {
+        button->image = GetGlyphImage(glyph);
+        ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+        EXPECT_EQ(1, Count(" colorimage")) << "all else is drawn by the printer";
+        EXPECT_EQ(1, Count("(7.5)"));
+    }
 }
 
 TEST_F(VIPrintingThreadTest, APackedPanelWasChangedWhenItsArchiveSays) {

@@ -483,15 +483,28 @@ TEST_F(ListboxThreadTest, LinesGoWithTheSymbolsOfTheFirstColumn) {
         symbols.Write(listbox, {kSymbols});
         EXPECT_EQ(0, symbols.error);
     };
+    const auto isLine = [this](int32_t column) {
+        return static_cast<const ListboxCell*>(listbox->GetCellInfo(1, column))->isSeparator;
+    };
     write(1, {5, 6, 7});
     write(0, {0, -1, 3});
-    write(1, {5, 0, 7});  // such as what the items are doing now
+    EXPECT_TRUE(isLine(0) && isLine(1));
+    write(1, {5, 8, 7});  // such as what the items are doing now
     EXPECT_FALSE(listbox->IsSelectable(1)) << "it is still a line";
+    EXPECT_TRUE(isLine(0) && isLine(1)) << "through all columns";
+    write(0, {0, -1, 3});
     write(0, {0, 0, 3});
     EXPECT_TRUE(listbox->IsSelectable(1));
-    EXPECT_EQ(0, listbox->SymbolOf({1, 1}));
+    EXPECT_FALSE(isLine(0) || isLine(1));
+    EXPECT_EQ(8, listbox->SymbolOf({1, 1})) << "it has stayed behind the line";
     EXPECT_EQ(3, listbox->SymbolOf({2, 0}));
     EXPECT_EQ(7, listbox->SymbolOf({2, 1})) << "that of another column";
+
+    listbox->ShowSymbolsIn(1, true);
+    write(1, {0, -1, 0});
+    EXPECT_FALSE(listbox->IsSelectable(1));
+    write(1, {0, 0, 0});
+    EXPECT_TRUE(listbox->IsSelectable(1)) << "the first column that shows symbols decides";
 }
 
 TEST_F(ListboxThreadTest, ItemsHaveSymbolsOfTheProgram) {
