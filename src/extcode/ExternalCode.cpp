@@ -64,7 +64,7 @@ bool ReadAt(std::ifstream& file, uint64_t size, uint64_t at, void* to, uint64_t 
     return !!file.read(static_cast<char*>(to), static_cast<std::streamsize>(count));
 }
 
-constexpr char kIsCut[] = ": only a part of the file is there";  // the system says other words
+constexpr char kIsCut[] = ": only a part of the file is there";  // the system's "file too short" is also for texts
 // Whether a file is shorter than its header says, as after half a copy. The system's loader would end the process.
 bool IsCut(const std::string& path) {
     std::ifstream file(path, std::ios::binary | std::ios::ate);

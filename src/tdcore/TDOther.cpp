@@ -86,7 +86,7 @@ MgErr TDVoidImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void
 }
 void TDVoidImp::Dump(const char* prefix) const { DumpKind(*this, prefix, "void"); }
 
-// A Boolean of old data: u16 with the top bit for true. Arrays of Booleans pack them, and don't come here.
+// A Boolean of old data: u16 with the top bit for true. Arrays of Booleans pack them, arrays of clusters don't.
 
 size_t TDBooleanImp::FlatDataSize(QXDataWriter& writer, const void*) const {
     return writer.GetVersion() < kFirstByteBoolean ? 2 : 1;
