@@ -149,13 +149,14 @@ TEST_F(PythonNodesThreadTest, ListsFillArraysOfFixedSize) {
     const TDImpPtr list = MakeArrayTD(1, GetInt32TDR());
     TDImpPtr three = list.StrippedCopy();
     ASSERT_EQ(0, three.SetDimSize(0, TDArrayBaseImp::Fixed(3)));
-    const TDImpPtr from = (MakeClusterTD() << list << GetInt32TDR()).Canonical(),
-                   to = (MakeClusterTD() << three.Canonical() << GetInt32TDR()).Canonical();
+    const TDImpPtr from = (MakeClusterTD() << list << GetInt32TDR() << GetPathTDR()).Canonical(),
+                   to = (MakeClusterTD() << three.Canonical() << GetInt32TDR() << GetPathTDR()).Canonical();
     for (const int32_t size : {0, 2, 3, 5}) {
         QXLocalValue given(from), taken(to);
         EXPECT_EQ(0, given.Element(0).SetArraySize(size));
         for (int32_t i = 0; i < size; i++) given.Element(0).Element(i).SetInt32(i + 1);
         given.Element(1).SetInt32(7);
+        EXPECT_EQ(0, PathRef("/a", PathRefFormatUnix()).CopyToPath(static_cast<Path*>(taken.Element(2).data)));
         void *object = nullptr, *result = nullptr;
         ASSERT_EQ(0, QXObjectToPyObject(session, given.data, &types, Type(from), &object, error.Var()));
         ASSERT_EQ(0, Call("echo", from, &result, {object}));
@@ -164,6 +165,7 @@ TEST_F(PythonNodesThreadTest, ListsFillArraysOfFixedSize) {
         ASSERT_EQ(3, taken.Element(0).ArrayElementCount()) << size;
         for (int32_t i = 0; i < 3; i++) EXPECT_EQ(i < size ? i + 1 : 0, taken.Element(0).Element(i).GetInt32()) << size;
         EXPECT_EQ(7, taken.Element(1).GetInt32());
+        EXPECT_EQ("/a", (*static_cast<Path*>(taken.Element(2).data))->ToString()) << "Python knows no paths";
     }
 }
 

@@ -273,6 +273,8 @@ TEST_F(EventsThreadTest, AreFlushed) {
     EventNodeDoneProcessing(handled, node.record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
     for (const int32_t expected : {5, 6, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
     post();
+    EXPECT_EQ(6u, flush(nullptr, INT32_MIN, 0));
+    post();
     EXPECT_EQ(3u, flush(&a, 0, refnum));
     for (const int32_t expected : {2, 4, 6, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
     // Other values beside the refnum don't matter. An array may be a view of another.

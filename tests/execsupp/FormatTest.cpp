@@ -334,6 +334,9 @@ TEST(ScanTest, Numbers) {
             EXPECT_EQ(" V", args.Scan(format, text + " V"));
             EXPECT_EQ(word, number) << text;
         }
+    uint64_t whole = 0;
+    EXPECT_EQ("", Args().Add(fixed, whole).Scan("%b", "11111111"));
+    EXPECT_EQ(0x7Fu, whole) << "255 is more than fits";
     double complex[2];
     EXPECT_EQ("", Args().Add(GetComplex128TDR(), complex).Scan("%f", "1.5 -2 i"));
     EXPECT_EQ(-2, complex[1]);

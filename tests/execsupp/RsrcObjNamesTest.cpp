@@ -66,21 +66,22 @@ TEST_F(RsrcObjNamesTest, ComparesNames) {
 // Through the type core, as texts and saved data use them.
 TEST_F(RsrcObjNamesTest, NamesStandForRefnumsInTextsAndSavedData) {
     const TDImpPtr task = ClassType("Task", "x");
+    const std::string name(300, 'n'), saved = "\0\0\1\x2C"s + name;  // lists of channels grow long
     for (const TDImpPtr& type : {m_visa, m_ivi, task}) {
-        Value refnum(type), read(type), text(GetStringTDR(), LongText("name").Release());
+        Value refnum(type), read(type), text(GetStringTDR(), LongText(name).Release());
         EXPECT_EQ(0, text.Type().CopyDataConvert(type, text.Data(), refnum.Data()));
-        EXPECT_EQ(Find("name", type), refnum.As<RefObject*>());
+        EXPECT_EQ(Find(name, type), refnum.As<RefObject*>());
         Value back(GetStringTDR());
         EXPECT_EQ(0, type.CopyDataConvert(GetStringTDR(), refnum.Data(), back.Data()));
-        EXPECT_EQ("name", StrOf(back.As<LStrHandle>()));
-        EXPECT_EQ("\0\0\0\4name"s, Saved(type, refnum.Data()));
-        EXPECT_EQ(8u, FlatSize(type, refnum.Data()));
-        EXPECT_EQ(0, Load(type, "\0\0\0\4name"s, read.Data()));
+        EXPECT_EQ(name, StrOf(back.As<LStrHandle>()));
+        EXPECT_EQ(saved, Saved(type, refnum.Data()));
+        EXPECT_EQ(saved.size(), FlatSize(type, refnum.Data()));
+        EXPECT_EQ(0, Load(type, saved, read.Data()));
         EXPECT_EQ(refnum.As<RefObject*>(), read.As<RefObject*>());
         LongText xml;
         Value again(type);
         EXPECT_EQ(0, FlattenToXML(xml.Var(), type, refnum.Data(), 0, false));
-        EXPECT_NE(std::string::npos, xml.Str().find("<Val>name</Val>"));
+        EXPECT_NE(std::string::npos, xml.Str().find("<Val>" + name + "</Val>"));
         EXPECT_EQ(0, UnFlattenFromXML(xml.Get(), type, again.Data(), nullptr, 0));
         EXPECT_EQ(refnum.As<RefObject*>(), again.As<RefObject*>());
     }

@@ -65,6 +65,12 @@ TEST_F(qxerrorsTest, TheEnginesTextsStayApartFromThoseOfOthers) {
     EXPECT_EQ("not found", Own(7));
 }
 
+TEST_F(qxerrorsTest, TheFileOfAnotherReleaseAddsNothingToAMeaning) {
+    for (const char* const name : {"Qarnix-errors.txt", "qarnix.err"})
+        Put(std::string("English/") + name, "Engine", 7, "not found");
+    EXPECT_EQ("not found", MeaningOfError(7));
+}
+
 TEST_F(qxerrorsTest, TheUsersLanguageHidesTheOther) {
     ApplicationLanguageCode = kLanguageGerman;
     Put("English/A-errors.txt", "A", 1, "one");

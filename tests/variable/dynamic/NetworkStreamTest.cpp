@@ -8,6 +8,7 @@
 #include "mgcore/ThThread.h"
 #include "qxrt/DynamicVariables.h"
 #include "tdcore/FlexData.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
@@ -173,26 +174,26 @@ protected:
         GetThThreadService()->Release();
         MGSetAppPath(nullptr);
     }
-    uint32_t Open(const char* url, uint32_t readerSize, uint32_t writerSize) {
+    uint32_t Open(const char* url, uint32_t readerSize, uint32_t writerSize, uint32_t type = 0) {
         LongText text(url), leaf, resolved;
         uint32_t failed = 0, isRemote = 7;
         uint64_t refnum = 0;
-        EXPECT_EQ(
-            0, NetworkStreamCreateEndpoint(text.Var(), m_header, 0, 0, 0, 0, 0, readerSize, writerSize, 0, 0, &failed));
+        EXPECT_EQ(0, NetworkStreamCreateEndpoint(text.Var(), m_header, type, 0, 0, 0, 0, readerSize, writerSize, 0, 0,
+                                                 &failed));
         EXPECT_EQ(0, zd_variable_dynamic_DataExchange_TagLeafClassForTag(text.Var(), "", nullptr, leaf.Var(),
                                                                          resolved.Var(), &isRemote, nullptr, nullptr));
         EXPECT_EQ("NetworkStream", leaf.Str());
         EXPECT_EQ(0, zd_variable_dynamic_DataExchange_TagOpen(nullptr, nullptr, resolved.Get(), &refnum));
         return static_cast<uint32_t>(refnum);
     }
-    MgErr Write(uint32_t refnum, void* value) {
+    MgErr Write(uint32_t refnum, void* value, uint32_t type = 0) {
         m_failed = 0;
-        return SharedVariableDynamicWriteElements(0, &refnum, m_header, 0, 0, value, &m_timedOut, &m_mustWait, &m_wait,
-                                                  &m_failed, nullptr);
+        return SharedVariableDynamicWriteElements(0, &refnum, m_header, type, 0, value, &m_timedOut, &m_mustWait,
+                                                  &m_wait, &m_failed, nullptr);
     }
-    MgErr Read(uint32_t refnum, void* value) {
+    MgErr Read(uint32_t refnum, void* value, uint32_t type = 0) {
         m_failed = 0;
-        return SharedVariableDynamicReadElements(0, &refnum, m_header, 0, 0, 0, value, nullptr, &m_timedOut,
+        return SharedVariableDynamicReadElements(0, &refnum, m_header, type, 0, 0, value, nullptr, &m_timedOut,
                                                  &m_mustWait, &m_wait, &m_failed, nullptr);
     }
 
@@ -283,6 +284,37 @@ TEST_F(NetworkStreamThreadTest, AReaderGetsWholeWhatAWriterSends) {
     EXPECT_TRUE(!in.text || !(*in.text)->cnt);
     EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(reader));
     EXPECT_EQ(1055, Read(reader, &in));
+}
+
+// Compiled code writes into that room without asking.
+TEST_F(NetworkStreamThreadTest, ArraysOfLimitedSizeKeepTheirRoom) {
+    TDImpPtr four = MakeArrayTD(1, GetInt32TDR()).StrippedCopy();
+    ASSERT_EQ(0, four.SetDimSize(0, 4));
+    const TDImpPtr element = (MakeClusterTD() << four.Canonical()).Canonical(), two = MakeArrayTD(1, element);
+    uint32_t type = 0, ofTwo = 0, failed = 0;
+    ASSERT_EQ(0, m_map.AddTD(element, 0, &type));
+    ASSERT_EQ(0, m_map.AddTD(two, 0, &ofTwo));
+    const uint32_t writer = Open("zd.dex:/Out", 0, 3, type), reader = Open("zd.dex:/In", 3, 0, type);
+    const LongText other("zd.dex:/In");
+    const LStrHandle otherURL = other.Get();
+    EXPECT_EQ(0, NetworkStreamConnect(&writer, m_header, &otherURL, &failed));
+
+    QXLocalValue sent(element), got(element), many(two);
+    EXPECT_EQ(0, sent.Element(0).SetArraySize(2));
+    sent.Element(0).Element(1).SetInt32(7);
+    for (int i = 0; i < 3; i++) EXPECT_EQ(0, Write(writer, sent.data, type));
+    EXPECT_EQ(0, Read(reader, got.data, type));
+    const int32_t count = 2;
+    EXPECT_EQ(0, NetworkStreamReadMany(0, &count, &reader, m_header, ofTwo, 0, 0, many.data, 0, &m_timedOut,
+                                       &m_mustWait, &m_wait, &m_failed));
+    ASSERT_EQ(2, many.ArrayElementCount());
+    for (const QXDataPtr& read : {QXDataPtr(got), many.Element(1)}) {
+        const QXDataPtr array = read.Element(0);
+        EXPECT_EQ(2, array.ArrayElementCount());
+        EXPECT_EQ(7, array.Element(1).GetInt32());
+        EXPECT_LE(5 * sizeof(int32_t), DSGetHandleSize(*static_cast<UHandle*>(array.data)));
+    }
+    for (const uint32_t end : {writer, reader}) EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(end));
 }
 
 }  // namespace
