@@ -519,14 +519,17 @@ TEST_F(UDClassLibraryTest, UsersReadWhichClassAVILacks) {
     const AppTexts texts;
     SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});  // which nobody has
     SaveClass(folder, "Fox", {.more = SavedProperty("ZD.QXClass.LowestCompatibleVersion", "Str", "1.0.0.2")});
-    for (const auto& [udClass, text] :
-         {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
-          std::pair("Fox.qxclass", "Fox.qxclass is not the version that x.vi was made with."),
-          std::pair("Dog.qxclass",
-                    "The class Dog.qxclass, which x.vi uses, is broken.\n"
-                    "The class Animal.qxclass, which Dog.qxclass uses, is missing.")}) {
+    const struct {
+        const char *udClass, *item, *text;
+    } cases[] = {{"Cat.qxclass", ":\x07", "The class Cat.qxclass, which x.vi uses, is missing."},
+                 {"Fox.qxclass", ":\x07", "Fox.qxclass is not the version that x.vi was made with."},
+                 {"Fox.qxclass", ":\x01\x07Play.vi", "Fox.qxclass is not the version that x.vi was made with."},
+                 {"Dog.qxclass", ":\x07",
+                  "The class Dog.qxclass, which x.vi uses, is broken.\n"
+                  "The class Animal.qxclass, which Dog.qxclass uses, is missing."}};
+    for (const auto& [udClass, item, text] : cases) {
         UDClassVIAPISaveInfo saved;
-        saved.refee = Id(udClass + std::string(":\x07"), udClass);
+        saved.refee = Id(std::string(udClass) + item, udClass);
         saved.version = {1, 0, 0, 1};
         {
             const LinkedVI vi(Id("x.vi", "x.vi"));

@@ -93,6 +93,14 @@ TEST(ExternalCodeTest, HalfACopyOfALibraryIsRefused) {
         EXPECT_EQ(kErrWrongFileType, LoadExternalLib((folder / "half.dll").c_str(), &library, error)) << size;
         EXPECT_EQ(folder / "libhalf.so: only a part of the file is there", error.Str());
     }
+    // Something else of its name doesn't hide the whole one.
+    folder.Write("libhalf.so", whole);
+    for (const char* const text : {"", "INPUT(libhalf.so)"}) {
+        ExtLib_t* library;
+        folder.Write("half.so", text);
+        EXPECT_EQ(0, LoadExternalLib((folder / "half.dll").c_str(), &library, nullptr)) << text;
+        UnloadExternalLib(library);
+    }
 }
 
 TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {

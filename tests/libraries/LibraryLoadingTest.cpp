@@ -379,6 +379,10 @@ TEST_F(LibraryLoadingTest, EachWayToItsFileLeadsToTheOneInMemory) {
     QXLibrary* const library = Load("L.qxlib", "real/L.qxlib");
     EXPECT_EQ(library, Load("L.qxlib", "link/L.qxlib"));
     EXPECT_NE(library, Load("L.qxlib", "backup/L.qxlib")) << "its members lie beside it";
+    folder.Write("real/M.qxlib", Lib(""));
+    std::filesystem::create_symlink("../real/M.qxlib", folder / "backup/M.qxlib");
+    const QXLibrary* const byLink = Load("M.qxlib", "backup/M.qxlib");
+    EXPECT_NE(byLink, Load("M.qxlib", "real/M.qxlib")) << "a link to the file alone has no members";
 }
 
 TEST_F(LibraryLoadingTest, MembersFollowItsNewName) {

@@ -60,7 +60,7 @@ TEST_F(ExtFuncLinksTest, LibrariesAreFoundWhereProgramsAreAndUnderTheNamesOfThis
 // A program that calls a function of libx.so, in several folders.
 class Caller {
 public:
-    Caller(const char* name, const std::vector<std::string>& folders)
+    Caller(const char* name, const std::vector<std::string>& folders, uint64_t options = kLoadSearchesNot)
         : m_none(nullptr),
           m_program(nullptr, {}, std::vector<LoadedVI*>(folders.size() * kRoom / sizeof(LoadedVI::Node) + 1, &m_none),
                     {}, name) {
@@ -77,7 +77,7 @@ public:
         MgErr err = -1;
         data = CreateDSLinkObj(&err, *m_program.space, m_program.vi.Identity(), nullptr);
         EXPECT_EQ(0, err);
-        LoadState load(m_program.vi.Identity(), kLoadQuietly | kLoadSearchesNot);
+        LoadState load(m_program.vi.Identity(), kLoadQuietly | options);
         EXPECT_EQ(0, links.ReadWith([&](QXDataReader& in) { return UnflattenLinkRefs(*data, in, {}, &load); }));
     }
     ~Caller() { data->Remove(); }
@@ -95,6 +95,11 @@ private:
     }
     LoadedVI m_none, m_program;
 };
+
+int32_t CountSearches(void* count, LoadStep step, const LinkIdentity&, const PathRef&) {
+    *static_cast<int*>(count) += step == kSearchesFile;
+    return kNothingStops;
+}
 
 // Drivers bring libraries that have the same name, and the same functions.
 TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
@@ -119,6 +124,11 @@ TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
         EXPECT_EQ("", first.LibraryOf(0));
         const LinkObj& function = *first.data->GetHeldLinkRefs().at(0)->GetRefee();
         EXPECT_TRUE(function.IsBad());
+        int searches = 0;
+        ASSERT_TRUE(InstallProgressProc(CountSearches, &searches));
+        EXPECT_EQ(folder / "one/libx.so", Caller("other.vi", {folder / "one"}, 0).LibraryOf(0));
+        EXPECT_EQ(0, searches) << "for the library that another program lacks";
+        RemoveProgressProc();
         std::filesystem::copy_file(library, folder / "late/libx.so");
         Caller second("second.vi", {folder / "late"});
         for (Caller* const one : {&first, &second}) EXPECT_EQ(folder / "late/libx.so", one->LibraryOf(0));
@@ -137,11 +147,7 @@ TEST_F(ExtFuncLinksTest, AProgramSearchesOnceForAMissingLibrary) {
         functions.back()->Complete();
     }
     int searches = 0;
-    const ProgressProc count = [](void* all, LoadStep step, const LinkIdentity&, const PathRef&) -> int32_t {
-        *static_cast<int*>(all) += step == kSearchesFile;
-        return kNothingStops;
-    };
-    ASSERT_TRUE(InstallProgressProc(count, &searches));
+    ASSERT_TRUE(InstallProgressProc(CountSearches, &searches));
     LoadState load(LinkId("top"), kLoadQuietly | kLoadLooksAgain);
     load.SetSearchPaths({PathRef(folder / "", PathRefFormatUnix()).Append("*")});
     functions[0]->LookAgain(load);

@@ -323,6 +323,7 @@ TEST(ProjectItemWrapper, TakesNoTextThatWouldKeepTheProjectFromBeingSaved) {
         HResult answer;
     } cases[] = {{L"<b>Tom &amp; J\u00e9r</b> x", 1, kHResultOK},
                  {L"", 1, kHResultOK},
+                 {L"a\1b", 1, kHResultOK},  // which the file replaces
                  {L"Tom & Jerry", 1, kHResultBadArg},
                  {L"</a><a>", 1, kHResultBadArg},
                  {L"Tom & Jerry", 0, kHResultOK}};
