@@ -49,7 +49,7 @@ void BuildMenu(RecentFiles which, int32_t menuID, int32_t parentID, int32_t tagI
     BaseMenu* const menu = MenuMgrGetMenu(menuID);
     std::vector<std::string> names;
     const RecentFileList& list = GetRecentFiles(which);
-    if (!menu || list.GetDisplayNames(All().fullPaths, &names)) return;
+    if (!menu || list.GetDisplayNames(&names)) return;
     MenuDeleteAllItems(menu);
     const std::string tag = GetRTMReservedTag(tagIndex);
     uint8_t text[256];
@@ -118,18 +118,15 @@ MgErr RecentFileList::Save(const std::string& key) const {
     uint8_t name[256];
     return CfgWrite(FourCC("PRfL"), StdStringToPStr(key, name), &m_paths);
 }
-MgErr RecentFileList::GetDisplayNames(bool fullPaths, std::vector<std::string>* names) const {
+MgErr RecentFileList::GetDisplayNames(std::vector<std::string>* names) const {
     constexpr uint32_t kCharacters = 40;
     PathRef::TrimFromFrontAbbreviationStyle style;
-    style.SetShowFullPaths(fullPaths);
+    style.SetShowFullPaths(All().fullPaths);
     return PathRef::Abbreviate(m_paths, names, style, PathRef::CharCountMeasurementStyle(kCharacters));
 }
 
 RecentFileList& GetRecentFiles(RecentFiles which) {
     return All().lists[which];
-}
-bool ShowsFullPathsOfRecentFiles() {
-    return All().fullPaths;
 }
 void UpdateRecentFileMenus() {
     const MenuTreeLock lock;

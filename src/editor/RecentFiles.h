@@ -20,8 +20,8 @@ public:
     void Clear();
     MgErr Load(const std::string& key);  // the list is empty when nothing is stored
     MgErr Save(const std::string& key) const;
-    // Texts for menus, of up to 40 characters: the names, with more of the path where two are equal.
-    MgErr GetDisplayNames(bool fullPaths, std::vector<std::string>* names) const;
+    // Texts for menus, of up to 40 characters: names, or paths where two names are equal or the settings say so.
+    MgErr GetDisplayNames(std::vector<std::string>* names) const;
 
 private:
     void Trim();
@@ -31,7 +31,6 @@ private:
 
 enum RecentFiles : int32_t { kRecentFiles, kRecentProjects };
 RecentFileList& GetRecentFiles(RecentFiles which);  // reads the settings when it is called first
-bool ShowsFullPathsOfRecentFiles();
 // Call it after changing a list: menus and settings follow.
 MgErr RecentFilesHaveChanged();
 void UpdateRecentFileMenus();

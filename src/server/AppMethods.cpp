@@ -112,7 +112,7 @@ MgErr GetRecent(const Call& call) {
         if (MgErr err = GivePaths(call.given.Value(1), paths)) return err;
     std::vector<std::string> names;
     if (!call.given.Has(2)) return kErrNone;
-    const MgErr err = list.GetDisplayNames(ShowsFullPathsOfRecentFiles(), &names);
+    const MgErr err = list.GetDisplayNames(&names);
     return err ? err : GiveTexts(call.given.Value(2), names);
 }
 // The names of resources of a class, as the drivers for that class list them; or the resource for one of the names.

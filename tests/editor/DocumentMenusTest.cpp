@@ -127,7 +127,7 @@ TEST(RecentFileListTest, TheLastOneComesFirstAndOnce) {
     const auto path = [](const char* text) { return PathRef(text, PathRefFormatUnix()); };
     const auto names = [&] {
         std::vector<std::string> shown;
-        EXPECT_EQ(0, list.GetDisplayNames(false, &shown));
+        EXPECT_EQ(0, list.GetDisplayNames(&shown));
         std::string all;
         for (const std::string& name : shown) all += name + " ";
         return all;

@@ -6,11 +6,13 @@
 #include "archives/PseudoPaths.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
+#include "editor/RecentFiles.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/ImageFiles.h"
 #include "qxrt/Resources.h"
@@ -86,6 +88,20 @@ TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
                                          &rowBytes, pixels, nullptr, &colors, 0));
     EXPECT_EQ(32, depth);
     EXPECT_EQ(0, std::memcmp(pixels, "\xFF\1\2\3\xFF\4\5\6", 8)) << "they are opaque";
+}
+
+TEST_F(AppToolMethodsTest, RecentFilesHaveTheNamesThatTheMenuShows) {
+    constexpr uint32_t kRecentDocuments = 2076;
+    constexpr int32_t kFullPathsToken = 220;
+    QXLocalValue names(MakeArrayTD(1, GetStringTDR()).Canonical());
+    for (const bool isFull : {false, true}) {
+        if (isFull) Put(GetConfigTokenName(kFullPathsToken) + "=True\n");
+        GetRecentFiles(kRecentFiles).Add(PathRef("/plant/pump.vi", PathRefFormatUnix()));
+        EXPECT_EQ(0, Call(kRecentDocuments, {{}, {}, {names.type, names.data}}));
+        ASSERT_EQ(1, names.ArrayElementCount());
+        EXPECT_EQ(isFull ? "/plant/pump.vi" : "pump.vi", StrOf(*static_cast<LStrHandle*>(names.Element(0).data)));
+        ForgetRecentFiles();
+    }
 }
 
 TEST_F(AppToolMethodsTest, SavedValuesChangeBetweenVersions) {
