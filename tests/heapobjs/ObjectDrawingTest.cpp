@@ -162,6 +162,8 @@ TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceWithWhatLiesThere) {
         return gDrawn;
     };
     EXPECT_EQ(1, drawnAtOnce());
+    WSetMinimized(window, true);
+    EXPECT_EQ(1, drawnAtOnce()) << "no window manager has hidden it";
     control->OffsetBy({25, 0});
     oUpdate(control, 2);
     EXPECT_EQ(2, drawnAtOnce());

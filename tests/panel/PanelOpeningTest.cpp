@@ -91,12 +91,19 @@ TEST_F(PanelOpeningTest, AWindowOpensWhereItWasClosed) {
 }
 
 TEST_F(PanelOpeningTest, APanelWithoutFrameOpensInTheCorner) {
-    const auto vi = MakeVI();
-    vi->windowKind &= uint16_t(~kDecoratedStyle);
-    HeapExtension(vi->GetFPHeap())->origin = {0, 0};
-    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
-    EXPECT_EQ(0, HeapExtension(vi->GetFPHeap())->origin.h);
-    EXPECT_EQ(0, HeapExtension(vi->GetFPHeap())->origin.v);
+    for (const uint32_t frame : {0u, uint32_t{kDecoratedStyle}}) {  // which only a window manager would draw
+        const auto vi = MakeVI();
+        vi->windowKind = uint16_t((vi->windowKind & ~kDecoratedStyle) | frame);
+        HeapExtension(vi->GetFPHeap())->origin = {0, 0};
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        Pump();
+        Rect place;
+        WGetContentRect(HeapGetWindow(vi->GetFPHeap()), &place);
+        EXPECT_EQ(0, place.left) << frame;
+        EXPECT_EQ(0, place.top) << frame;
+        EXPECT_EQ(0, HeapExtension(vi->GetFPHeap())->origin.h);
+        EXPECT_EQ(0, HeapExtension(vi->GetFPHeap())->origin.v);
+    }
 }
 
 TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {

@@ -32,6 +32,9 @@ protected:
         place.bottom = int16_t(place.top + height);
         place.right = int16_t(place.left + width);
         WSize(panel, &place, 0, 0);
+        return BoundsIn(panel);
+    }
+    static Rect BoundsIn(WindHandle panel) {
         WindowsFixture::Pump();
         const ObjectHeap* const heap = HeapFromWindow(panel);
         return static_cast<SuperCluster*>(HeapExtension(heap)->root)->GetPane()->bounds;
@@ -49,6 +52,10 @@ TEST_F(PanelWindowThreadTest, APanelFillsItsWindow) {
     const Rect whileMinimized = Resize(window, 200, 250);
     EXPECT_EQ(200, RectHeight(&whileMinimized));
     EXPECT_EQ(250, RectWidth(&whileMinimized));
+    XResizeWindow(gDisplay, WGetXWindow(window), 400, 300);  // the window manager, since it is still maximized
+    const Rect givenBack = BoundsIn(window);
+    EXPECT_EQ(300, RectHeight(&givenBack));
+    EXPECT_EQ(400, RectWidth(&givenBack));
     EndProgram();
 }
 

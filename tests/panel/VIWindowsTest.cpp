@@ -1,8 +1,14 @@
 #include "panel/VIWindows.h"
 
+#include <clocale>
 #include <thread>
 
+#include "Texts.h"
+#include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
+#include "qxrt/References.h"
+#include "server/References.h"
+#include "server/VIProperties.h"
 
 namespace {
 
@@ -27,6 +33,30 @@ TEST_F(VIWindowsThreadTest, InputWaitsWhileAProgramNeedsThePanelAsItIs) {
     Send(weKey, 'c', 27);
     EXPECT_EQ(1, events.TakeAndFinish());
     events.Stop();
+    EndProgram();
+}
+
+// The window manager would show a title with half a letter byte by byte.
+TEST_F(VIWindowsThreadTest, LongTitlesEndWithAWholeLetter) {
+    const std::string before = std::setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(std::setlocale(LC_CTYPE, "C.UTF-8"));
+    const std::string start(254, 'x');
+    const Diagram ends = [](DSHeader*, QE*, int64_t) { return int64_t{kEndOfDiagram}; };
+    const LoadedVI named(ends, {}, {}, {}, (start + "€.vi").c_str());
+    EXPECT_EQ(start, BuildVIWindowTitle(named.vi));
+
+    OpenRequest open;
+    ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+    LongText title(start + "€");
+    PropEntry entry;
+    entry.flags = 0;
+    entry.id = 553;
+    entry.type = GetStringTDR();
+    entry.data = title.Var();
+    EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
+    EXPECT_EQ(start, BuildVIWindowTitle(program->vi));
+    EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
+    std::setlocale(LC_CTYPE, before.c_str());
     EndProgram();
 }
 

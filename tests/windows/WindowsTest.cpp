@@ -59,6 +59,14 @@ TEST_F(WindowsTest, LieOnEachOtherByTheirLayers) {
     WBringToFront(a);
     EXPECT_EQ(a, WActiveDocWind(0));
     EXPECT_EQ("gfa", Order().substr(0, 3)) << "the floaters are back";
+    ::Window root, parent, *children = nullptr;
+    unsigned count = 0;
+    XQueryTree(gDisplay, DefaultRootWindow(gDisplay), &root, &parent, &children, &count);
+    std::string onScreen;
+    for (unsigned i = count; i--;)
+        if (const WindHandle window = WFindWindowForXWindow(children[i])) onScreen += char(WGetRefCon(window));
+    XFree(children);
+    EXPECT_EQ(Order(), onScreen) << "no window manager sees to that here";
 }
 
 TEST_F(WindowsTest, LearnWhatHappensToThem) {
@@ -127,6 +135,14 @@ TEST_F(WindowsTest, LeaveTheKeysToTheNextOne) {
     EXPECT_TRUE(hasKeys(question));
     WDestroy(question);
     EXPECT_TRUE(hasKeys(opened)) << "the user has opened it from the dialog";
+
+    const WindHandle tools = Make('f', kFloaterStyle | kDecoratedStyle | kFloatingDocumentStyle);
+    WBringToFront(opened);
+    EXPECT_TRUE(hasKeys(opened));
+    WDestroy(opened);
+    EXPECT_TRUE(hasKeys(panel));
+    WDestroy(panel);
+    EXPECT_TRUE(hasKeys(tools)) << "no other panel is left";
 }
 
 TEST_F(WindowsTest, GiveWhatWasTypedToTheProgramWhenTheUserGoesOnInTheHostsFields) {
@@ -616,6 +632,18 @@ TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
     const Rect both = {0, 0, 480, 640};
     WGetScreenRect({400, 500}, &screen);
     EXPECT_TRUE(DEqualRect(&both, &screen));
+}
+
+TEST_F(WindowsTest, GetTheirOwnSizeBackThoughTheyWereMovedWhileTheyWereHidden) {
+    const WindHandle window = Make('a', 4);
+    WSetMaximized(window, true);
+    Pump();
+    WHide(window);
+    WMove(window, 10, 20);
+    WSetWindowState(window, kNormalWindow, 1);
+    Pump();
+    EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
+    EXPECT_EQ(40, RectHeight(&(*window)->contentRect));
 }
 
 // No window manager puts a frame around them here, and none tells where they are.
