@@ -1,5 +1,7 @@
 #include "dialogs/Alerts.h"
 
+#include <clocale>
+
 #include "DebugCapture.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogService.h"
@@ -211,6 +213,17 @@ TEST(AlertPathsTest, PathsAreShortenedToFit) {
     EXPECT_EQ(0, ShortenPathForDisplay(path, 30, text));
     EXPECT_EQ(30, text[0]);
     EXPECT_TRUE(std::string(reinterpret_cast<char*>(text + 1), text[0]).ends_with("/2024/first.vi"));
+
+    const std::string before = std::setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(std::setlocale(LC_CTYPE, "C.UTF-8"));
+    const PathRef wide("/測定/測定/測定.vi", PathRefFormatUnix());
+    for (int32_t most = 4; most < 23; most++) {
+        EXPECT_EQ(0, ShortenPathForDisplay(wide, most, text));
+        EXPECT_TRUE(IsValidUTF8(std::string(reinterpret_cast<char*>(text + 1), text[0]))) << most;
+        EXPECT_LE(text[0], most);
+        EXPECT_GT(text[0] + 3, most);
+    }
+    std::setlocale(LC_CTYPE, before.c_str());
 }
 
 }  // namespace

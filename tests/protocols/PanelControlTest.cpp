@@ -44,6 +44,19 @@ TEST_F(PanelControlThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
 }
 
+// Whether he may have it is asked elsewhere, and the answer can come later.
+TEST_F(PanelControlThreadTest, WhoHasGivenUpGetsNoControl) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    RemoteFPObserver& its = *FindRemoteFPObserver(*vi, *viewer.connection);
+    RequestControl(*viewer.connection, *vi);
+    RelinquishControl(its, *vi);
+    viewer.Send(kFPSync);
+    EXPECT_EQ(kFPSyncAck, viewer.ReadUntil(kFPSyncAck).opCode);
+    EXPECT_FALSE(its.HasControl());
+    TakeControl(viewer, viKey);
+}
+
 TEST_F(PanelControlThreadTest, ASilentViewerLosesControlWhenHisTimeIsUp) {
     Allow({"c+*"}, {"1+*"});
     PanelViewer ada(PumpFor), bob(PumpFor);

@@ -477,6 +477,12 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
         EXPECT_EQ(takes, viewers[0].hasControl);
         EXPECT_EQ("viewer", viewers[0].address);
     }
+    EXPECT_EQ(0, ask(false));
+    EXPECT_TRUE(hasControl(false));
+    EXPECT_EQ(0, ask(true));
+    EXPECT_EQ(0, ask(false));  // before the answer comes
+    EXPECT_TRUE(PumpFor([&, turns = 0]() mutable { return own->HasControl() || ++turns > 100; }));
+    EXPECT_TRUE(hasControl(false));
     TogglePanelControl(*program, true);
     EXPECT_TRUE(hasControl(false));
     TogglePanelControl(*program, false);

@@ -393,8 +393,27 @@ TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     ASSERT_EQ(0, ObjListInsert(&shown, tabs, ObjList::kAtEnd));
     EXPECT_EQ(booleans[1], find(FindObjRequest::kByName, {"Stop"}, 0, kBooleanClassId).second);
 
-    // And in a cluster that has a type definition.
+    // The search may begin in the page, or in the pane.
     auto* const root = static_cast<SuperCluster*>(HeapExtension(heap)->root);
+    for (BasicObject* const start : {static_cast<BasicObject*>(page), static_cast<BasicObject*>(root->GetPane())}) {
+        uint32_t refnum = 0;
+        ASSERT_EQ(0, GetObjRefnum(start, 0, -1, 0, nullptr, &refnum));
+        const Held<QXObjRef> within = ResolveQXObjRef(refnum);
+        FindObjRequest request;
+        request.object = within.get();
+        request.names = {"Stop"};
+        request.type = QXObjClassType(QXObjClassTableIndex(kBooleanClassId));
+        EXPECT_EQ(0, application->GetObjRef(request));
+        EXPECT_EQ(0, QXObjRefRelease(request.refnum));
+        EXPECT_EQ(0, QXObjRefRelease(refnum));
+    }
+
+    // The tab control may have a type definition, and so may a cluster.
+    auto* const ofTabs = AddControl<TypeDef>(root, kTypeDefClass, GetBooleanTDR(), {});
+    auto* const defined = AddPart<TabControl>(ofTabs, kTabControlClass, kTypeDefControlPart, {});
+    page->owner = defined;
+    defined->pageList = std::exchange(tabs->pageList, nullptr);
+    EXPECT_EQ(booleans[1], find(FindObjRequest::kByName, {"Stop"}, 0, kBooleanClassId).second);
     auto* const definition = AddControl<TypeDef>(root, kTypeDefClass, GetBooleanTDR(), {70, 10, 90, 60});
     auto* const cluster = AddPart<StdCluster>(definition, kClusterClass, kTypeDefControlPart, {70, 10, 90, 60});
     auto* const element = AddPart<StdBool>(cluster, kBooleanClass, 0, {70, 10, 90, 60});

@@ -77,6 +77,7 @@ void VIProfilerThreadTest::TellsWhereTheTimeGoes(bool byReference) {
         }
         RunUntilIdle(top);
         ASSERT_EQ(0, GatherSnapshotData(context, &snapshot));
+        { const ProfilePanelTime isLate(&top.vi, kHandlingMouse); }  // no call follows in this profile
         EXPECT_EQ(0, SetProfilingState(context, false, false));
         EXPECT_FALSE(HasExecObservers());
 
@@ -102,6 +103,7 @@ void VIProfilerThreadTest::TellsWhereTheTimeGoes(bool byReference) {
         EXPECT_EQ(2, all.count);
         EXPECT_DOUBLE_EQ(work.seconds[kWholeTime], all.seconds[kCalledTime]);
         EXPECT_GE(all.seconds[kDrawingPanel], 0.003);
+        EXPECT_EQ(0, all.seconds[kHandlingMouse]) << "that was before";
         EXPECT_GE(all.seconds[kOwnTime], all.seconds[kDrawingPanel]);
         EXPECT_LT(all.seconds[kWholeTime], Now() - start) << "no time counts twice";
         ASSERT_EQ(1, in.Read<int32_t>());
