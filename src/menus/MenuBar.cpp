@@ -127,6 +127,8 @@ void MenuBar::DrawTitle(int32_t position, uint32_t look) {
     WRestoreClip(&clip);
 }
 void MenuBar::DrawBar(const Rect& r, int32_t highlighted) {
+    // The title of the open menu stays highlighted. Windows may share a bar, but it is open in one of them.
+    if (!highlighted && window == gCurWind) MenuFindSubMenuItemPos(this, subTrack, &highlighted);
     if (DEmptyRect(&r) || highlighted < 0 || highlighted > Count()) return;
     SetLayout(r);
     EraseBackground(nullptr);

@@ -439,6 +439,9 @@ struct MenuBarTest : MenusFixture {
         m_window = Make('b', kFloaterStyle, {40, 20, 100, 300});
         Pump();
         m_place = {0, 0, 22, 280};
+        Draw();
+    }
+    void Draw() {
         const WSetupScope setup(m_window);
         Bar().DrawBar(m_place, 0);
     }
@@ -496,15 +499,24 @@ TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
     BaseMenu* const empty = List(63, "_Tool");
     MenuDeleteItem(empty, 1);
     MenuSetItemSubMenu(m_bar, 4, empty);
-    {
-        const WSetupScope setup(m_window);
-        Bar().DrawBar(m_place, 0);
-    }
+    Draw();
     Do([&] {
         EXPECT_EQ(nullptr, empty->window) << "it has no items";
         Button(ButtonRelease, Title(4));
     });
     EXPECT_EQ("none", Press(4));
+}
+
+TEST_F(MenuBarTest, TheTitleOfTheOpenMenuStaysHighlighted) {
+    const uint32_t usual = PixelAt(m_window, 2, 4);
+    Until([&] { return m_file->window != nullptr; });
+    Do([&] {
+        Draw();  // as after a change of the bar
+        EXPECT_NE(usual, PixelAt(m_window, 2, 4));
+        Key(XK_Escape);
+    });
+    EXPECT_EQ("none", Press(1));
+    EXPECT_EQ(usual, PixelAt(m_window, 2, 4));
 }
 
 TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
