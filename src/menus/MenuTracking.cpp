@@ -265,8 +265,11 @@ void Tracker::Press(const WEvent& event) {
 void Tracker::Release(const WEvent& event) {
     const Point where = event.input.globalWhere;
     // On a slow display the menu opens long after the click.
-    const bool wasShort = (WIsReleaseOf(event, m_opening) ? WHeldMs() : MilliSecs() - m_startMs) < kClickMs;
-    if (StaysOpen() && wasShort) return;
+    const bool isOfOpening = WIsReleaseOf(event, m_opening);
+    const bool wasShort = (isOfOpening ? WHeldMs() : MilliSecs() - m_startMs) < kClickMs;
+    // A menu that doesn't fit beside its title covers it: who has pressed the title didn't mean the item there.
+    const bool isOnTitle = isOfOpening && !IsPopUp() && IsInside(where, m_launch);
+    if (StaysOpen() && (wasShort || isOnTitle)) return;
     BaseMenu* const menu = MenuAt(where);
     if (menu && IsOnScrollBar(*menu, where)) return;
     if (menu) Move(event);

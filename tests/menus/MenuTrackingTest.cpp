@@ -519,6 +519,28 @@ TEST_F(MenuBarTest, TheTitleOfTheOpenMenuStaysHighlighted) {
     EXPECT_EQ(usual, PixelAt(m_window, 2, 4));
 }
 
+// It covers the title, where the mouse still is.
+TEST_F(MenuBarTest, ASlowClickOpensAlsoAMenuThatIsTooLongForTheScreen) {
+    std::string names = "1";
+    for (int32_t i = 2; i <= 30; i++) names += "," + std::to_string(i);
+    BaseMenu* const menu = List(64, names);
+    MenuSetItemSubMenu(m_bar, 1, menu);
+    Draw();
+    const uint32_t pressedMs = MilliSecs();
+    Button(ButtonPress, Title(1), Button1, pressedMs);
+    Pump();
+    Until([&] { return menu->window != nullptr; });
+    Do([&] {
+        Rect r;
+        WGetContentRect(menu->window, &r);
+        EXPECT_LT(r.top, Title(1).v);
+        Button(ButtonRelease, Title(1), Button1, pressedMs + 400);
+    });
+    Wait(300);
+    Do([&] { Click(Over(menu, 5)); });
+    EXPECT_EQ("64:5:105", Press(1));
+}
+
 TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
     Until([&] { return m_file->window != nullptr; });
     Do([&] {
