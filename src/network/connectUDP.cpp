@@ -86,6 +86,8 @@ static MgErr SetUpMulticast(NConnInfo* conn, const NCAddr& local, const uint32_t
                             uint16_t* portOut) {
     if (const MgErr err = NewNetObject(conn)) return err;
     QXSocket& socket = *conn->socket;
+    // Else it would also get what comes to its port for groups that others on this machine have joined.
+    socket.SetOption(IPPROTO_IP, IP_MULTICAST_ALL, 0);
     if (local.ip && local.ip < 0x01000000) return kErrBadAddress;
     if (const MgErr err = BindSocket(socket, 0, local.port)) return err;
     int systemError = local.ip ? socket.JoinMulticast(0, local.ip, kSends) : 0;

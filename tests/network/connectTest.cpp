@@ -580,6 +580,30 @@ TEST_F(ConnectThreadTest, MulticastConnectionsAreForOneDirection) {
     EXPECT_EQ(3u, read.Wait().done);
 }
 
+TEST_F(ConnectThreadTest, MulticastConnectionsAtOnePortGetTheirOwnGroups) {
+    constexpr uint32_t kGroups[] = {0xEF01A2B3, 0xEF01A2B4};
+    const uint16_t ttl = 0;
+    uint32_t readers[2], writer;
+    uint16_t port = 0;
+    for (int i = 0; i < 2; i++) {
+        const NCAddr local = At(port);
+        ASSERT_EQ(0, NCMulticastConnect(&local, &kGroups[i], nullptr, &readers[i], 1, &port));
+    }
+    const NCAddr local = At(0);
+    ASSERT_EQ(0, NCMulticastConnect(&local, nullptr, &ttl, &writer, 1, nullptr));
+    for (const uint32_t& group : kGroups) {
+        const NCAddr all = At(port, group);
+        EXPECT_EQ(0, NCWriteTo(writer, &group, sizeof group, 0, nullptr, 0, &all));
+    }
+    for (int i = 0; i < 2; i++) {
+        uint32_t got = 0, size = sizeof got;
+        NCAddr source;
+        Ended read;
+        if (NCReadFrom(readers[i], &got, &size, 20000, Ended::Done, read.Refcon(), &source)) read.Wait();
+        EXPECT_EQ(kGroups[i], got);
+    }
+}
+
 TEST_F(ConnectThreadTest, NamesWithoutAResolver) {
     GetConnectionManagerService()->Release();
     Put("[testRT]\nDNSLookupEnabled=False\n");
