@@ -138,6 +138,7 @@ void ListenAccept(NConnInfo* listener);
 // Addresses 0.0.0.1 to 0.255.255.255 are refused.
 MgErr BindSocket(const QXSocket& socket, uint32_t ip, uint16_t port);
 MgErr GetBoundAddress(const QXSocket& socket, NCAddr* address);
+MgErr RefuseItself(QXSocket& socket);  // for a new connection: an error when it leads to itself
 sockaddr_in ToSystemAddress(uint32_t ip, uint16_t port);
 NCAddr FromSystemAddress(const sockaddr_in& address);
 

@@ -151,6 +151,7 @@ void FinishConnect(NConnInfo* conn) {
         if (socketError)
             DbgMsg(kDPrintf) << "FinishConnect: error on socket " << *conn->socket << ", errno = " << socketError;
         err = SockToMgErr(socketError);
+        if (!err) err = RefuseItself(*conn->socket);
         if (!err) err = conn->socket->Handshake(kErrNone);
     } else {
         err = conn->socket->Handshake(kErrInProgress);

@@ -50,6 +50,19 @@ MgErr GetBoundAddress(const QXSocket& socket, NCAddr* out) {
     return kErrNone;
 }
 
+// The system may give a connection the very port of this machine that it is to reach, when nobody listens there.
+MgErr RefuseItself(QXSocket& socket) {
+    sockaddr_in address = {};
+    socklen_t size = sizeof address;
+    NCAddr own;
+    if (GetBoundAddress(socket, &own)) return kErrNone;
+    if (getpeername(socket.Descriptor(), reinterpret_cast<sockaddr*>(&address), &size)) return kErrNone;
+    const NCAddr peer = FromSystemAddress(address);
+    if (!NCAddrEqual(&own, &peer)) return kErrNone;
+    socket.SetOption(SOL_SOCKET, SO_LINGER, linger{1, 0});  // else the port would stay occupied for a minute
+    return kErrConnectionRefused;
+}
+
 MgErr NCStartNotify(NConnInfo* conn, const char* who) {
     QXSocket& socket = *conn->socket;
     MgErr err = SockToMgErr(socket.SetNonBlocking(true));
@@ -105,7 +118,7 @@ static MgErr StartConnect(NConnInfo* conn, const NCAddr* local, const NCAddr& re
         CountStat(kStatConnects);
         return socket.Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address);
     });
-    if (!result) return kErrNone;
+    if (!result) return RefuseItself(socket);
     const MgErr err = SockToMgErr(socket.LastError());
     if (err == kErrInProgress) return NCWatchPending(conn, conn->pbWrite);
     DbgMsg(kDPrintf) << "NCConnectLow: connect returned err =" << err;

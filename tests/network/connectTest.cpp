@@ -408,8 +408,10 @@ TEST_F(ConnectThreadTest, AddressesThatNobodyCanConnectTo) {
         EXPECT_EQ(c.expected, NCConnectSync(nullptr, &c.remote, 20000, &connection)) << c.what;
         EXPECT_EQ(0u, connection) << c.what;
     }
-    const NCAddr reserved = At(0, 0x00010203);
+    const NCAddr reserved = At(0, 0x00010203), itself = At(port);
     uint32_t connection;
+    EXPECT_EQ(kErrConnectionRefused, NCConnectSync(&itself, &itself, 20000, &connection)) << "as the system may choose";
+    EXPECT_EQ(0, NCCreateListener2(&itself, &connection, 1, nullptr)) << "the port is free for its server";
     EXPECT_EQ(kErrBadAddress, NCCreateListener2(&reserved, &connection, 1, nullptr));
     EXPECT_EQ(kErrBadArg, NCConnectSync(nullptr, nullptr, 0, &connection));
 }
