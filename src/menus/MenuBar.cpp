@@ -210,9 +210,10 @@ bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* cho
         if (submenu) {
             Rect r = {};
             GetItemRect(title, &r);
-            r = WToGlobal(window, r);
-            OpenSubMenu(this, r, submenu, true);
-            const PullDown pullDown = TrackPullDown(this, r, how == How::kKeys);
+            OpenSubMenu(this, WToGlobal(window, r), submenu, true);
+            // All points that TitleAt finds: on a panel without a frame, the mouse comes to rest at the bar's edge.
+            DSetRect(&r, r.left, bounds.top, r.right + 1, bounds.bottom);
+            const PullDown pullDown = TrackPullDown(this, WToGlobal(window, r), how == How::kKeys);
             if (bar.IsGone()) return false;
             code = pullDown.code;
             if (!code && !pullDown.toOtherTitle) *chosenMenu = pullDown.menuID;

@@ -519,6 +519,27 @@ TEST_F(MenuBarTest, TheTitleOfTheOpenMenuStaysHighlighted) {
     EXPECT_EQ(usual, PixelAt(m_window, 2, 4));
 }
 
+TEST_F(MenuBarTest, AMenuStaysOpenWhileTheMouseIsAtTheEdgeOfItsTitle) {
+    Rect title = {};
+    m_bar->GetItemRect(1, &title);
+    for (const Point edge : {Point{0, 10}, Point{10, title.right}}) {
+        ::Window opened = 0;
+        Until([&] { return m_file->window != nullptr; });
+        Do([&] {
+            opened = WGetXWindow(m_file->window);
+            Point global = edge;
+            WLocalToGlobal(m_window, &global);
+            Move(global);
+        });
+        Wait(150);
+        Do([&] {
+            EXPECT_EQ(opened, m_file->window ? WGetXWindow(m_file->window) : 0) << edge.v << " " << edge.h;
+            Key(XK_Escape);
+        });
+        EXPECT_EQ("none", Press(1));
+    }
+}
+
 // It covers the title, where the mouse still is.
 TEST_F(MenuBarTest, ASlowClickOpensAlsoAMenuThatIsTooLongForTheScreen) {
     std::string names = "1";
