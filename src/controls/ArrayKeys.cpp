@@ -51,7 +51,9 @@ uint32_t IndexArray::MoveFocusInside(FocusPlace place, int32_t display, ActionRe
 
 // Moves the focus on inside the array, unless the object inside it has used the key.
 uint32_t IndexArray::MoveFocusOn(uint32_t reply, FocusPlace place, int32_t display, ActionRecord& record) {
-    if (record.event.what != weKey && record.event.what != weKeyRepeat) return reply;
+    const uint16_t key = record.event.input.virtualKey;
+    const bool isForOne = key == vkHotKeyFocus || key == vkAttrFocus;  // no other element gets the focus instead
+    if (isForOne || (record.event.what != weKey && record.event.what != weKeyRepeat)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     const ObjWatcher self(this);
     if (reply & kReplyValueChanged)

@@ -449,7 +449,7 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool mayFit = self && reply & kNewSize && !(reply & kReplyFailed);
     reply = (reply & ~(kNewSize | kReplyValueChanged)) | shown;
     if (mayFit) reply |= FitToPages();
-    if (!self || !isKey || !(reply & kReplyNotTaken)) return reply;
+    if (!self || !isKey || leadsHere || !(reply & kReplyNotTaken)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     if (!(objFlags & kPassesFocusOn)) return FocusOnPage(this, true, record);
     return key == vkFocusBackward ? FocusPageThenTabs(record) : FocusOnPage(this, false, record);

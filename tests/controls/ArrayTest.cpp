@@ -765,6 +765,20 @@ TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
     EXPECT_EQ(numbers, Numbers());
 }
 
+TEST_F(ArrayThreadTest, ProgramsCannotGiveTheKeysToADisabledElement) {
+    constexpr uint32_t kKeyFocus = 0x6332002;
+    AddArray(1, 3, 1);
+    Open();
+    QXLocalValue yes(GetBooleanTDR());
+    *static_cast<uint8_t*>(yes.data) = 1;
+    array->element->objFlags |= kObjDisabled;
+    EXPECT_EQ(0, WriteProperty(array->element, kKeyFocus, yes));
+    EXPECT_EQ(nullptr, HeapExtension(panel->heap)->keyFocus) << "nor does an index display get them";
+    array->element->objFlags &= ~uint32_t{kObjDisabled};
+    EXPECT_EQ(0, WriteProperty(array->element, kKeyFocus, yes));
+    EXPECT_EQ(array->element, HeapExtension(panel->heap)->keyFocus);
+}
+
 TEST_F(ArrayThreadTest, NumbersAreTypedOneAfterAnother) {
     AddArray(1, 3, 1);
     Open();

@@ -319,6 +319,17 @@ TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
     EXPECT_EQ("abc", TextIn(text));
 }
 
+TEST_F(TabControlThreadTest, NobodyElseGetsAFocusThatAControlRefuses) {
+    StdString* const text = OpenTwoPages(0);
+    KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
+    for (const uint32_t flag : {uint32_t{kObjDisabled}, uint32_t{kObjHidden}, uint32_t{kObjIndicator}}) {
+        text->objFlags ^= flag;
+        Key(XK_F5);
+        EXPECT_EQ(nullptr, HeapExtension(tabs->heap)->keyFocus) << flag;
+        text->objFlags ^= flag;
+    }
+}
+
 TEST_F(TabControlThreadTest, KeysDoNothingOnDisabledPages) {
     StdString* const text = OpenTwoPages(0);
     StdBool* const button =
