@@ -1,6 +1,5 @@
 #include "panel/ObjectTips.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "QXManager/Fonts.h"
@@ -14,6 +13,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "panel/HelpTexts.h"
 #include "qxrt/Strings.h"
 #include "windows/TipStrips.h"
@@ -122,11 +122,11 @@ void EndObjectTip() {
 }
 
 void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font) {
-    constexpr int32_t kLongest = 255;
+    constexpr size_t kLongest = 255;
     const WindHandle window = HeapGetWindow(HeapGetTop(object->heap));
     if (!window || !GetSetting("#109")) return;
     EndObjectTip();
-    length = std::min(length, kLongest);
+    length = int32_t(MBCutLength(reinterpret_cast<const char*>(text), size_t(length), kLongest));
     if (font < 0) font = gStandardFonts.application;
     ObjLocalToGlobalRect(object, &place);
     Point corner = {place.top, place.left}, size;
