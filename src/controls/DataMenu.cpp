@@ -22,9 +22,9 @@
 
 enum : int32_t { kExplainError = 312, kExplainWarning = 313 };
 
-static void ShowText(const DDO* control, const std::string& text) {
+static void ShowText(DDO* control, const std::string& text) {
     uint8_t name[256] = {};
-    ObjGetLabelText(control, name);
+    ObjGetLabelText(GetMainDDO(control), name);
     const AutoDSHandle<LStrHandle> message(StdStringToLStrHandle(text));
     const LStrHandle shown = message.Get();
     constexpr uint32_t kIsLStr = 48;

@@ -42,7 +42,7 @@ void EditDescriptionAndTip(DDO* control) {
     ObjectHeap* const dialog = LoadEngineDialog(1300, HandleEvent, nullptr);
     if (!dialog) return;
     const bool isEdited = HeapTakesAllInput(control->heap);
-    const std::string name = DDOName(control);
+    const std::string name = DDOName(GetMainDDO(control));
     for (const Field& field : kFields) {
         const std::string caption = GetAppIndString(kCaptions, field.text + (name.empty() ? kWithoutName : 0));
         DlgSetCtrlValText(dialog, field.caption, FillText(caption, {name}));

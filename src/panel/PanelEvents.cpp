@@ -350,8 +350,8 @@ std::string NameOfPanelObject(uint32_t ref) {
     if (!FindPanelObject(ref, &vi, &uid)) return {};
     if (!uid) return '"' + GetVIDisplayName(vi) + '"';
     uint8_t label[256];
-    const BasicObject* const control = VIUIDToObj(vi, uid);
-    if (!control || !ObjGetLabelText(control, label)) return {};
+    BasicObject* const control = VIUIDToObj(vi, uid);
+    if (!control || !ObjGetLabelText(GetMainDDO(control), label)) return {};
     return '"' + std::string(reinterpret_cast<const char*>(label + 1), label[0]) + '"';
 }
 

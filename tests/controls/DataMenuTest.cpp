@@ -98,4 +98,19 @@ TEST_F(DataMenuThreadTest, ADescriptionIsChangedWhereThePanelIsEdited) {
     EXPECT_EQ("How fast it turns.", TextOf(control, kDescriptionText));
 }
 
+TEST_F(DataMenuThreadTest, AControlIsNamedAsItsPanelNamesIt) {
+    constexpr int32_t kCaption = 4;
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    auto* const pump = AddControl<TypeDef>(panel, kTypeDefClass, GetInt32TDR(), kPlace);
+    auto* const inner = AddPart<DDO>(pump, kDDOClass, kTypeDefControlPart, kPlace);
+    for (const auto& [control, name] : {std::pair<Grouper*, const char*>{inner, "Pump"}, {pump, "Pump 3"}})
+        AddText(control, kLabelPart, kPlace)->SetText(reinterpret_cast<const uint8_t*>(name), int32_t(strlen(name)));
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    AnswerNext(HeapGetWindow(vi->GetFPHeap()), [&](WindHandle asking) {
+        EXPECT_EQ("Description of \"Pump 3\":", DlgGetCtrlValText(HeapFromWindow(asking), kCaption));
+        DlgQuit(HeapFromWindow(asking), 1);
+    });
+    EditDescriptionAndTip(inner);
+}
+
 }  // namespace
