@@ -77,21 +77,29 @@ int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, 
 size_t StartOfLastName(std::string_view text) {
     return std::min(text.find_first_not_of(" \"", text.find_last_of(",:") + 1), text.size());
 }
-void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
-                      size_t from) {
+void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options, size_t from,
+                      TypedBeginning* before) {
     const std::string text(TextOf(label->GetText()));
     int32_t start, end;
     if (from > text.size() || TGetSelection(label->textRec, &start, &end) || end != int32_t(text.size())) return;
-    const std::string typed = text.substr(from);
+    std::string typed = text.substr(from);
+    const size_t known = before ? before->shown.size() : 0;
+    if (known && typed.starts_with(before->shown) &&
+        known + MBCharLength(typed.data() + known, typed.size() - known) == typed.size())
+        typed.replace(0, known, before->typed);
     const ItemMatch match = FindTextItemByPrefix(items, typed, current, options);
     const bool allAgree = match.index >= 0 && match.length == int32_t(typed.size());
-    if (!allAgree && (options & kTakesOtherTexts || typed.empty())) return;
-    if (!allAgree) WBeep();
-    if (match.index < 0) return;
-    const std::string completed = text.substr(0, from) + items[size_t(match.index)].name;
+    const bool isOther = !allAgree && options & kTakesOtherTexts;
+    if (typed.empty() || (isOther && !text.compare(from, text.npos, typed))) return;
+    if (!allAgree && !isOther) WBeep();
+    if (match.index < 0 && !isOther) return;
+    const std::string& name = isOther ? typed : items[size_t(match.index)].name;
+    const size_t length = isOther ? typed.size() : size_t(match.length);
+    if (before) *before = {name.substr(0, length), typed.substr(0, length)};
+    const std::string completed = text.substr(0, from) + name;
     const ObjCoordSystemScope port(label);
     TSetText(label->textRec, reinterpret_cast<const uint8_t*>(completed.data()), int32_t(completed.size()));
-    TSetSelection(label->textRec, int32_t(from) + match.length, int32_t(completed.size()));
+    TSetSelection(label->textRec, int32_t(from + length), int32_t(completed.size()));
     oUpdate(label, 0);
 }
 

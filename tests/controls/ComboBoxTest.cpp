@@ -165,6 +165,33 @@ TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
     }
 }
 
+TEST_F(ComboBoxThreadTest, ATextThatBeginsAsAnItemKeepsItsCapitals) {
+    PropRequest items(MakeArrayTD(1, GetStringTDR()));
+    items.value.SetArraySize(1);
+    items.value.Element(0).SetString("RED");
+    items.Write(combo, {0x6347003});
+    combo->selLabFlags = kTakesOtherTexts;
+    for (const uint32_t flag : {0u, uint32_t{kUpdatesAtOnce}}) {
+        text->objFlags |= flag;
+        ClickAt(20, 15);
+        TSetSelection(text->textRec, 0, 100);
+        Type("red");
+        EXPECT_EQ("RED", StrOf(text->GetText()));
+        Type("o");
+        Key(XK_KP_Enter);
+        EXPECT_EQ("redo", TextIn(combo));
+        ClickAt(20, 15);
+        TSetSelection(text->textRec, 0, 100);
+        Type("red");
+        Key(XK_KP_Enter);
+        ClickAt(20, 15);
+        TSetSelection(text->textRec, 3, 3);
+        Type("s");
+        Key(XK_KP_Enter);
+        EXPECT_EQ("REDs", TextIn(combo)) << "it went on from the item";
+    }
+}
+
 TEST_F(ComboBoxThreadTest, OnlyItemsArePastedOverItsValue) {
     for (const uint32_t flags : {0u, uint32_t{kNoTextEdit}}) {
         text->objFlags |= flags;
