@@ -260,7 +260,9 @@ uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         action = kSwallowedAction;
     }
     if (action != kSwallowedAction && action != kIdleAction && action != kPopUpAction) return action;
-    gLastMouse = {heap, uid, tool.where, tool.modifiers};
+    // A release tells the buttons before it.
+    const uint32_t released = record.event.what == weMouseUp ? uint32_t{kLeftButton} : 0;
+    gLastMouse = {heap, uid, tool.where, tool.modifiers & ~released};
     if (action == kIdleAction) {  // the mouse counts as moved after each pixel
         record.rect = {tool.where.v, tool.where.h, int16_t(tool.where.v + 1), int16_t(tool.where.h + 1)};
         record.cursor = HeapTakesAllInput(heap) ? -1 : gPictureCursor;

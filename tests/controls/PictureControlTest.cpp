@@ -97,6 +97,7 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     mouse.Read(picture, {kMouse});
     EXPECT_EQ(105, mouse.value.Element(0).Element(0).GetInt32());
     EXPECT_EQ(100, mouse.value.Element(0).Element(1).GetInt32());
+    EXPECT_FALSE(mouse.value.Element(1).Element(0).GetInt32()) << "the button is up, though the mouse hasn't moved";
 
     zoom.value.SetDouble(1e-30);
     zoom.Write(picture, {kZoom});
