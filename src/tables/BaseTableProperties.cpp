@@ -288,7 +288,8 @@ static uint32_t CellAtPoint(BaseTable* table, MethodCall& call) {
     if (!grid || call.count <= kIsInCell || !point.data) return call.Fail(kErrBadArg);
     if (!point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
     // The point counts from the origin of the pane, as the places of all objects do.
-    const Point where = {PinnedAdd16(point.Element(1).GetInt32(), 0), PinnedAdd16(point.Element(0).GetInt32(), 0)};
+    Point where = {PinnedAdd16(point.Element(1).GetInt32(), 0), PinnedAdd16(point.Element(0).GetInt32(), 0)};
+    OutermostPanePointToObj(table, &where);
     CellIndex cell;
     CellZone zone;
     const bool isInCell = grid->CellAt(where, &cell, &zone);

@@ -165,6 +165,18 @@ TEST_F(ListboxThreadTest, ControlMovesTheFocusAloneInAClusterToo) {
     EXPECT_NE(listbox, FocusOf(panel->heap)) << "there these keys do nothing in the list";
 }
 
+// Events tell the place of the mouse in the panel's pane, whatever the list lies in.
+TEST_F(ListboxThreadTest, ProgramsFindTheItemUnderTheMouseInAClusterToo) {
+    constexpr uint32_t kRowAtPoint = 0x06337000;
+    Make(false, {"a", "b", "c"}, true);
+    static_cast<Pane*>(listbox->owner)->origin = {20, 20};
+    const QXLocalValue point((MakeClusterTD() << GetInt16TDR() << GetInt16TDR()).Canonical()), row(GetInt32TDR());
+    point.Element(0).SetInt32(70);
+    point.Element(1).SetInt32(10 + 20 + listbox->bounds.top + kRowHeight + 8);  // the cluster lies at 10
+    EXPECT_EQ(0, CallMethod(listbox, kRowAtPoint, {{}, point, row, {}}));
+    EXPECT_EQ(1, row.GetInt32());
+}
+
 // What is selected may be what a program has written, and not what was clicked last.
 TEST_F(ListboxThreadTest, GoesOnFromWhatProgramsHaveSelected) {
     Make(true, {"a", "b", "c", "d", "e"});
