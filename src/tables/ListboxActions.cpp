@@ -110,9 +110,10 @@ uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
 }
 
 void BaseListbox::RaiseDoubleClick(int32_t row, const ActionRecord& record) {
-    if (FPHeapHasEventHandling(heap))
-        RaiseEvent<ListBoxDblClkD>(EventsOfControl(this), kListBoxDoubleClickEvent, record.event.input.where,
-                                   record.event.input.modifiers, uint32_t(row));
+    if (!FPHeapHasEventHandling(heap)) return;
+    const EventSource source = EventsOfControl(this);
+    RaiseEvent<ListBoxDblClkD>(source, kListBoxDoubleClickEvent, PointForSource(source, record.event.input.where),
+                               record.event.input.modifiers, uint32_t(row));
 }
 
 uint32_t BaseListbox::TrackCells(ActionRecord& record) {

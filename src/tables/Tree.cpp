@@ -619,7 +619,8 @@ void Tree::RaiseDoubleClick(int32_t row, const ActionRecord& record) {
     CellIndex cell;
     CellZone zone = kNotInCell;
     if (Grid* const grid = GetGrid()) grid->CellAt(record.where, &cell, &zone);
-    RaiseEvent<TreeDblClkD>(EventsOfControl(this), kTreeDoubleClickEvent, record.event.input.where,
+    const EventSource source = EventsOfControl(this);
+    RaiseEvent<TreeDblClkD>(source, kTreeDoubleClickEvent, PointForSource(source, record.event.input.where),
                             record.event.input.modifiers, EventText(tag.data(), tag.size()), ClickCode(item, zone));
 }
 // The code by which programs know what lies under the mouse.

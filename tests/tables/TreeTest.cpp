@@ -382,6 +382,32 @@ TEST_F(TreeEventsThreadTest, ProgramsChangeTheTreeWhileTheyAreAsked) {
     EndProgram();
 }
 
+// Also where the panel is scrolled.
+TEST_F(TreeEventsThreadTest, DoubleClicksTellTheSamePlaceAsTheirPress) {
+    constexpr Rect kAbove = {10, 90, 50, 190}, kBelow = {54, 90, 98, 190};
+    const OpenTable types;
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const list = AddControl<Listbox>(root, kListboxControlClass, GetInt32TDR(), kBelow);
+    AddTableParts(list, kBelow, false);
+    list->Data().texts.Resize(5, 1);
+    const std::pair<const BaseListbox*, uint32_t> kinds[] = {
+        {AddTree(root, kAbove, GetStringTDR()), kTreeDoubleClickEvent}, {list, kListBoxDoubleClickEvent}};
+    root->GetPane()->origin = {-3, -5};
+    for (const auto& [control, type] : kinds) {
+        EventStructure events(
+            Header(), {{1, 0, kMouseDownEvent, kOfControl, control->uid}, {2, 0, type, kOfControl, control->uid}});
+        for (int click = 0; click < 2; click++) Click(window, 150, control->bounds.top + 10);
+        WindowsFixture::Pump();
+        for (const int32_t which : {1, 1, 2}) {
+            ASSERT_EQ(which, events.Take());
+            EXPECT_EQ(155, events.Event<MouseEventD>().where.h);
+            EXPECT_EQ(control->bounds.top + 13, events.Event<MouseEventD>().where.v);
+            events.Done();
+        }
+    }
+    EndProgram();
+}
+
 TEST_F(TreeEventsThreadTest, ProgramsCorrectWhatIsTyped) {
     const OpenTable types;
     Tree* const tree =
