@@ -187,22 +187,15 @@ MgErr Listbox::DescribeDragged(const std::vector<int32_t>& dragged, DragData& da
     if (MgErr err = data.Add(kDragListRow, one.data)) return err;  // a single row comes by itself, too
     return data.AddText(CellText({dragged[0], 0}));
 }
-// Programs write all items anew, also while the user drags some of them. These are found again by their texts, unless
-// they just have got other ones.
+// Programs write all items anew, also while the user drags some of them.
 void Listbox::FindDraggedIn(const ItemTexts& now) const {
     std::vector<int32_t>* const dragged = ItemsThatGo();
     if (!dragged) return;
     const ItemTexts& before = Data().texts;
     std::vector<int32_t> found;
     for (const int32_t row : *dragged) {
-        if (!before.Has(row, 0)) continue;
-        const int32_t place = now.Find(before.Row(row));
-        const bool isThere = now.Has(row, 0), isSame = isThere && std::ranges::equal(now.Row(row), before.Row(row));
-        const bool isRenamed = isThere && place < 0 && before.Find(now.Row(row)) < 0;
-        if (isSame || isRenamed)
-            found.push_back(row);
-        else if (place >= 0)
-            found.push_back(place);
+        const int32_t place = before.Has(row, 0) ? now.FindAgain(before, row) : -1;
+        if (place >= 0) found.push_back(place);
     }
     std::ranges::sort(found);
     const auto twice = std::ranges::unique(found);

@@ -22,6 +22,12 @@ int32_t ItemTexts::Find(std::span<const std::string> row) const {
         if (std::ranges::equal(Row(at), row)) return at;
     return -1;
 }
+int32_t ItemTexts::FindAgain(const ItemTexts& before, int32_t row) const {
+    const int32_t place = Find(before.Row(row));
+    const bool isSame = Has(row, 0) && std::ranges::equal(Row(row), before.Row(row));
+    const bool isRenamed = Has(row, 0) && place < 0 && before.Find(Row(row)) < 0;
+    return isSame || isRenamed ? row : place;
+}
 bool ItemTexts::Resize(int32_t rows, int32_t columns) {
     constexpr int64_t kMost = 1 << 26;
     rows = std::max(rows, 0);

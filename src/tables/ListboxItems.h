@@ -22,6 +22,8 @@ public:
     std::string& At(int32_t row, int32_t column) { return m_texts[Index(row, column)]; }
     std::span<const std::string> Row(int32_t row) const { return {m_texts.data() + Index(row, 0), size_t(m_columns)}; }
     int32_t Find(std::span<const std::string> row) const;  // the first row with these texts; -1: none
+    // Finds an item again that these texts had before, unless it has just got other texts. -1: it has gone.
+    int32_t FindAgain(const ItemTexts& before, int32_t row) const;
     // Texts that fit both sizes stay; false: too large, and nothing is changed.
     bool Resize(int32_t rows, int32_t columns);
     void InsertRows(int32_t at, int32_t count);  // inserts empty rows

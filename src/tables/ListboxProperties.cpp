@@ -14,6 +14,7 @@
 #include "heapobjs/SystemControls.h"
 #include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
+#include "tables/Grid.h"
 #include "tables/Listbox.h"
 #include "tables/TableRows.h"
 #include "tdcore/QXDataPtr.h"
@@ -206,7 +207,14 @@ uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (const MgErr err = texts.Take(call.Value())) return call.Fail(err);
     if (!ShowNewestValue(this)) return 0;
     FindDraggedIn(texts);
-    return ReplaceItems(std::move(texts));
+    // What the user types stays with its item.
+    const int32_t edited = IsCellEdited() ? EditedCell().row : kHeaderIndex;
+    const int32_t place = Data().texts.Has(edited, 0) ? texts.FindAgain(Data().texts, edited) : edited;
+    const uint32_t reply = ReplaceItems(std::move(texts));
+    if (place == edited) return reply;
+    GetGrid()->labelPosRow = ToGrid({place, 0}).row;
+    place < 0 ? GetGrid()->EndEdit() : GetGrid()->FitEditor();
+    return reply;
 }
 
 uint32_t Listbox::SymbolsProperty(PropCall& call) {

@@ -251,6 +251,22 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_FALSE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }, 700)) << "it has gone";
 }
 
+TEST_F(ListboxThreadTest, WhatIsTypedStaysWithItsItemWhenProgramsWriteAllAnew) {
+    constexpr uint32_t kItems = 0x06337409;
+    Make(false, {"one", "two", "three"});
+    PropRequest items(MakeArrayTD(1, GetStringTDR()));
+    const auto writeWhileTyping = [&](int32_t row, const std::vector<std::string>& wanted) {
+        listbox->EditCell({row, 0});
+        Type("x");
+        EXPECT_EQ(0, TextsToArray(wanted, items.value));
+        items.Write(listbox, {kItems});
+        listbox->EndCellEdit();
+        return Texts();
+    };
+    EXPECT_EQ("new one x three ", writeWhileTyping(1, {"new", "one", "two", "three"}));
+    EXPECT_EQ("new one ", writeWhileTyping(3, {"new", "one"})) << "it has gone";
+}
+
 // Else the next letters would choose another item.
 TEST_F(ListboxThreadTest, RenamingGoesOnAfterAKeyThatPressesAButton) {
     auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {50, 140, 70, 190});
