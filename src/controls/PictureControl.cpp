@@ -261,7 +261,8 @@ uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     }
     if (action != kSwallowedAction && action != kIdleAction && action != kPopUpAction) return action;
     // A release tells the buttons before it.
-    const uint32_t released = record.event.what == weMouseUp ? uint32_t{kLeftButton} : 0;
+    const bool isLeftUp = record.event.what == weMouseUp && record.event.input.character == 1;
+    const uint32_t released = isLeftUp ? uint32_t{kLeftButton} : 0;
     gLastMouse = {heap, uid, tool.where, tool.modifiers & ~released};
     if (action == kIdleAction) {  // the mouse counts as moved after each pixel
         record.rect = {tool.where.v, tool.where.h, int16_t(tool.where.v + 1), int16_t(tool.where.h + 1)};
