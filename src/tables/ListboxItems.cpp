@@ -17,16 +17,19 @@
 
 // Texts.
 
-int32_t ItemTexts::Find(std::span<const std::string> row) const {
+bool ItemTexts::HasRow(int32_t at, std::span<const std::string> row) const {
+    return Has(at, 0) && std::ranges::equal(Row(at), row);
+}
+int32_t ItemTexts::FindMoved(std::span<const std::string> row, const ItemTexts& other) const {
     for (int32_t at = 0; at < m_rows; at++)
-        if (std::ranges::equal(Row(at), row)) return at;
+        if (HasRow(at, row) && !other.HasRow(at, row)) return at;
     return -1;
 }
 int32_t ItemTexts::FindAgain(const ItemTexts& before, int32_t row) const {
-    const int32_t place = Find(before.Row(row));
-    const bool isSame = Has(row, 0) && std::ranges::equal(Row(row), before.Row(row));
-    const bool isRenamed = Has(row, 0) && place < 0 && before.Find(Row(row)) < 0;
-    return isSame || isRenamed ? row : place;
+    if (HasRow(row, before.Row(row))) return row;
+    const int32_t place = FindMoved(before.Row(row), before);
+    const bool isRenamed = Has(row, 0) && place < 0 && before.FindMoved(Row(row), *this) < 0;
+    return isRenamed ? row : place;
 }
 bool ItemTexts::Resize(int32_t rows, int32_t columns) {
     constexpr int64_t kMost = 1 << 26;

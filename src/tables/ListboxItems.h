@@ -21,7 +21,6 @@ public:
     const std::string& At(int32_t row, int32_t column) const { return m_texts[Index(row, column)]; }
     std::string& At(int32_t row, int32_t column) { return m_texts[Index(row, column)]; }
     std::span<const std::string> Row(int32_t row) const { return {m_texts.data() + Index(row, 0), size_t(m_columns)}; }
-    int32_t Find(std::span<const std::string> row) const;  // the first row with these texts; -1: none
     // Finds an item again that these texts had before, unless it has just got other texts. -1: it has gone.
     int32_t FindAgain(const ItemTexts& before, int32_t row) const;
     // Texts that fit both sizes stay; false: too large, and nothing is changed.
@@ -39,6 +38,9 @@ public:
     SaveLoadErr Load(LoadFormat& reader);
 
 private:
+    bool HasRow(int32_t at, std::span<const std::string> row) const;
+    // The first row with these texts where the other ones have different texts, so that it came there; -1: none.
+    int32_t FindMoved(std::span<const std::string> row, const ItemTexts& other) const;
     size_t Index(int32_t row, int32_t column) const { return size_t(row) * size_t(m_columns) + size_t(column); }
     int32_t m_rows = 0, m_columns = 1;
     std::vector<std::string> m_texts;  // row by row

@@ -195,6 +195,12 @@ static uint32_t GiveNumbers(const std::vector<int32_t>& numbers, PropCall& call)
     return err ? call.Fail(err) : 0;
 }
 
+static bool IsLikeNoOther(const ItemTexts& texts, int32_t row) {
+    for (int32_t at = 0; at < texts.Rows(); at++)
+        if (at != row && std::ranges::equal(texts.Row(at), texts.Row(row))) return false;
+    return true;
+}
+
 // Items that have gone, or can't be chosen, aren't selected any more. That concerns what the program has selected last,
 // which the panel may not show yet.
 uint32_t Listbox::ItemsProperty(PropCall& call) {
@@ -207,12 +213,14 @@ uint32_t Listbox::ItemsProperty(PropCall& call) {
     if (const MgErr err = texts.Take(call.Value())) return call.Fail(err);
     if (!ShowNewestValue(this)) return 0;
     FindDraggedIn(texts);
-    // What the user types stays with its item.
+    // What the user types stays with its item, or in its row if others have the same texts, such as their state. Many
+    // programs empty the list before they fill it anew.
     const int32_t edited = IsCellEdited() ? EditedCell().row : kHeaderIndex;
-    const int32_t place = Data().texts.Has(edited, 0) ? texts.FindAgain(Data().texts, edited) : edited;
+    const bool isKnown = texts.Rows() && Data().texts.Has(edited, 0) && IsLikeNoOther(Data().texts, edited);
+    const int32_t place = isKnown ? texts.FindAgain(Data().texts, edited) : edited;
     const uint32_t reply = ReplaceItems(std::move(texts));
     if (place == edited) return reply;
-    GetGrid()->labelPosRow = ToGrid({place, 0}).row;
+    if (place >= 0) GetGrid()->labelPosRow = ToGrid({place, 0}).row;
     place < 0 ? GetGrid()->EndEdit() : GetGrid()->FitEditor();
     return reply;
 }

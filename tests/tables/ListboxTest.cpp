@@ -265,6 +265,21 @@ TEST_F(ListboxThreadTest, WhatIsTypedStaysWithItsItemWhenProgramsWriteAllAnew) {
     };
     EXPECT_EQ("new one x three ", writeWhileTyping(1, {"new", "one", "two", "three"}));
     EXPECT_EQ("new one ", writeWhileTyping(3, {"new", "one"})) << "it has gone";
+
+    EXPECT_EQ(0, TextsToArray({"on", "off", "on"}, items.value));
+    items.Write(listbox, {kItems});
+    EXPECT_EQ("on x on ", writeWhileTyping(1, {"on", "on", "on"})) << "it has another state, as others have";
+    EXPECT_EQ(0, TextsToArray({"on", "off", "on"}, items.value));
+    items.Write(listbox, {kItems});
+    EXPECT_EQ("x on off ", writeWhileTyping(0, {"off", "on", "off"})) << "all have another state";
+    listbox->EditCell({1, 0});
+    Type("y");
+    EXPECT_EQ(0, TextsToArray({}, items.value));
+    items.Write(listbox, {kItems});
+    EXPECT_EQ(0, TextsToArray({"on", "off"}, items.value));
+    items.Write(listbox, {kItems});
+    listbox->EndCellEdit();
+    EXPECT_EQ("on y ", Texts()) << "the list was emptied and filled";
 }
 
 // Else the next letters would choose another item.
