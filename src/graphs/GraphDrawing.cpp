@@ -280,6 +280,8 @@ MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
         if (data && HeapGetWindow(graph->heap) && !(before & kGraphDisplayPending)) {
             const ObjCoordSystemScope port(graph);
             reply |= DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);
+            // The window would draw it later, with all scales fitted again: also those that keep their new range.
+            if (graph->objFlags & kGraphDisplayPending && !graph->IsChart()) FitGraphToData(graph, data);
         }
         Part* const bar = what.scrollBar ? FindPart(graph, kHorizontalBarPart) : nullptr;
         if (bar && !bar->IsHidden()) oUpdate(bar, 0);

@@ -49,6 +49,17 @@ TEST_F(GraphToolsThreadTest, ADragZoomsPansOrDoesNothing) {
     }
 }
 
+// There the window draws the plots, after what lies behind them. The scales fit new data.
+TEST_F(GraphToolsThreadTest, AZoomStaysOnATransparentPlotArea) {
+    static_cast<Cosmetic*>(FindPart(graph, kContentPart))->bgColor = kNoPlotColor;
+    graph->graphCursor = kZoomToRectTool;
+    Drag({{60, 150}, {50, 170}, {35, 200}});
+    EXPECT_EQ((Ranges{1.5, 2.3, 4.9, 7.5}), Shown());
+    graph->DisplayVal(nullptr, Value().data, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ((Ranges{0, 3, 0, 10}), Shown());
+}
+
 TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
     graph->objFlags |= kGraphFitScaleLabels;
     const Part* const frame = FindPart(graph, kFramePart);
