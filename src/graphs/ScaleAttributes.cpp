@@ -117,15 +117,15 @@ uint32_t DrawFitted(StdGraph* graph) {
     ScaleRangeEvents events(graph);
     graph->lastAutoScale = 0;  // a user's or program's change is shown without delay
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
+    const uint32_t pending = graph->objFlags & kGraphDisplayPending;
     uint32_t reply = 0;
     const bool isShown = HeapGetWindow(graph->heap) && !ObjIsHidden(graph, true);
     if (data && isShown) {
         const ObjCoordSystemScope port(graph);
         reply = DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);
     }
-    const uint32_t pending = graph->objFlags & kGraphDisplayPending;
     // A graph that isn't drawn now would be fitted too late.
-    if (data && (!isShown || pending)) FitGraphToData(graph, data);
+    if (data && (!isShown || graph->objFlags & kGraphDisplayPending)) FitGraphToData(graph, data);
     graph->objFlags |= pending;
     events.Raise();
     if (!lives) return reply;

@@ -55,6 +55,9 @@ TEST_F(GraphToolsThreadTest, AZoomStaysOnATransparentPlotArea) {
     graph->graphCursor = kZoomToRectTool;
     Drag({{60, 150}, {50, 170}, {35, 200}});
     EXPECT_EQ((Ranges{1.5, 2.3, 4.9, 7.5}), Shown());
+    SetScaleFit(graph, 0, ScaleFit::On);
+    WindowsFixture::Pump();
+    EXPECT_EQ((Ranges{0, 3, 4.9, 7.5}), Shown());
     graph->DisplayVal(nullptr, Value().data, 0);
     WindowsFixture::Pump();
     EXPECT_EQ((Ranges{0, 3, 0, 10}), Shown());
