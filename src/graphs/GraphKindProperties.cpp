@@ -165,6 +165,7 @@ uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     if (which != kFirstOfPair) height = std::clamp(height, kLeast, kMost);
     if (width == oldWidth && height == oldHeight) return 0;
     GrowViewport(graph, width - oldWidth, height - oldHeight);
+    ScrollViewport(graph, StateOfViewport(graph).value);  // plot areas that were scrolled beyond the end come back
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 

@@ -317,6 +317,13 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
     EXPECT_EQ(at.total - at.visible, StateOfViewport(graph).value);
     EXPECT_EQ(116 - (at.total - at.visible), second->bounds.top);
     EXPECT_EQ(second->bounds.top, bar->bounds.bottom);
+    PropRequest height(GetUInt32TDR());
+    for (const int32_t pixels : {300, 113}) {
+        height.value.SetInt32(pixels);
+        height.Write(graph, {0x393E8C15});
+        EXPECT_EQ(116, second->bounds.top) << "there is room for all of them, or has been";
+        EXPECT_EQ(0, StateOfViewport(graph).value);
+    }
     ScrollViewport(graph, -5);
     EXPECT_EQ(116, second->bounds.top);
 
