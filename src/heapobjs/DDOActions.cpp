@@ -72,19 +72,18 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         return answer;
     };
+    const auto swallow = [&] {  // the path to a wrapped control stays, since programs hear of clicks on it
+        const bool isWrapped = IsWrapperPartId(record.partID);
+        record.partID = 0;
+        return isWrapped ? uint32_t{kSwallowedAction} : takeItself(kSwallowedAction);
+    };
     if (!HeapTakesAllInput(heap)) {
         const bool isDisabled = ObjIsDisabled(this, true);
-        if ((!IsIdle(tool) && isDisabled) || (tool.kind == kPressTool && IsPressedRadioButton(this))) {
-            record.partID = 0;
-            return takeItself(kSwallowedAction);
-        }
+        if ((!IsIdle(tool) && isDisabled) || (tool.kind == kPressTool && IsPressedRadioButton(this))) return swallow();
         NoteWheel(tool);
         if (tool.kind == kWheelTool && action != kScrollAction && action != kWheelAction) return WheelActionAt(record);
         action = ActionOutsideEditing(tool, action, record);
-        if (action == kSwallowedAction && !IsIdle(tool) && tool.kind != kPopUpTool) {
-            record.partID = 0;
-            return takeItself(action);
-        }
+        if (action == kSwallowedAction && !IsIdle(tool) && tool.kind != kPopUpTool) return swallow();
     }
     if (action == kTrackAction && !IsWrapperPartId(record.partID)) {
         record.track.heap = heap;

@@ -6,6 +6,7 @@
 
 #include "context/Above.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/DefinedControl.h"
 #include "controls/String.h"
 #include "controls/TypeDef.h"
 #include "editor/AppEvents.h"
@@ -140,6 +141,17 @@ TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
     for (const int32_t expected : {2, 7, 2, 7, 3})
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == expected; })) << expected;
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(PanelEventsThreadTest, ClicksThatChangeNothingReachControlsInTypeDefinitions) {
+    DefineOnPanel(boolean);
+    EventStructure events(Header(), {{1, 0, kMouseDownEvent, kOfControl, boolean->uid}});
+    for (const uint32_t state : {kObjIndicator, kObjDisabled}) {
+        boolean->objFlags = boolean->owner->objFlags = state;
+        ::Click(window, 25, 15);
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == 1; })) << state;
+    }
+    EndProgram();
 }
 
 TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
