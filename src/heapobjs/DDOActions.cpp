@@ -72,13 +72,16 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         return answer;
     };
-    const auto swallow = [&] {  // the path to a wrapped control stays, since programs hear of clicks on it
-        const bool isWrapped = IsWrapperPartId(record.partID);
-        record.partID = 0;
-        return isWrapped ? uint32_t{kSwallowedAction} : takeItself(kSwallowedAction);
-    };
     if (!HeapTakesAllInput(heap)) {
         const bool isDisabled = ObjIsDisabled(this, true);
+        // Programs hear of clicks that do nothing, also on a wrapped control, but not on what is in a disabled one.
+        const auto swallow = [&] {
+            DoitStep last = at;
+            while (last.Peek()->kind && last.Peek()->object == GetWrappedDDO(last->object)) last = last.Peek();
+            if (isDisabled || last == at) ResetDoitRec(last);
+            record.partID = 0;
+            return uint32_t{kSwallowedAction};
+        };
         if ((!IsIdle(tool) && isDisabled) || (tool.kind == kPressTool && IsPressedRadioButton(this))) return swallow();
         NoteWheel(tool);
         if (tool.kind == kWheelTool && action != kScrollAction && action != kWheelAction) return WheelActionAt(record);

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "context/Above.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/DefinedControl.h"
 #include "controls/String.h"
@@ -151,6 +152,16 @@ TEST_F(PanelEventsThreadTest, ClicksThatChangeNothingReachControlsInTypeDefiniti
         ::Click(window, 25, 15);
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == 1; })) << state;
     }
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR()).Canonical();
+    const IndexArray* const array = AddArrayOfClusters(panel, type, {40, 60, 80, 100}, 1);
+    DefineOnPanel(static_cast<FPDCO*>(array->owner)->ddo);
+    array->owner->objFlags = kObjDisabled;
+    EventStructure ofArray(Header(), {{2, 0, kMouseDownEvent, kOfControl, array->uid},
+                                      {3, 0, kMouseDownEvent, kOfControl, array->element->uid}});
+    ::Click(window, 80, 60);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return ofArray.TakeAndFinish() == 2; }));
+    EXPECT_EQ(-43, ofArray.TakeAndFinish()) << "what is in a disabled control hears nothing";
     EndProgram();
 }
 
