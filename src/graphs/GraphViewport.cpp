@@ -119,7 +119,7 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
                 part->OffsetBy({int16_t(higher), int16_t(wider)});
                 return;
             case kXScalePart:
-                if (part->bounds.top >= middle) part->OffsetBy({int16_t(higher), 0});
+                if ((part->bounds.top + part->bounds.bottom) / 2 >= middle) part->OffsetBy({int16_t(higher), 0});
                 return;
             default:
                 return;

@@ -379,14 +379,18 @@ TEST_F(TreeLegendThreadTest, TheXScaleStaysBelowPlotAreasThatProgramsSize) {
     AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 150, 262});
     const Part *const legend = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {4, 0, 150, 39}),
                       *const frame = FindPart(graph, kFramePart);
+    x->OffsetBy({32, 0});
     Show();
     PropRequest height(GetUInt32TDR());
-    constexpr std::pair<uint32_t, int32_t> kSizes[] = {
-        {kPlotAreaHeight, 200}, {kPlotAreaHeight, 60}, {kViewportHeight, 300}, {kViewportHeight, 146}};
+    constexpr std::pair<uint32_t, int32_t> kSizes[] = {{kPlotAreaHeight, 200},
+                                                       {kPlotAreaHeight, 60},
+                                                       {kViewportHeight, 300},
+                                                       {kViewportHeight, 10},
+                                                       {kViewportHeight, 146}};
     for (const auto& [id, pixels] : kSizes) {
         height.value.SetInt32(pixels);
         height.Write(graph, {id});
-        EXPECT_EQ(40, frame->bounds.bottom - x->bounds.top) << pixels;
+        EXPECT_EQ(8, frame->bounds.bottom - x->bounds.top) << pixels;
         EXPECT_EQ(frame->bounds.bottom, legend->bounds.bottom) << pixels;
     }
 }
