@@ -18,6 +18,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/SuperCluster.h"
 #include "heapobjs/SystemControls.h"
 #include "mgcore/ResourceManager.h"
@@ -190,6 +191,7 @@ MgErr KeyMapList::EndLoadData(HeapLoad& load) {
     KeyBinding* const end = bindings + count;
     for (KeyBinding* binding = bindings; binding != end; binding++) {
         if (ObjIsKindOf(binding->object, kFPDCOClass)) binding->object = static_cast<FPDCO*>(binding->object)->ddo;
+        binding->object = WithoutTypeDef(binding->object);  // which the keys act on
     }
     const auto isWrong = [](const KeyBinding& binding) {
         const bool isForPanel = binding.action == KeyAction::PanelMessage;

@@ -125,7 +125,7 @@ TEST_F(KeyMapTest, SavedKeysAreSortedAndThoseOfNoControlDropped) {
     ObjectHeap* const loaded = NewObjHeap(kPanelHeap, kExtensionClass, 0);
     HeapStream out;
     out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
-    out.Object(SaveTag("keyMappingList"), KeyMapList::kClass, 3).Array(SaveTag("bindings"), 6);
+    out.Object(SaveTag("keyMappingList"), KeyMapList::kClass, 3).Array(SaveTag("bindings"), 8);
     const auto binding = [&](int key, int object, int action) {
         out.Open(kArrayElementTag, {{kClassAttribute, 700}}).Int(0, key).Int(1, 0).Int(2, 0);
         out.Reference(3, object).Int(4, action).Int(5, 1).Close(kArrayElementTag);
@@ -136,18 +136,24 @@ TEST_F(KeyMapTest, SavedKeysAreSortedAndThoseOfNoControlDropped) {
     binding(vkF7, 2, 9);
     binding(vkF8, 10, 0);
     binding(vkF9, 77, 0);
+    binding(vkF10, 20, 1);
+    binding(vkF11, 21, 1);
     out.Close(SaveTag("bindings")).Close(SaveTag("keyMappingList"));
-    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 10);
+    out.Array(SaveTag("ddoList"), 2).Object(kArrayElementTag, kFPDCOClass, 10);
     out.Object(SaveTag("ddo"), kBooleanClass, 11).Close(SaveTag("ddo")).Close(kArrayElementTag);
+    out.Object(kArrayElementTag, kFPDCOClass, 20).Object(SaveTag("ddo"), kTypeDefClass, 21);
+    out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kBooleanClass, 22);
+    out.Int(SaveTag("partID"), kTypeDefControlPart).Close(kArrayElementTag).Close(SaveTag("partsList"));
+    out.Close(SaveTag("ddo")).Close(kArrayElementTag);
     out.Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag);
     const std::string bytes = out.Bytes();
     EXPECT_EQ(0, LoadHeap(loaded, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
     const std::vector<KeyBinding> keys = KeyMap(loaded).all();
-    EXPECT_EQ(3u, keys.size());
+    ASSERT_EQ(5u, keys.size());
     EXPECT_EQ(kF5, keys[0].key);
     EXPECT_EQ(KeyAction::Focus, keys[0].action);
     EXPECT_EQ(kF6, keys[1].key);
-    for (const KeyBinding& key : keys) EXPECT_EQ(kBooleanClass, ObjClassId(key.object));  // also of its controller
+    for (const KeyBinding& key : keys) EXPECT_EQ(kBooleanClass, ObjClassId(key.object));  // not those around it
     DisposeHeapWithData(loaded);
 }
 
