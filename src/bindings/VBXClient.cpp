@@ -7,6 +7,7 @@
 #include "InterfaceToData/QXDataInterface.h"
 #include "execsupp/ErrorClusters.h"
 #include "heapobjs/Blinking.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "kelvast/KelvastBaseClass.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -77,7 +78,8 @@ void VBXClient::ShowState() const {
 }
 void VBXClient::ShowAlarm() const {
     if (!IsEnabled() || !(Saved().mode & kBlinksOnAlarm)) return;
-    for (BasicObject* const control : Controls()) SetObjBlink(control, m_hasAlarm);
+    for (BasicObject* const one : Controls())
+        if (BasicObject* const control = WithoutTypeDef(one)) SetObjBlink(control, m_hasAlarm);
 }
 
 MgErr VBXClient::GetStatus(uint32_t* status, std::string* text) const {

@@ -391,6 +391,7 @@ TEST_F(DataBindingThreadTest, ControlsFollowNetworkVariables) {
     bind(slide);
     StdSlide* const gauge = Slide(*receiver);
     bind(gauge);
+    DefineOnPanel(gauge);
     EXPECT_TRUE(is(*receiver, "No status. url:\n\\\\plc1\\plant\\temp")());
     const WindHandle from = sender->Open();
     receiver->Open();
