@@ -121,20 +121,26 @@ TEST_F(NumericThreadTest, ALongNumberShowsItsBeginningWhenNobodyEditsIt) {
 // As spreadsheets copy a cell.
 TEST_F(NumericThreadTest, ANumberIsPastedWithoutTheEndOfItsLine) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    StdNumeric* const bits = Add(GetInt32TDR(), {40, 10, 60, 110}, "%b");
     Open();
     const struct {
         const char* pasted;
         double value;
-    } cases[] = {{"3.5\r\n", 3.5}, {"4\n5\n", 3.5}, {"6\n", 6}, {"7\u00B5\n", 7e-6}};
+        StdNumeric* to;
+    } cases[] = {{"3.5\r\n", 3.5, number},
+                 {"4\n5\n", 3.5, number},
+                 {"6\n", 6, number},
+                 {"7\u00B5\n", 7e-6, number},
+                 {"1010 0101\n", 165, bits}};
     for (const auto& c : cases) {
-        ClickAt(20, 20);
-        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+        ClickAt(20, c.to->bounds.top + 10);
+        TSetSelection(NumberTextOf(c.to)->textRec, 0, 100);
         AutoDSHandle<LStrHandle> copied;
         ASSERT_EQ(0, StdStringToLStrHandleSafe(c.pasted, copied.Var()));
         ASSERT_EQ(0, TSetClipboard(copied.Get()));
         Key(XK_v, ControlMask);
         Key(XK_KP_Enter);
-        EXPECT_EQ(c.value, Value(number)) << c.pasted;
+        EXPECT_EQ(c.value, Value(c.to)) << c.pasted;
     }
 }
 
