@@ -233,7 +233,8 @@ static bool TakesKey(std::string_view format, const TDImpPtr& type, InputEvent* 
         MakeKeyPlain(key, part, shown);
         *pasted = WithPlainForms(*pasted, shown);
         // Bits are copied in groups, such as "1010 0101", of which only the first would count.
-        if (shown.empty() && std::string_view("xob").find(part.display.conversion) != std::string_view::npos)
+        if (shown.find(' ') == std::string::npos &&
+            std::string_view("xob").find(part.display.conversion) != std::string_view::npos)
             std::erase(*pasted, ' ');
         return NumericKeyAllowed(*key, type, part.display, shown, *pasted);
     }

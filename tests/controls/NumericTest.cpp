@@ -121,7 +121,7 @@ TEST_F(NumericThreadTest, ALongNumberShowsItsBeginningWhenNobodyEditsIt) {
 // As spreadsheets copy a cell.
 TEST_F(NumericThreadTest, ANumberIsPastedWithoutTheEndOfItsLine) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
-    StdNumeric* const bits = Add(GetInt32TDR(), {40, 10, 60, 110}, "%b");
+    StdNumeric* const bits = Add(GetInt32TDR(), {40, 10, 60, 110}, "0b%b");
     Open();
     const struct {
         const char* pasted;
