@@ -56,9 +56,14 @@ Span Follow(const Span& oldRef, const Span& newRef, const Span& part, uint32_t h
     if (moves == kMoveWithLeft) out.Move(start);
     if (moves == kMoveWithRight) out.Move(end);
     if (moves == (kMoveWithLeft | kMoveWithRight) && start + end) {
-        const int32_t half = part.Length() / 2, centre = part.start - oldRef.start + half;
-        out.start = PinnedAdd16(newRef.start, ScaleCoordinate(oldRef.Length(), newRef.Length(), centre) - half);
-        out.end = PinnedAdd16(out.start, part.Length());
+        // In a window that grows pixel by pixel, a text beside the middle by half a pixel would be left behind.
+        constexpr int32_t kNearMiddle = 2;
+        const int32_t length = part.Length(), half = length / 2, centre = part.start - oldRef.start + half;
+        const int32_t aside = part.start - CentredStart(oldRef.start, oldRef.end, length);
+        out.start = std::abs(aside) <= kNearMiddle
+                        ? PinnedAdd16(CentredStart(newRef.start, newRef.end, length), aside)
+                        : PinnedAdd16(newRef.start, ScaleCoordinate(oldRef.Length(), newRef.Length(), centre) - half);
+        out.end = PinnedAdd16(out.start, length);
     }
     constexpr uint32_t kScaleStart = 0x100, kScaleEnd = 0x200;
     const auto scaled = [&](int32_t edge) {

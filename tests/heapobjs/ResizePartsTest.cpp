@@ -37,6 +37,25 @@ TEST(ResizePartsTest, PartsFollowTheEdgesThatTheirFlagsName) {
     }
 }
 
+// As in a window that the user drags there and back.
+TEST(ResizePartsTest, TextsStayInTheMiddleOfButtonsThatGrowPixelByPixel) {
+    for (const int16_t length : {20, 21}) {
+        for (const int16_t left : {28, 29, 30, 31, 32}) {
+            const Rect start = {4, left, 20, int16_t(left + length)};
+            Rect button = {0, 0, 24, 80}, text = start;
+            const auto widen = [&](int16_t by) {
+                const Rect old = button, place = text;
+                button.right += by;
+                AdjustRectForResize(old, button, place, &text, 0xF);
+            };
+            for (int i = 0; i < 80; i++) widen(1);
+            EXPECT_EQ(left + 40, text.left) << length;
+            for (int i = 0; i < 80; i++) widen(-1);
+            EXPECT_EQ(Text(start), Text(text));
+        }
+    }
+}
+
 TEST(ResizePartsTest, CoordinatesKeepTheirProportions) {
     EXPECT_EQ(32767, PinnedAdd16(INT32_MAX, 1));
     const int32_t cases[][4] = {{80, 160, 40, 80}, {80, 120, 30, 45}, {80, 81, 80, 81}, {7, 7, 3, 3},
