@@ -56,7 +56,7 @@ Span Follow(const Span& oldRef, const Span& newRef, const Span& part, uint32_t h
     if (moves == kMoveWithLeft) out.Move(start);
     if (moves == kMoveWithRight) out.Move(end);
     if (moves == (kMoveWithLeft | kMoveWithRight) && start + end) {
-        // In a window that grows pixel by pixel, a text beside the middle by half a pixel would be left behind.
+        // In a window that grows pixel by pixel, a text a pixel or two beside the middle would be left behind.
         constexpr int32_t kNearMiddle = 2;
         const int32_t length = part.Length(), half = length / 2, centre = part.start - oldRef.start + half;
         const int32_t aside = part.start - CentredStart(oldRef.start, oldRef.end, length);
