@@ -28,6 +28,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
@@ -213,6 +214,8 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
     std::optional<ClipScope> inView;
     if (viewport) inView.emplace(viewport->bounds);
+    // On a page that isn't shown, scales and marks follow the data, but nothing is drawn over the page that is.
+    if (!redraw && !ObjIsShown(graph)) inView.emplace(Rect{});
     const PlotAreaLook look = LookAtPlotAreas(graph);
     const PrintScaleLimit limit(graph);
     const bool isChart = graph->IsChart();

@@ -18,6 +18,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/Settings.h"
 #include "windows/ClipScope.h"
@@ -289,7 +290,7 @@ void MarkRedraw::Draw() {
         m_graph->objFlags |= kGraphRedrawAll;
         return oUpdate(m_graph, 0);
     }
-    if (m_graph->cachedImage && !m_graph->IsChart() && !ObjOrOwnerIsGreyed(m_graph, true)) {
+    if (m_graph->cachedImage && !m_graph->IsChart() && ObjIsShown(m_graph) && !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
         for (const Rect& r : places) IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0);
         DrawGraphMarks(m_graph, nullptr, FixedMarksLieBehind() ? MarkPass::Movable : MarkPass::All);

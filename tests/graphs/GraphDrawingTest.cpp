@@ -8,6 +8,7 @@
 
 #include "controls/Array.h"
 #include "controls/String.h"
+#include "controls/TabControl.h"
 #include "graphs/DigitalTraces.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphInMemory.h"
@@ -152,6 +153,43 @@ TEST_F(GraphDrawingThreadTest, GraphsMayDrawOffScreen) {
     EXPECT_EQ(kWhite, ColorAt(150, 89));
     graph->OffsetBy({0, 0});
     EXPECT_EQ(0u, graph->cachedImage);
+}
+
+// Programs set up graphs that the user can't see yet.
+TEST_F(GraphDrawingThreadTest, OnAPageThatIsNotShownItLeavesTheOthersAlone) {
+    constexpr uint32_t kFit = 0x6330800, kCursor = 0x6343406, kX = 0x632C00A;
+    constexpr Rect kPages = {0, 0, 160, 280};
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags |= kGraphOffScreen;
+    SetValue({0, 5, 5, 10});
+    auto* const tabs = AddControl<TabControl>(panel, kTabControlClass, GetUInt32TDR(), kPages);
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPages);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (int32_t i = 0; i < 2; i++) {
+        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
+        page->owner = tabs;
+        page->bounds = kPages;
+        page->zPlaneList = NewObjList(tabs->heap, 0);
+        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+    }
+    ASSERT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, graph->owner));
+    graph->owner->owner = tabs->PageAt(1);
+    ASSERT_EQ(0, ObjListInsert(&tabs->PageAt(1)->zPlaneList, graph->owner, ObjList::kAtEnd));
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, 0, 100));
+    PropRequest fit(GetInt32TDR()), number(GetFloat64TDR());
+    fit.value.SetInt32(2);
+    fit.Write(y, {kFit});
+    EXPECT_EQ(10, y->map.maximum);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    number.value.SetDouble(2);
+    number.Write(graph, {kCursor, kX});
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    tabs->SelectPage(1);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // The second y scale has a plot area of its own below the first one.
