@@ -292,7 +292,20 @@ void MarkRedraw::Draw() {
     }
     if (m_graph->cachedImage && !m_graph->IsChart() && ObjIsShown(m_graph) && !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
-        for (const Rect& r : places) IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0);
+        const auto restore = [this](const Rect& r) { IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0); };
+        for (const Rect& r : places) restore(r);
+        // All marks are drawn again. Names that are drawn over themselves would get bolder.
+        for (const MarkType type : kMarkTypes) {
+            const GraphList<CursorData> marks = MarksOf(m_graph, type);
+            for (int32_t i = 0; i < ItemCount(marks); i++) {
+                const CursorData& mark = (*marks)->items[i];
+                const Part* const area = PlotAreaOf(m_graph, mark.port);
+                if (!area || !IsDrawn(mark) || !(mark.flags & CursorData::kShowsName)) continue;
+                const Rect name = MarkLabelRect(mark), inner = InsetRect(area->bounds, 1);
+                Rect r;
+                if (DSectRect(&name, &inner, &r)) restore(r);
+            }
+        }
         DrawGraphMarks(m_graph, nullptr, FixedMarksLieBehind() ? MarkPass::Movable : MarkPass::All);
         return;
     }

@@ -1,7 +1,9 @@
 #include <array>
 #include <cmath>
+#include <cstdlib>
 #include <random>
 
+#include "QXManager/support.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
@@ -18,8 +20,10 @@
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
 #include "panel/PanelEvents.h"
+#include "panel/WindowPicture.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
@@ -137,6 +141,38 @@ TEST_F(StackedPlotsThreadTest, ACursorThatSnapsStandsOnTheScaleOfItsPlot) {
         EXPECT_EQ(4, cursor.y);
         EXPECT_EQ(std::pair(1, 1), std::pair(cursor.port, int32_t{cursor.yScale})) << "the other area has no points";
     }
+}
+
+// In this locale, letters have smooth edges.
+class CursorsInUTF8ThreadTest : public CursorsThreadTest {
+protected:
+    void SetUp() override {
+        setenv("LC_ALL", "C.utf8", 1);
+        ASSERT_EQ(kErrNone, StartService(GetSupportManagerService()));
+        CursorsThreadTest::SetUp();
+    }
+    void TearDown() override {
+        CursorsThreadTest::TearDown();
+        GetSupportManagerService()->Release();
+        setenv("LC_ALL", "C", 1);
+        EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));  // other tests draw as before
+        GetSupportManagerService()->Release();
+        unsetenv("LC_ALL");
+    }
+};
+TEST_F(CursorsInUTF8ThreadTest, TheNamesOfTheOthersStayAsTheyAreWhenOneMoves) {
+    graph->objFlags |= kGraphOffScreen;
+    Show();
+    for (int32_t i = 0; i < 2; i++) {
+        ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+        Cursor(i).x = 1.5;
+        Cursor(i).y = 4 * i + 1;
+        Cursor(i).flags |= CursorData::kShowsName;
+        UpdateMarkPixels(graph, &Cursor(i));
+    }
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    Drag(Pixel(1.5, 5), Pixel(2, 5));
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // Programs read and place the cursors of hidden graphs, too.
