@@ -292,6 +292,7 @@ void MarkRedraw::Draw() {
     }
     if (m_graph->cachedImage && !m_graph->IsChart() && ObjIsShown(m_graph) && !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
+        const ClipScope visible(PlotsViewOf(m_graph));
         const auto restore = [this](const Rect& r) { IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0); };
         for (const Rect& r : places) restore(r);
         // All marks are drawn again. Names that are drawn over themselves would get bolder.

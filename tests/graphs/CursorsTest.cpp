@@ -143,6 +143,22 @@ TEST_F(StackedPlotsThreadTest, ACursorThatSnapsStandsOnTheScaleOfItsPlot) {
     }
 }
 
+// The plot areas of mixed-signal graphs reach beyond what shows of them.
+TEST_F(CursorsThreadTest, InAViewportTheyLeaveWhatLiesBelowIt) {
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {10, 50, 60, 250});
+    graph->graphType = kMixedSignalGraph;
+    graph->objFlags |= kGraphOffScreen;
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    Cursor().x = 1.5;
+    Cursor().y = 8;
+    UpdateMarkPixels(graph, &Cursor());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    Drag(Pixel(1.5, 8), Pixel(2, 8));
+    EXPECT_NEAR(2, Cursor().x, 0.02);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
 // In this locale, letters have smooth edges.
 class CursorsInUTF8ThreadTest : public CursorsThreadTest {
 protected:
