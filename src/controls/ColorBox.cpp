@@ -11,6 +11,7 @@
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/CoordSystems.h"
@@ -265,7 +266,7 @@ static uint32_t ColorOfValue(StdRamp* ramp, PropCall& call) {
 static constexpr PropRow kRampRows[] = {
     {0x633EC01, 0x633EC03, By<PartSizeProperty, kColorSwatchPart, 0>},
     {0x633EC04, By<PropertyOfPart, kNumberTextPart, 0u>, kPropNumericTextRef, kPropRefFlags},
-    {0x633EC05, By<ScaleOfRamp>, kPropScaleRef, kPropRefFlags},
+    {0x633EC05, By<ScaleOfRamp>, kPropColorScaleRef, kPropRefFlags},
     {0x633EC06, By<Colors>},
     {0x633EC07, By<ColorOfValue>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };

@@ -4,6 +4,7 @@
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/Slide.h"
+#include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Cosmetic.h"
@@ -142,10 +143,10 @@ constexpr uint32_t kScaleOfSlide = 52, kColorScale = 41;
 constexpr PropRow kSlideRows[] = {
     {0x6340401, By<FillModeProperty>, kPropI32},
     {0x6340402, By<FillColorProperty>, kPropU32},
-    {0x6340403, By<ScaleProperty, kScaleOfSlide>, kPropScaleRef, kPropRefFlags},
+    {0x6340403, By<ScaleProperty, kScaleOfSlide>, kPropSlideScaleRef, kPropRefFlags},
 };
 constexpr PropRow kKnobRows[] = {
-    {0x6341000, By<ScaleProperty, kColorScale>, kPropScaleRef, kPropRefFlags},
+    {0x6341000, By<ScaleProperty, kColorScale>, kPropRotaryScaleRef, kPropRefFlags},
     {0x6341001, By<FlagProperty, StdSlide::kStopsAtEnds>, kPropBool},
     {0x6341002, By<FlagProperty, StdSlide::kFollowsPointer>, kPropBool},
 };

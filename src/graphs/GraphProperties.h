@@ -8,9 +8,12 @@ class StdGraph;
 
 enum GraphPropType : int16_t {  // continues PropType
     kPropBusRef = 28,
+    kPropColorScaleRef = 69,
     kPropCursorRef = 70,
     kPropGraphScaleRef = 71,
     kPropPlotRef = 73,
+    kPropRotaryScaleRef = 74,
+    kPropSlideScaleRef = 75,
     kPropColorGraphScaleRef = 76,
 };
 

@@ -5,6 +5,7 @@
 #include "TestApp.h"
 #include "heapobjs/HeapClasses.h"
 #include "typedesc/ObjectClasses.h"
+#include "typedesc/Table.h"
 
 namespace {
 
@@ -21,6 +22,25 @@ TEST(ObjectPropertiesTest, ClassesKnowTheirOwnProperties) {
     for (const auto& one : cases)
         EXPECT_TRUE(QXObjClassPropertyInfo(QXObjClassOfHeapClass(one.heapClass), one.property)) << one.heapClass;
     EXPECT_TRUE(QXObjClassMethodInfo(QXObjClassOfHeapClass(305), 0x50F27007));
+}
+
+// Programs reach a scale through its control.
+TEST(ObjectPropertiesTest, ScalesHaveThePropertiesOfTheirKind) {
+    const OpenTable table;
+    ASSERT_EQ(0, table.Error());
+    GetObjInfoTableIdx();
+    constexpr uint32_t kMarkersOfSlide = 0xF159C00, kArc = 0x7F6EBC00, kColors = 0x632FC03;
+    const struct {
+        RefClass control;
+        uint32_t path[3];
+    } cases[] = {{kSlideRefClass, {2, 0x6340403, kMarkersOfSlide}},
+                 {kKnobRefClass, {2, 0x6341000, kArc}},
+                 {kKnobRefClass, {2, 0x6341000, kColors}},
+                 {kColorRampRefClass, {2, 0x633EC05, kColors}}};
+    for (const auto& [control, path] : cases)
+        EXPECT_TRUE(QXObjClassPropertyInfo(control, path[1], reinterpret_cast<const PropPath*>(path)))
+            << std::hex << path[1] << " " << path[2];
+    DisposeObjInfoTableIdx();
 }
 
 }  // namespace
