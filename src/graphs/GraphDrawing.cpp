@@ -26,6 +26,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -214,8 +215,8 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
     std::optional<ClipScope> inView;
     if (viewport) inView.emplace(viewport->bounds);
-    // On a page that isn't shown, scales and marks follow the data, but nothing is drawn over the page that is.
-    if (!redraw && !ObjIsShown(graph)) inView.emplace(Rect{});
+    // Scales and marks follow the data also on a page that isn't shown, or while updates wait, but nothing is drawn.
+    if (!redraw && (!ObjIsShown(graph) || PanelDrawingSuspended(graph->heap))) inView.emplace(Rect{});
     const PlotAreaLook look = LookAtPlotAreas(graph);
     const PrintScaleLimit limit(graph);
     const bool isChart = graph->IsChart();

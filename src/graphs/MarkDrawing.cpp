@@ -17,6 +17,7 @@
 #include "graphs/Scale.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -290,7 +291,8 @@ void MarkRedraw::Draw() {
         m_graph->objFlags |= kGraphRedrawAll;
         return oUpdate(m_graph, 0);
     }
-    if (m_graph->cachedImage && !m_graph->IsChart() && ObjIsShown(m_graph) && !ObjOrOwnerIsGreyed(m_graph, true)) {
+    if (m_graph->cachedImage && !m_graph->IsChart() && ObjIsShown(m_graph) && !PanelDrawingSuspended(m_graph->heap) &&
+        !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
         const ClipScope visible(PlotsViewOf(m_graph));
         const auto restore = [this](const Rect& r) { IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0); };

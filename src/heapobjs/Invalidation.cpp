@@ -5,10 +5,9 @@
 #include "heapobjs/CoordSystems.h"
 
 bool PanelDrawingSuspended(const ObjectHeap* heap) {
-    constexpr uint32_t kSuspended = 0x4000000;  // a flag of the panel's root: drawing is suspended
     for (const BasicObject* host; heap; heap = host ? host->heap : nullptr) {
         const OHExtension* extension = HeapExtension(heap);
-        if (heap->kind == kPanelHeap && extension && extension->root && extension->root->objFlags & kSuspended)
+        if (heap->kind == kPanelHeap && extension && extension->root && extension->root->objFlags & kPanelDrawingWaits)
             return true;
         host = HeapGetHost(heap);
     }
@@ -18,7 +17,7 @@ bool PanelDrawingSuspended(const ObjectHeap* heap) {
 void InvalObj(ObjectHeap* heap, const Rect* r) {
     ObjectHeap* const top = HeapGetTop(heap);
     const WindHandle window = HeapGetWindow(top);
-    if (!window || (top != heap && PanelDrawingSuspended(heap) && !PanelDrawingSuspended(top))) return;
+    if (!window || PanelDrawingSuspended(heap)) return;
     BasicObject* const host = HeapGetHost(heap);
     if (!r && !host) return WInvalRect(window, nullptr);
     Rect global;

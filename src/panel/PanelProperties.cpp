@@ -1,19 +1,17 @@
 // Properties of the panel as a whole.
 #include <algorithm>
 
-#include "execsys/DataSpace.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/ControlProperties.h"
-#include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "panel/WindowDrawing.h"
 #include "panel/WindowState.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
@@ -29,21 +27,8 @@ static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
 }
 
 static uint32_t DefersUpdates(SuperCluster* panel, PropCall& call) {
-    constexpr uint32_t bit = 0x4000000;  // see PanelDrawingSuspended
-    if (call.IsRead()) return call.Give((panel->objFlags & bit) != 0);
-    const bool defers = call.TakeBool();
-    if (defers == bool(panel->objFlags & bit)) return 0;
-    const ObjWatcher lives(panel);
-    if (DataSpace* const program = GetPanelDataSpace(panel->heap)) ProcessUpdateQueue(program->Header());
-    if (!lives) return 0;
-    const WindHandle window = HeapGetWindow(HeapGetTop(panel->heap));
-    if (defers && window) WUpdate(window);  // shows first what is new already
-    if (!lives) return 0;
-    panel->objFlags ^= bit;
-    if (!defers) {
-        InvalObj(panel->heap, nullptr);
-        if (window) WUpdate(window);
-    }
+    if (call.IsRead()) return call.Give((panel->objFlags & kPanelDrawingWaits) != 0);
+    DeferPanelDrawing(panel->heap, call.TakeBool());
     return 0;
 }
 

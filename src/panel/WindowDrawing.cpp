@@ -6,10 +6,14 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
 #include "actions/MouseDispatch.h"
+#include "execsys/DataSpace.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
 #include "menus/Menus.h"
 #include "mgcore/Settings.h"
 #include "panel/Above.h"
@@ -17,6 +21,7 @@
 #include "panel/PanelCursors.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
+#include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/WindowMenus.h"
 #include "qxrt/Images.h"
@@ -128,6 +133,21 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
 }
 void ResetPanelCursor(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) SetObjCursor(kArrow, window);
+}
+
+void DeferPanelDrawing(ObjectHeap* heap, bool defers) {
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (!root || defers == bool(root->objFlags & kPanelDrawingWaits)) return;  // damaged files have none
+    const ObjWatcher lives(root);
+    if (DataSpace* const program = GetPanelDataSpace(heap)) ProcessUpdateQueue(program->Header());
+    if (!lives) return;
+    const WindHandle window = HeapGetWindow(HeapGetTop(heap));
+    if (defers && window) WUpdate(window);  // shows first what is new already
+    if (!lives) return;
+    root->objFlags ^= kPanelDrawingWaits;
+    if (defers) return;
+    InvalObj(heap, nullptr);
+    if (window) WUpdate(window);
 }
 
 void HighlightPanelWindow(ObjectHeap* heap) {

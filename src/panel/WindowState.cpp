@@ -20,6 +20,7 @@
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
+#include "panel/WindowDrawing.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneSizing.h"
@@ -216,14 +217,16 @@ void EndModality() {
 // Adjusts an open window to the state of its program.
 void FollowRunState(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();
-    if (heap && !FPHeapHasEventHandling(heap)) EndPanelLocks(heap);
-    DocWndRec* const record = heap ? WindowRecord(heap) : nullptr;
+    if (!heap) return;
+    if (!FPHeapHasEventHandling(heap)) EndPanelLocks(heap);
+    const ObjWatcher lives(HeapExtension(heap));
+    const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle};
+    if (!runs) DeferPanelDrawing(heap, false);  // an aborted program can't end that any more
+    DocWndRec* const record = lives ? WindowRecord(heap) : nullptr;
     if (!record || !record->mWind) return;
     if (vi.GetExecState() == kVIRunsTopLevel) EndModality();
-    const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle}, begins = runs && !(record->mFlags & kHasRunLook);
+    const bool begins = runs && !(record->mFlags & kHasRunLook);
     record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
-
-    const ObjWatcher lives(HeapExtension(heap));
     if (begins)
         SetVIWindowState(heap, kEnterRunLook);
     else if (ComputeWindowLook(heap).frame != HeapExtension(heap)->winFlags)  // the buttons come or go

@@ -21,6 +21,7 @@
 #include "heapobjs/ClusterPane.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
@@ -153,6 +154,27 @@ TEST_F(GraphDrawingThreadTest, GraphsMayDrawOffScreen) {
     EXPECT_EQ(kWhite, ColorAt(150, 89));
     graph->OffsetBy({0, 0});
     EXPECT_EQ(0u, graph->cachedImage);
+}
+
+// Scales and cursors follow what the program does, but the user sees it later.
+TEST_F(GraphDrawingThreadTest, ShowsNothingNewWhileTheUpdatesOfItsPanelWait) {
+    constexpr uint32_t kFit = 0x6330800, kCursor = 0x6343406, kX = 0x632C00A;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags |= kGraphOffScreen;
+    SetValue({0, 5, 5, 10});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, 0, 100));
+    const std::vector<uint32_t> before = PictureOf(window);
+    panel->objFlags |= kPanelDrawingWaits;
+    PropRequest fit(GetInt32TDR()), number(GetFloat64TDR());
+    fit.value.SetInt32(2);
+    fit.Write(y, {kFit});
+    EXPECT_EQ(10, y->map.maximum);
+    number.value.SetDouble(2);
+    number.Write(graph, {kCursor, kX});
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(before, PictureOf(window));
 }
 
 // Programs set up graphs that the user can't see yet.

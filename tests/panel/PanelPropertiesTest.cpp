@@ -3,11 +3,15 @@
 #include "context/Contexts.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Invalidation.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/WindowPicture.h"
+#include "panel/WindowState.h"
 #include "server/References.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/ObjectClasses.h"
@@ -139,14 +143,26 @@ TEST_F(PanelPropertiesTest, MethodsOfPanelsReorderWhatIsSelected) {
 }
 
 TEST_F(PanelPropertiesTest, UpdatesWaitUntilTheyMayBeShown) {
-    PropRequest defers(GetBooleanTDR()), value(GetBooleanTDR());
+    auto* const bar = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {5, 80, 25, 100});
+    bar->image = GetPanelImage(346);
+    PropRequest defers(GetBooleanTDR());
     *static_cast<uint8_t*>(defers.value.data) = true;
     defers.Write(panel, {kDefers});
     defers.Write(panel, {kDefers});
     EXPECT_TRUE(PanelDrawingSuspended(panel->heap));
+    const std::vector<uint32_t> before = PictureOf(window);
+    bar->fgColor = 0xFF0000;
+    oUpdate(bar, 0);
+    EXPECT_EQ(before, PictureOf(window));
     *static_cast<uint8_t*>(defers.value.data) = false;
     defers.Write(panel, {kDefers});
     EXPECT_FALSE(PanelDrawingSuspended(panel->heap));
+    EXPECT_NE(before, PictureOf(window));
+
+    *static_cast<uint8_t*>(defers.value.data) = true;
+    defers.Write(panel, {kDefers});
+    ShowRunState(*vi);
+    EXPECT_FALSE(PanelDrawingSuspended(panel->heap)) << "the end of a program ends that, too";
 }
 
 TEST_F(PanelPropertiesTest, TheControlWithTheFocusIsKnown) {

@@ -96,6 +96,23 @@ protected:
     StdSubPanel* subPanel = nullptr;
 };
 
+// An aborted program can't allow updates any more.
+TEST_F(SubPanelThreadTest, WhatAProgramHoldsBackShowsOnceItEnds) {
+    constexpr uint32_t kDefers = 0x6348805, kValue = 0x6332012;
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    PropRequest defers(GetBooleanTDR()), value(GetStringTDR());
+    *static_cast<uint8_t*>(defers.value.data) = true;
+    defers.Write(HeapExtension(other->GetFPHeap())->root, {kDefers});
+    value.value.SetString("new");
+    value.Write(StringOf(*other), {kValue});
+    EXPECT_EQ(0, value.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, DarkPixels());
+    ShowRunState(*other);
+    WindowsFixture::Pump();
+    EXPECT_NE(0, DarkPixels());
+}
+
 TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     ASSERT_EQ(0, subPanel->Insert(*other));
     WindowsFixture::Pump();
