@@ -41,8 +41,11 @@ static auto KeyOf(const ObjRefs::Key& key) {
     return std::tie(key.uid, key.subKind, key.index, key.flags, key.access);
 }
 
-Held<QXObjRef> ObjRefs::FindOrMake(VirtualInstrument* vi, const Key& wanted, int32_t classId) try {
+Held<QXObjRef> ObjRefs::FindOrMake(VirtualInstrument* vi, const Key& given, int32_t classId) try {
+    constexpr uint32_t kOfBus = 0x100000;  // a bus has the kind and the number of a plot
     RefTables& its = TheRefs();
+    Key wanted = given;
+    if (classId == kBusRefClass) wanted.flags |= kOfBus;
     const auto isBefore = [](const QXObjRef* ref, const Key& key) {
         return KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) < KeyOf(key);
     };

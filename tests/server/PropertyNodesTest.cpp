@@ -165,6 +165,12 @@ TEST_F(PropertyNodesThreadTest, WhatAControlIsDecidesWhatItHas) {
         const MgErr err = ref->owner->ObjAttrVector(*ref, request);
         return err ? err : request.error;
     };
+    const auto classOfPart = [&](int32_t classId) {
+        uint32_t refnum = 0;
+        EXPECT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, 7, uint32_t(classId), 0, 1, &refnum));
+        return ResolveQXObjRef(refnum)->GetClassId();
+    };
+    for (const int32_t classId : {kPlotRefClass, kBusRefClass}) EXPECT_EQ(classId, classOfPart(classId));
     EXPECT_EQ(0, read(booleans[0], kControlClass, kPressed));
     EXPECT_EQ(kErrNoObjectProperty, read(booleans[1], 0, kModeOfMulticolumnListbox));
 
