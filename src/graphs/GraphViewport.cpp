@@ -98,7 +98,7 @@ void ScrollViewportTowards(StdGraph* graph, Point where) {
 void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
     const Part* const viewport = FindPart(graph, kViewportPart);
     if (!viewport || (!wider && !higher)) return;
-    const int32_t middle = (viewport->bounds.top + viewport->bounds.bottom) / 2;
+    const int32_t bottom = viewport->bounds.bottom;
     oUpdate(graph, 0);
     graph->ForEachPart([&](BasicObject* object) {
         if (!object->IsKindOf(kPartClass)) return;
@@ -107,8 +107,6 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
             case kFramePart:
             case kViewportPart:
                 return Grow(part, wider, higher);
-            case kLegendFramePart:
-                return Grow(part, 0, higher);
             case kHorizontalBarPart:
                 part->OffsetBy({int16_t(higher), 0});
                 return Grow(part, wider, 0);
@@ -119,7 +117,7 @@ void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher) {
                 part->OffsetBy({int16_t(higher), int16_t(wider)});
                 return;
             case kXScalePart:
-                if ((part->bounds.top + part->bounds.bottom) / 2 >= middle) part->OffsetBy({int16_t(higher), 0});
+                if (part->bounds.top >= bottom) part->OffsetBy({int16_t(higher), 0});
                 return;
             default:
                 return;

@@ -83,7 +83,7 @@ void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by) {
     Rect r = area->bounds;
     r.bottom = PinnedAdd16(r.bottom, by);
     Resize(area, r);
-    ForEachPartWithId(graph, {kContentPart, kPlotSplitBarPart, kTreeLegendPart}, [&](Part* part) {
+    ForEachPartWithId(graph, {kContentPart, kPlotSplitBarPart, kTreeLegendPart, kXScalePart}, [&](Part* part) {
         const bool isBelow = part->partID == kContentPart || part->partID == kTreeLegendPart ? part->partOrder > above
                                                                                              : part->bounds.top >= edge;
         if (part != area && isBelow) part->OffsetBy({int16_t(by), 0});

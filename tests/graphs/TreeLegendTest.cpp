@@ -370,29 +370,6 @@ TEST_F(TreeLegendThreadTest, TheBarBetweenPlotAreasFollowsTheMouse) {
     EXPECT_EQ(120, upper->bounds.bottom);
     EXPECT_EQ(125, lower->bounds.top);
     EXPECT_EQ(175, lower->bounds.bottom) << "which can be scrolled to";
-    EXPECT_EQ(110, x->bounds.top) << "the x scale doesn't scroll";
-}
-
-TEST_F(TreeLegendThreadTest, TheXScaleStaysBelowPlotAreasThatProgramsSize) {
-    constexpr uint32_t kPlotAreaHeight = 0x6341C02, kViewportHeight = 0x393E8C15;
-    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
-    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 150, 262});
-    const Part *const legend = AddPart<Cosmetic>(graph, kCosmeticClass, kLegendFramePart, {4, 0, 150, 39}),
-                      *const frame = FindPart(graph, kFramePart);
-    x->OffsetBy({32, 0});
-    Show();
-    PropRequest height(GetUInt32TDR());
-    constexpr std::pair<uint32_t, int32_t> kSizes[] = {{kPlotAreaHeight, 200},
-                                                       {kPlotAreaHeight, 60},
-                                                       {kViewportHeight, 300},
-                                                       {kViewportHeight, 10},
-                                                       {kViewportHeight, 146}};
-    for (const auto& [id, pixels] : kSizes) {
-        height.value.SetInt32(pixels);
-        height.Write(graph, {id});
-        EXPECT_EQ(8, frame->bounds.bottom - x->bounds.top) << pixels;
-        EXPECT_EQ(frame->bounds.bottom, legend->bounds.bottom) << pixels;
-    }
 }
 
 TEST_F(TreeLegendThreadTest, TheEdgeOfATreeBesideDigitalPlotsFollowsTheMouse) {
