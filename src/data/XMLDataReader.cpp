@@ -556,7 +556,7 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
 }
 
 void XMLDataReader::ReadArrayInterface(const TDImpPtr& type, IUnknown* array, const void*) {
-    DbgMsg(kDWarnInternal) << "XMLDataReader::_ReadArrayInterface : Not implemented properly since using CQXArray";
+    // Arrays of the engine are read whole. Those that others provide have no handle, and stay as they are.
     UHandle* handle = nullptr;
     if (!array || FindArrayHandle(array, &handle) < 0) {
         DbgMsg(kDWarnInternal) << "XMLDataReader::_ReadArrayInterface : ap was not a CQXArray";

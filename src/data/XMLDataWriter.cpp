@@ -443,7 +443,7 @@ void XMLDataWriter::_WriteArrayInterface(const TDImpPtr& type, IUnknown* array, 
         DbgMsg(kDWarnInternal) << "XMLDataWriter::_WriteArrayInterface : no array";
         return;
     }
-    DbgMsg(kDWarnInternal) << "XMLDataWriter::_WriteArrayInterface : Not implemented properly since using CQXArray";
+    // Arrays of the engine are written whole. Those that others provide have no handle, and are left out.
     UHandle* handle = nullptr;
     if (FindArrayHandle(array, &handle) < 0) {
         DbgMsg(kDWarnInternal) << "XMLDataWriter::_WriteArrayInterface : ap was not a CQXArray";

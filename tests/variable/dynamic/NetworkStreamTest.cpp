@@ -139,7 +139,7 @@ TEST_F(StreamConvertersTest, RowsOfTextsGoThroughAndBack) {
     ASSERT_EQ(0, converter->DeserializeElements(&in, static_cast<UHandle*>(read.Data())));
     const UHandle back = *static_cast<UHandle*>(read.Data());
     EXPECT_EQ(0, std::memcmp(*back, sizes, sizeof sizes));
-    EXPECT_EQ("xxx", StrOf(reinterpret_cast<LStrHandle*>(ArrayElts(table, back))[3]));
+    EXPECT_EQ(std::string(3, 'x'), StrOf(reinterpret_cast<LStrHandle*>(ArrayElts(table, back))[3]));
     // Any bytes.
     for (size_t i = 0; i < out.done[1].bytes.size(); i++) {
         for (const char byte : {'\0', '\x7F', '\xFF'}) {
