@@ -1,6 +1,4 @@
 // The methods of graphs: they convert between pixels and values, and export the picture or the data for other programs.
-#include <algorithm>
-
 #include "controls/ObjectImages.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -11,6 +9,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartIds.h"
+#include "heapobjs/PartProperties.h"
 #include "qxrt/Errors.h"
 #include "tdcore/TDKinds.h"
 #include "windows/Selections.h"
@@ -36,23 +35,13 @@ void TellWhetherInside(const StdGraph* graph, const MethodCall& call, Point wher
         where.h > area.left && where.h < area.right - 1 && where.v > area.top && where.v < area.bottom - 1;
 }
 
-// Reads a point. As positions of objects, points are relative to the outermost pane.
-Point PointOf(StdGraph* graph, const QXDataPtr& pair) {
-    const auto number = [&pair](int32_t i) {
-        return int16_t(std::clamp<int32_t>(pair.Element(i).GetInt32(), INT16_MIN, INT16_MAX));
-    };
-    Point where = {number(1), number(0)};
-    OutermostPanePointToObj(graph, &where);
-    return where;
-}
-
 uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
     const QXDataPtr point = ParameterOf(call, 1), values = ParameterOf(call, 2);
     if (!IsPair(point)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
     if (!x || !y) return call.Fail(kErrBadMethodArg);
-    const Point where = PointOf(graph, point);
+    const Point where = PointIn(graph, point);
     const int32_t pixels[] = {where.h, where.v};
     for (int32_t i = 0; i < 2 && IsPair(values); i++) {
         double value = 0;
@@ -86,7 +75,7 @@ uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
 uint32_t PlotAtPixel(StdGraph* graph, MethodCall& call) {
     const QXDataPtr point = ParameterOf(call, 1), plot = ParameterOf(call, 2);
     if (!IsPair(point)) return call.Fail(kErrBadArg);
-    if (plot.data) QXDataPtr(plot).SetInt32(FindPlotAtPoint(graph, PointOf(graph, point)));
+    if (plot.data) QXDataPtr(plot).SetInt32(FindPlotAtPoint(graph, PointIn(graph, point)));
     return 0;
 }
 

@@ -4,9 +4,11 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/ResizeParts.h"
 #include "qxrt/Errors.h"
 
 static constexpr uint32_t kNewSize = kReplyRedrawn | kReplyLookChanged | kReplyResized,
@@ -32,6 +34,11 @@ bool GiveRect(const QXDataPtr& value, const Rect& r) {
 void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second) {
     if (const QXDataPtr item = ItemOf(call, which, kFirstOfPair); item.data) *first = item.GetInt32();
     if (const QXDataPtr item = ItemOf(call, which, kSecondOfPair); item.data) *second = item.GetInt32();
+}
+Point PointIn(BasicObject* object, const QXDataPtr& pair) {
+    Point where = {PinnedAdd16(pair.Element(1).GetInt32(), 0), PinnedAdd16(pair.Element(0).GetInt32(), 0)};
+    OutermostPanePointToObj(object, &where);
+    return where;
 }
 
 static void NameAnswering(const Part* part, PropCall& call) {

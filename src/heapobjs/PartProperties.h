@@ -14,6 +14,8 @@ uint32_t GivePair(const PropCall& call, PropPair which, int32_t first, int32_t s
 bool GiveRect(const QXDataPtr& value, const Rect& r);
 // Reads a pair of numbers from the call. Leaves a number unchanged that `which` excludes.
 void TakePair(const PropCall& call, PropPair which, int32_t* first, int32_t* second);
+// Reads a point, which programs count from the outermost pane, as positions of objects.
+Point PointIn(BasicObject* object, const QXDataPtr& pair);
 
 // Width and height of a part. New values are kept between the room that the parts around it need and 16000.
 uint32_t PartSizeProperty(BasicObject* object, int32_t partID, int32_t partOrder, PropPair which, PropCall& call);

@@ -287,9 +287,7 @@ static uint32_t CellAtPoint(BaseTable* table, MethodCall& call) {
     const QXDataPtr point = ParameterOf(call, kPoint);
     if (!grid || call.count <= kIsInCell || !point.data) return call.Fail(kErrBadArg);
     if (!point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
-    // The point counts from the origin of the pane, as the places of all objects do.
-    Point where = {PinnedAdd16(point.Element(1).GetInt32(), 0), PinnedAdd16(point.Element(0).GetInt32(), 0)};
-    OutermostPanePointToObj(table, &where);
+    const Point where = PointIn(table, point);
     CellIndex cell;
     CellZone zone;
     const bool isInCell = grid->CellAt(where, &cell, &zone);

@@ -6,7 +6,6 @@
 
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
@@ -458,8 +457,7 @@ static uint32_t ItemAtPoint(Tree* tree, MethodCall& call) {  // point | column |
     const QXDataPtr point = given.Value(1);
     Grid* const grid = tree->GetGrid();
     if (!grid || !point.data || !point.type.IsCluster() || point.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
-    Point where = {PinnedAdd16(point.Element(1).GetInt32(), 0), PinnedAdd16(point.Element(0).GetInt32(), 0)};
-    OutermostPanePointToObj(tree, &where);
+    const Point where = PointIn(tree, point);
     CellIndex cell;
     CellZone zone;
     const bool isInCell = grid->CellAt(where, &cell, &zone);

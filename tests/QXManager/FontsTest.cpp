@@ -6,6 +6,7 @@
 #include <random>
 #include <vector>
 
+#include "InUTF8.h"
 #include "QXManager/FontsPriv.h"
 #include "QXManager/PostScriptPriv.h"
 #include "QXManager/TextRecordPriv.h"
@@ -242,21 +243,7 @@ TEST_F(NoFontsTest, AnApplicationGoesOnWithoutWindows) {
 }
 
 // In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
-struct SmoothFontsTest : FontsTest {
-    void SetUp() override {
-        setenv("LC_ALL", "C.utf8", 1);
-        ASSERT_EQ(kErrNone, StartService(GetSupportManagerService()));
-        FontsTest::SetUp();
-    }
-    void TearDown() override {
-        FontsTest::TearDown();
-        GetSupportManagerService()->Release();
-        setenv("LC_ALL", "C", 1);
-        EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));  // other tests draw as before
-        GetSupportManagerService()->Release();
-        unsetenv("LC_ALL");
-    }
-};
+using SmoothFontsTest = InUTF8<FontsTest>;
 
 TEST_F(SmoothFontsTest, OthersStandInWhenTooManyFilesAreOpen) {
     rlimit former;

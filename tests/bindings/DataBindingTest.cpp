@@ -8,7 +8,7 @@
 #include "controls/Numeric.h"
 #include "controls/SlideOnPanel.h"
 #include "controls/String.h"
-#include "controls/TabControl.h"
+#include "controls/TabPages.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "heapobjs/Blinking.h"
@@ -235,16 +235,7 @@ TEST_F(DataBindingThreadTest, WhatTheUserTypesStaysWhileValuesArrive) {
 // The text belongs to a control on the page, and not to the tab control.
 TEST_F(DataBindingThreadTest, APageTurnsWhileTheUserTypesOnIt) {
     constexpr Rect kContent = {0, 0, 95, 190}, kText = {10, 10, 30, 110};
-    auto* const tabs = AddControl<TabControl>(sender->panel, kTabControlClass, GetFloat64TDR(), kContent);
-    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kContent);
-    tabs->pageList = NewObjList(tabs->heap, 0);
-    for (int32_t i = 0; i < 2; i++) {
-        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
-        page->owner = tabs;
-        page->bounds = kContent;
-        page->zPlaneList = NewObjList(tabs->heap, 0);
-        EXPECT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
-    }
+    TabControl* const tabs = AddTabPages(sender->panel, GetFloat64TDR(), kContent);
     auto* const text = AddControl<StdString>(sender->panel, kStringClass, GetStringTDR(), kText);
     AddText(text, kTextPart, kText);
     EXPECT_TRUE(ObjListRemove(sender->panel->GetPane()->zPlaneList, text->owner));

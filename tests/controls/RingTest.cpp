@@ -9,7 +9,7 @@
 #include "controls/DefinedControl.h"
 #include "controls/NumberEditing.h"
 #include "controls/String.h"
-#include "controls/TabControl.h"
+#include "controls/TabPages.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -262,16 +262,7 @@ TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpensAndTypi
 // Who is about to choose would do it in a list that isn't his any more, or lies over the new panel.
 TEST_F(RingThreadTest, ItsListClosesWhenItsProgramTurnsThePageOrOpensAPanel) {
     constexpr Rect kPages = {0, 0, 90, 190};
-    auto* const tabs = AddControl<TabControl>(panel, kTabControlClass, GetUInt32TDR(), kPages);
-    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPages);
-    tabs->pageList = NewObjList(tabs->heap, 0);
-    for (int i = 0; i < 2; i++) {
-        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
-        page->owner = tabs;
-        page->bounds = kPages;
-        page->zPlaneList = NewObjList(tabs->heap, 0);
-        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
-    }
+    TabControl* const tabs = AddTabPages(panel, GetUInt32TDR(), kPages);
     StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, ring->owner));
     ring->owner->owner = tabs->PageAt(0);

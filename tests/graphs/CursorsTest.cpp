@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <random>
 
-#include "QXManager/support.h"
+#include "InUTF8.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
@@ -160,22 +160,7 @@ TEST_F(CursorsThreadTest, InAViewportTheyLeaveWhatLiesBelowIt) {
 }
 
 // In this locale, letters have smooth edges.
-class CursorsInUTF8ThreadTest : public CursorsThreadTest {
-protected:
-    void SetUp() override {
-        setenv("LC_ALL", "C.utf8", 1);
-        ASSERT_EQ(kErrNone, StartService(GetSupportManagerService()));
-        CursorsThreadTest::SetUp();
-    }
-    void TearDown() override {
-        CursorsThreadTest::TearDown();
-        GetSupportManagerService()->Release();
-        setenv("LC_ALL", "C", 1);
-        EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));  // other tests draw as before
-        GetSupportManagerService()->Release();
-        unsetenv("LC_ALL");
-    }
-};
+using CursorsInUTF8ThreadTest = InUTF8<CursorsThreadTest>;
 TEST_F(CursorsInUTF8ThreadTest, TheNamesOfTheOthersStayAsTheyAreWhenOneMoves) {
     graph->objFlags |= kGraphOffScreen;
     Show();

@@ -8,7 +8,7 @@
 
 #include "controls/Array.h"
 #include "controls/String.h"
-#include "controls/TabControl.h"
+#include "controls/TabPages.h"
 #include "graphs/DigitalTraces.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphInMemory.h"
@@ -184,16 +184,7 @@ TEST_F(GraphDrawingThreadTest, OnAPageThatIsNotShownItLeavesTheOthersAlone) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
     graph->objFlags |= kGraphOffScreen;
     SetValue({0, 5, 5, 10});
-    auto* const tabs = AddControl<TabControl>(panel, kTabControlClass, GetUInt32TDR(), kPages);
-    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPages);
-    tabs->pageList = NewObjList(tabs->heap, 0);
-    for (int32_t i = 0; i < 2; i++) {
-        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
-        page->owner = tabs;
-        page->bounds = kPages;
-        page->zPlaneList = NewObjList(tabs->heap, 0);
-        ASSERT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
-    }
+    TabControl* const tabs = AddTabPages(panel, GetUInt32TDR(), kPages);
     ASSERT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, graph->owner));
     graph->owner->owner = tabs->PageAt(1);
     ASSERT_EQ(0, ObjListInsert(&tabs->PageAt(1)->zPlaneList, graph->owner, ObjList::kAtEnd));

@@ -3,6 +3,7 @@
 #include <X11/Xatom.h>
 #include <X11/keysym.h>
 
+#include "InUTF8.h"
 #include "QXManager/support.h"
 #include "WindowsFixture.h"
 #include "windows/EventQueue.h"
@@ -328,20 +329,13 @@ TEST_F(InputTest, TheTrackerGetsTheMouse) {
 }
 
 // The environment names an input method whose process doesn't run.
-struct MissingInputMethodTest : InputTest {
+struct MissingInputMethodTest : InUTF8<InputTest> {
     void SetUp() override {
-        setenv("LC_ALL", "C.utf8", 1);
         setenv("XMODIFIERS", "@im=nobody", 1);
-        ASSERT_EQ(kErrNone, StartService(GetSupportManagerService()));
-        InputTest::SetUp();
+        InUTF8::SetUp();
     }
     void TearDown() override {
-        InputTest::TearDown();
-        GetSupportManagerService()->Release();
-        setenv("LC_ALL", "C", 1);
-        EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));  // other tests type as before
-        GetSupportManagerService()->Release();
-        unsetenv("LC_ALL");
+        InUTF8::TearDown();
         unsetenv("XMODIFIERS");
     }
 };
