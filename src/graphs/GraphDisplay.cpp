@@ -21,7 +21,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/Invalidation.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -150,7 +150,7 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
         DbgMsg(kDWarn) << "StdGraph::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    if (!ObjIsShown(this) || PanelDrawingSuspended(heap)) {
+    if (!IsDrawnNow(this)) {
         if (!gPanelState.displayUnchanged) objFlags |= kGraphDisplayPending;
         return 0;
     }

@@ -206,6 +206,9 @@ private:
 
 }  // namespace
 
+bool IsDrawnNow(const StdGraph* graph) {
+    return ObjIsShown(graph) && !PanelDrawingSuspended(graph->heap);
+}
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options) {
     if (!data || ObjIsHidden(graph, true)) return 0;
     if (!graph->graphData) {
@@ -215,8 +218,7 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
     std::optional<ClipScope> inView;
     if (viewport) inView.emplace(viewport->bounds);
-    // Scales and marks follow the data also on a page that isn't shown, or while updates wait, but nothing is drawn.
-    if (!redraw && (!ObjIsShown(graph) || PanelDrawingSuspended(graph->heap))) inView.emplace(Rect{});
+    if (!redraw && !IsDrawnNow(graph)) inView.emplace(Rect{});  // scales and marks follow the data all the same
     const PlotAreaLook look = LookAtPlotAreas(graph);
     const PrintScaleLimit limit(graph);
     const bool isChart = graph->IsChart();

@@ -5,6 +5,8 @@
 
 class StdGraph;
 
+bool IsDrawnNow(const StdGraph* graph);  // not on a page that isn't shown, nor while its panel's updates wait
+
 enum GraphDrawOptions : uint32_t { kMayFitScales = 0x1, kIgnoreDynamicData = 0x2 };
 // Draws data, which must have the graph's type. redraw: they are shown already, and not new. blink: a DrawState. Reply
 // bits: kReplyFailed, and kReplyRedrawn when more than the plots has changed.

@@ -11,6 +11,7 @@
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/PlotLines.h"
@@ -19,7 +20,6 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/Settings.h"
 #include "windows/ClipScope.h"
@@ -291,8 +291,7 @@ void MarkRedraw::Draw() {
         m_graph->objFlags |= kGraphRedrawAll;
         return oUpdate(m_graph, 0);
     }
-    if (m_graph->cachedImage && !m_graph->IsChart() && ObjIsShown(m_graph) && !PanelDrawingSuspended(m_graph->heap) &&
-        !ObjOrOwnerIsGreyed(m_graph, true)) {
+    if (m_graph->cachedImage && !m_graph->IsChart() && IsDrawnNow(m_graph) && !ObjOrOwnerIsGreyed(m_graph, true)) {
         const ObjCoordSystemScope port(m_graph);
         const ClipScope visible(PlotsViewOf(m_graph));
         const auto restore = [this](const Rect& r) { IDraw(int32_t(m_graph->cachedImage), &r, &r, 0, 0); };
