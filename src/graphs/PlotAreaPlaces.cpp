@@ -83,10 +83,17 @@ void MovePlotAreaEdge(StdGraph* graph, int32_t above, int32_t by) {
     Rect r = area->bounds;
     r.bottom = PinnedAdd16(r.bottom, by);
     Resize(area, r);
+    const Part* const viewport = FindPart(graph, kViewportPart);
     ForEachPartWithId(graph, {kContentPart, kPlotSplitBarPart, kTreeLegendPart, kXScalePart}, [&](Part* part) {
         const bool isBelow = part->partID == kContentPart || part->partID == kTreeLegendPart ? part->partOrder > above
                                                                                              : part->bounds.top >= edge;
-        if (part != area && isBelow) part->OffsetBy({int16_t(by), 0});
+        if (part == area || !isBelow) return;
+        int32_t down = by;
+        if (part->partID == kXScalePart && viewport) {  // plots may scroll out of sight, but not the x scale
+            const int32_t room = viewport->bounds.bottom - part->bounds.top;
+            down = room > 0 ? std::min(by, room) : 0;
+        }
+        part->OffsetBy({int16_t(down), 0});
     });
     SettlePlotAreas(graph);
 }

@@ -370,6 +370,14 @@ TEST_F(TreeLegendThreadTest, TheBarBetweenPlotAreasFollowsTheMouse) {
     EXPECT_EQ(120, upper->bounds.bottom);
     EXPECT_EQ(125, lower->bounds.top);
     EXPECT_EQ(175, lower->bounds.bottom) << "which can be scrolled to";
+
+    const Part* const viewport = FindPart(graph, kViewportPart);
+    Drag({{122, 150}, {142, 150}, {152, 150}, {142, 150}});
+    EXPECT_EQ(viewport->bounds.bottom, x->bounds.top) << "the x scale stays in sight";
+    for (const int32_t height : {300, 60}) {
+        SizeStackedPlotArea(graph, 0, 200, height);
+        EXPECT_EQ(viewport->bounds.bottom, x->bounds.top) << height;
+    }
 }
 
 TEST_F(TreeLegendThreadTest, TheEdgeOfATreeBesideDigitalPlotsFollowsTheMouse) {
