@@ -125,7 +125,8 @@ struct AttributeCall {
 };
 template <class Function, class... Arguments>
 static IVIDriver::Status Call(Function function, const AttributeCall& c, Arguments... arguments) {
-    return function ? function(c.session, c.channel, c.attribute, arguments...) : IVIDriver::Status{kErrNotInFile};
+    if (!function) ThrowMgErr(kErrNotInFile, "the driver has no such function");
+    return function(c.session, c.channel, c.attribute, arguments...);
 }
 static IVIDriver::Status RefuseType(const char* message) {
     DbgMsg(kDWarnInternal) << message;
@@ -225,6 +226,7 @@ MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, co
         },
         &found);
     std::string details;
+    bool hasAnswered = false;  // positive codes of drivers are warnings
     if (!status)
         status = TryMgErr([&] {
             const std::string name = LStrHandleToStdString(channel);
@@ -241,10 +243,11 @@ MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, co
             } else if (result = EngineAttribute(driver, call, operation == kSet); result < 0) {
                 driver.clearError(found.session);
             }
+            hasAnswered = true;
             return result;
         });
     if (!status || !error || noError) return status;
-    SetErrorIOClustWithArg(error, status < 0, status, kSources, argument + 1, dataSpace, trace);
+    SetErrorIOClustWithArg(error, status < 0 || !hasAnswered, status, kSources, argument + 1, dataSpace, trace);
     if (!details.empty()) {
         const MgErr err = LHStrAppendCStr(&error->source, (" <ERR>\n" + details).c_str());
         if (err) return err;

@@ -8,8 +8,8 @@ protected:
     IVITest() { LoadTestLibrary("libIviDmm.so"); }
     static TDImpPtr Type(const char* driver) { return MakeCanonicalRefnumTD(MakeCanonicalIVIOMId(driver)); }
     MgErr Attribute(uint32_t operation, RefObject* refnum, void* value, uint32_t typeCode,
-                    ErrorCluster* error = nullptr) {
-        return IVIAttribute(operation, refnum, nullptr, "IviDmm\0libIviDmm.*", 1, value, typeCode, error, 0, nullptr, 0,
+                    ErrorCluster* error = nullptr, const char* driver = "IviDmm\0libIviDmm.*") {
+        return IVIAttribute(operation, refnum, nullptr, driver, 1, value, typeCode, error, 0, nullptr, 0,
                             0, 0);
     }
 };
@@ -40,6 +40,29 @@ TEST_F(IVITest, AttributesGoThroughTheDriver) {
     EXPECT_EQ(kViInvalidObject, Attribute(0, Instrument("PXI0::1::INSTR"), &session, kTCInt32, &error));
     EXPECT_EQ(kViInvalidObject, error.code) << "programs look there alone";
     DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
+}
+
+TEST_F(IVITest, OnlyDriversWarn) {
+    const struct {
+        const char* driver;
+        uint32_t typeCode;
+        double value;
+        int32_t code;
+        bool isError;
+    } cases[] = {{"IviDmm\0libIviDmm.*", kTCFloat64, 1e9, 5, false},
+                 {"IviDmm\0libIviDmm.*", kTCInt64, 1, 15, true},  // an old driver
+                 {"IviNone\0libIviNone.*", kTCFloat64, 1, 7, true}};
+    for (const auto& c : cases) {
+        RefObject* refnum = nullptr;
+        ASSERT_EQ(0, VNewSesnCore(*LongText("meter"), 42, &refnum, Type("IviDmm")));
+        ErrorCluster error{};
+        double value = c.value;
+        EXPECT_EQ(c.code, Attribute(1, refnum, &value, c.typeCode, &error, c.driver));
+        EXPECT_EQ(c.code, error.code);
+        EXPECT_EQ(c.isError, error.status != 0) << c.code;
+        DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
+        EXPECT_EQ(0, VDisposeSesn(refnum));
+    }
 }
 
 TEST_F(IVITest, ASessionOfTheClassHasOneOfTheInstrument) {

@@ -16,7 +16,7 @@ IVI(IviDmm_SetAttributeViString)(unsigned, const char*, unsigned, const char* te
 IVI(IviDmm_SetAttributeViReal64)(unsigned, const char*, unsigned, double value) {
     if (value < 0) return -5;
     gRange = value;
-    return 0;
+    return value > 1e6 ? 5 : 0;
 }
 IVI(IviDmm_SetAttributeViInt32)(unsigned, const char*, unsigned, int) {
     return 0;
