@@ -212,11 +212,9 @@ uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     record.popUp.menuID = kItemsMenu;
     return kPopUpClickAction;
 }
-static TypedBeginning gTyped;  // while the user types
 uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = DoitWithList(at, action, record);
-    if (self && action == kEventAction && TextPart() && !TIsActive(TextPart()->textRec)) gTyped = {};
     if (self && record.partID == kSecondTextPart && reply & kReplyTextEdited)
         return (reply & ~uint32_t{kReplyTextEdited}) | TakeTypedValue();
     const bool isOfList = self && record.partID == kItemListPart && reply & kReplyValueChanged;
@@ -238,7 +236,7 @@ uint32_t StdComboBox::TakeTypedValue() {
     return isKnown ? reply | kReplyValueChanged : reply | kReplyFailed;
 }
 void StdComboBox::CompleteTyped() {
-    CompleteSelLabel(TextPart(), GetComboItems(), currentItem, selLabFlags, 0, &gTyped);
+    CompleteSelLabel(TextPart(), GetComboItems(), currentItem, selLabFlags);
 }
 bool StdComboBox::TakesDropped(const std::string& text) {
     const std::vector<TextItem> items = GetComboItems();

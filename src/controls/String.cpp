@@ -24,6 +24,7 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SelectionLabels.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Formatter.h"
@@ -273,7 +274,10 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
         if (isKey && opens && TextPart() && TextPart()->objFlags & kNoTextEdit)  // the user can't type there
             return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
     }
-    return StdString::Doit(at, action, record);
+    const ObjWatcher self(this);
+    const uint32_t reply = StdString::Doit(at, action, record);
+    if (self && action == kEventAction && TextPart() && !TIsActive(TextPart()->textRec)) ForgetCompletedText();
+    return reply;
 }
 
 uint32_t StdString::Message(int32_t code, ObjMessage& message) {

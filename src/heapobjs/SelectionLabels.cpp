@@ -77,16 +77,23 @@ int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, 
 size_t StartOfLastName(std::string_view text) {
     return std::min(text.find_first_not_of(" \"", text.find_last_of(",:") + 1), text.size());
 }
-void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options, size_t from,
-                      TypedBeginning* before) {
+// A completed text has the item's capitals. Those that the user typed count when he goes on to a text of his own.
+static struct {
+    std::string shown, typed;
+} gCompleted;  // by the last key
+void ForgetCompletedText() {
+    gCompleted = {};
+}
+void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
+                      size_t from) {
     const std::string text(TextOf(label->GetText()));
     int32_t start, end;
     if (from > text.size() || TGetSelection(label->textRec, &start, &end) || end != int32_t(text.size())) return;
     std::string typed = text.substr(from);
-    const size_t known = before ? before->shown.size() : 0;
-    if (known && typed.starts_with(before->shown) &&
+    const size_t known = gCompleted.shown.size();
+    if (known && typed.starts_with(gCompleted.shown) &&
         known + MBCharLength(typed.data() + known, typed.size() - known) == typed.size())
-        typed.replace(0, known, before->typed);
+        typed.replace(0, known, gCompleted.typed);
     const ItemMatch match = FindTextItemByPrefix(items, typed, current, options);
     const bool allAgree = match.index >= 0 && match.length == int32_t(typed.size());
     const bool isOther = !allAgree && options & kTakesOtherTexts;
@@ -95,7 +102,7 @@ void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t 
     if (match.index < 0 && !isOther) return;
     const std::string& name = isOther ? typed : items[size_t(match.index)].name;
     const size_t length = isOther ? typed.size() : size_t(match.length);
-    if (before) *before = {name.substr(0, length), typed.substr(0, length)};
+    gCompleted = {name.substr(0, length), typed.substr(0, length)};
     const std::string completed = text.substr(0, from) + name;
     const ObjCoordSystemScope port(label);
     TSetText(label->textRec, reinterpret_cast<const uint8_t*>(completed.data()), int32_t(completed.size()));
@@ -263,6 +270,7 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
     return chosen - 1;
 }
 void SelectChosenText(Label* label, int32_t start, int32_t end) {
+    ForgetCompletedText();
     if (!label->textRec || !LabelIsEdited(label)) return;
     const ObjCoordSystemScope port(label);
     TSetSelection(label->textRec, start, end);

@@ -29,14 +29,11 @@ ItemMatch FindTextItemByPrefix(const std::vector<TextItem>& items, std::string_v
                                uint32_t options);
 int32_t FindTextItem(const std::vector<TextItem>& items, std::string_view text, int32_t start, uint32_t options);
 
-// A completed text has the item's capitals. Those that the user typed count when he goes on to a text of his own.
-struct TypedBeginning {
-    std::string shown, typed;
-};
 // Completes the text after a key: adds the rest of the matching item behind the caret, and selects it. A text that
-// isn't allowed becomes the nearest item. from: where the text to complete begins. before: what the last key left.
+// isn't allowed becomes the nearest item. from: where the text to complete begins.
 void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t current, uint32_t options,
-                      size_t from = 0, TypedBeginning* before = nullptr);
+                      size_t from = 0);
+void ForgetCompletedText();  // call it when the user has left the text
 
 // Where the last of several names begins, which commas and colons separate; the end of the text when none has begun.
 size_t StartOfLastName(std::string_view text);

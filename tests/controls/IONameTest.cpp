@@ -153,6 +153,26 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     EXPECT_EQ("new,new", TextIn(control)) << "the list goes on from the name that is typed";
 }
 
+TEST_F(IONameThreadTest, ANameThatBeginsAsAListedOneKeepsItsCapitals) {
+    provider.second = "RED";
+    for (const uint32_t flags : {0u, uint32_t{StdTag::kHoldsList}}) {
+        control->selLabFlags = flags | StdTag::kSearchesAgain;
+        ClickAt(50, 15);
+        SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+        Type(flags ? "red,redo" : "redo");
+        Key(XK_KP_Enter);
+        EXPECT_EQ(flags ? "RED,redo" : "redo", TextIn(control));
+    }
+    control->selLabFlags = 0;
+    ClickAt(50, 15);
+    SelectTextRange(EditedLabel(panel->heap), 0, INT_MAX);
+    Type("red");
+    for (const KeySym key : {XK_Up, XK_Down, XK_End}) Key(key);
+    Type("s");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("REDs", TextIn(control)) << "it went on from the one that the keys have chosen";
+}
+
 TEST_F(IONameThreadTest, ASingleNameHasNoSeparators) {
     const struct {
         uint32_t flags;
