@@ -26,7 +26,7 @@ MgErr VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, uint3
     if (typeCode == kTCString) {
         std::string text;
         const MgErr status = VGetStringAttribute(session, attribute, &text);
-        const MgErr err = text.empty() ? kErrNone : StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value));
+        const MgErr err = StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value));
         return err ? err : status;
     }
     // the library decides how many bytes it writes

@@ -202,6 +202,9 @@ TEST_F(VisaTest, EventsLocksAndAttributes) {
     EXPECT_EQ("abc", key.Str());
     EXPECT_EQ(0, VisaGetAttribute(refnum, kViResourceName, name.Var(), kTCString, &types, 0));
     EXPECT_EQ("PXI0::1::INSTR", name.Str());
+    constexpr uint32_t kModelName = 0xBFFF0077;  // has none
+    EXPECT_EQ(0, VisaGetAttribute(refnum, kModelName, name.Var(), kTCString, &types, 0));
+    EXPECT_EQ("", name.Str());
     for (const uint32_t code : {kTCUInt16, kTCEnumUInt16}) {
         struct {
             uint16_t value, after = 99;
