@@ -323,6 +323,8 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     } else if (appears && !w.minimized) {
         if (state == kNormalWindow) GiveNormalSizeBack(window);
         if (!held.IsGone()) WShowEx(window, activate);
+    } else if (w.minimized && !appears && !HasWindowManager()) {
+        w.minimized = 0;  // nobody has taken it off the screen
     }
     if (!held.IsGone()) WSetMaximized(window, state == kMaximizedWindow);
     if (held.IsGone()) return;

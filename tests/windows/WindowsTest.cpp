@@ -646,6 +646,19 @@ TEST_F(WindowsTest, GetTheirOwnSizeBackThoughTheyWereMovedWhileTheyWereHidden) {
     EXPECT_EQ(40, RectHeight(&(*window)->contentRect));
 }
 
+// No window manager takes them off the screen here when they are minimized.
+TEST_F(WindowsTest, KnowTheirStateAndTheirOwnSizeAfterEachOther) {
+    const WindHandle window = Make('a', kMinimizableStyle);
+    for (const int32_t state : {kMinimizedWindow, kMaximizedWindow, kMinimizedWindow, kMaximizedWindow}) {
+        WSetWindowState(window, state, 1);
+        Pump();
+        EXPECT_EQ(state, WGetWindowState(window));
+    }
+    WSetWindowState(window, kNormalWindow, 1);
+    Pump();
+    EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
+}
+
 // No window manager puts a frame around them here, and none tells where they are.
 TEST_F(WindowsTest, KnowWhereTheServerHasPutThem) {
     const WindHandle window = Make('A', kDecoratedStyle);
