@@ -55,6 +55,7 @@ MgErr AccessHostProperty(HostClass of, uint32_t ref, uint32_t property, void* va
         entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
         entry.id = property;
         entry.type = QXObjClassPropertyTD(of, property);
+        if (!isHere && !entry.type) return kErrNoProperty;  // its value couldn't be sent
         entry.data = value;
         VectorRequest request;
         request.entries = &entry;

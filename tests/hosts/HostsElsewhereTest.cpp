@@ -79,7 +79,7 @@ TEST_F(HostsElsewhereThreadTest, AVIThereIsCalledLikeOneHere) {
 // The host doesn't tell the types of these values.
 TEST_F(HostsElsewhereThreadTest, ItPlacesAPanelThereAndReadsAllItsValues) {
     constexpr uint32_t kAllFlatValues = 1020, kAllValues = 1053, kGetRunPlace = 1093, kPlaceRuns = 1098;
-    constexpr uint32_t kPaneData = 565, kLibraryVersion = 694;
+    constexpr uint32_t kPaneData = 565, kLibraryVersion = 694, kNoProperty = 499;
     const OpenTable table;
     struct Types {
         Types() { EXPECT_EQ(0, NewTypeManager()); }
@@ -114,6 +114,11 @@ TEST_F(HostsElsewhereThreadTest, ItPlacesAPanelThereAndReadsAllItsValues) {
         EXPECT_EQ(2, pane.Element(3).ArrayElementCount());
         uint16_t version[4];
         EXPECT_EQ(1631, qx.GetVIProperty(vi, kLibraryVersion, version, text)) << "it has no library";
+        EXPECT_EQ(1028, qx.GetVIProperty(vi, kNoProperty, version, text));
+        uint8_t activates = 1;
+        int32_t state = 2;
+        void* open[] = {nullptr, &activates, &state};
+        EXPECT_EQ(kErrNoWindowState, qx.InvokeVIMethod(vi, kQXOpenPanel, 3, open, text)) << "the state gets there";
         EXPECT_EQ(0, qx.CloseVIRef(&vi));
         EXPECT_EQ(0, qx.CloseAppRef(&application));
     });
