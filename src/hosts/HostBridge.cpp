@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Strings.h"
 #include "qxrt/References.h"
 #include "windows/MainLoop.h"
 
@@ -142,7 +143,7 @@ MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
     }
     uint8_t usual[256] = {};
     if (errorText.empty()) GetErrorTextOrUnspecified(err, usual);
-    const size_t length = errorText.empty() ? usual[0] : std::min(errorText.size(), size_t{255});
+    const size_t length = errorText.empty() ? usual[0] : MBCutLength(errorText.data(), errorText.size(), 255);
     std::memcpy(text, errorText.empty() ? reinterpret_cast<const char*>(usual + 1) : errorText.data(), length);
     text[length] = 0;
     return err;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "InUTF8.h"
 #include "Texts.h"
 #include "execsys/UIThreadCall.h"
 #include "hosts/HostBridge.h"
@@ -115,6 +116,14 @@ TEST_F(HostFunctionsThreadTest, RequestsThatWaitGoWithTheEngine) {
     EXPECT_EQ(0u, CountWaitingRequests());
     EXPECT_NE(0, qx.CallVI(1, 0, nullptr, text));
     EXPECT_STREQ("The engine doesn't run. InitQXClient starts it.", text);
+}
+
+using HostTextsThreadTest = InUTF8<HostFunctionsThreadTest>;
+TEST_F(HostTextsThreadTest, LongTextsEndWithAWholeLetter) {
+    std::string why = "/";
+    for (int32_t i = 0; i < 100; i++) why += "\u20AC";
+    EXPECT_EQ(7, AnswerHost(7, why, text));
+    EXPECT_EQ(why.substr(0, 253), text);
 }
 
 std::atomic<bool> gIsInside, gMayEnd;
