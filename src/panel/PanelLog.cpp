@@ -258,6 +258,7 @@ bool HasFolder(const PathRef& log) {
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log) {
     if (log.IsOfRootKind(PathRef::kAbsolute)) return void(SetLogPath(vi, AutoPath(log)));
     PathRef folder = PathRef(vi.Identity().GetPath()).Parent();
+    if (!folder.IsAPath()) return;  // the VI runs on another machine, which also has its log
     for (PathRef outer = folder; outer.Depth(); outer = outer.Parent())
         if (outer.IsFile()) folder = outer.Parent();
     SetLogPath(vi, AutoPath(folder.Append(log)));

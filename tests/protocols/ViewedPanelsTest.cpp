@@ -116,8 +116,8 @@ protected:
         GetWindowManagerService()->Release();
     }
     // A VI that runs until its control has the value kStop.
-    Held<VIRef> OpenWaiting(const char* name) const {
-        SaveVI<WaitsForItsControl>(folder, name, 1, nullptr, 0, true);
+    Held<VIRef> OpenWaiting(const char* name, const SavedMore& more = {}) const {
+        SaveVI<WaitsForItsControl>(folder, name, 1, nullptr, 0, true, false, more);
         OpenRequest request;
         request.open = kOpenTrusted;
         EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
@@ -643,6 +643,20 @@ TEST_F(ViewedPanelsThreadTest, PanelsThatNobodyWaitsForAreNotKeptThere) {
     EXPECT_EQ(55, FPOpenRemotePanel("Project/Target/loop.vi", "127.0.0.1", port, false, requester.get()));
     EXPECT_TRUE(PumpFor([&] { return requester->result == 0; }));
     EXPECT_EQ(1u, viewer->shown.size()) << "that is the same one";
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
+}
+
+TEST_F(ViewedPanelsThreadTest, PanelsWhoseValuesAreLoggedShowToo) {
+    Show();
+    PathRef log(PathRef::kRelative);
+    log.Append("runs.log");
+    std::string flat(size_t(FFlattenPath(&log, nullptr)), '\0');
+    FFlattenPath(&log, reinterpret_cast<uint8_t*>(flat.data()));
+    const Held<VIRef> ref = OpenWaiting("pump.vi", {.blocks = {{FourCC("DLLP"), flat}}});
+    const auto requester = Held<Requester>::Adopt(new Requester);
+    EXPECT_EQ(55, FPOpenRemotePanel("pump.vi", "127.0.0.1", PanelElsewhere::kUsualPort, false, requester.get()));
+    EXPECT_TRUE(PumpFor([&] { return requester->result >= 0; }));
+    EXPECT_EQ(0, requester->result);
     EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
