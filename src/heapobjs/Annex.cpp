@@ -110,7 +110,8 @@ PathRef Annex::MenuFile() const {
     PathRef file(text, PathRefFormatPlatformIndependent());
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (!file.IsOfRootKind(PathRef::kRelative) || !vi || HeapVIVersion(heap) < kPathsAreRelative) return file;
-    return PathRef(vi->Identity().GetPath()).Parent().Append(file);
+    PathRef folder = PathRef(vi->Identity().GetPath()).Parent();
+    return folder.IsAPath() ? folder.Append(file) : PathRef();  // VIs of templates and other machines have none here
 }
 
 Annex* FindAnnex(const BasicObject* control) {

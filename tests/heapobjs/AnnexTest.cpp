@@ -51,19 +51,23 @@ TEST(AnnexTest, ACopyBeginsWithoutWhatTheProgramHasDone) {
 }
 
 TEST(AnnexTest, AMenuFileLiesBesideItsVI) {
-    const AutoPath path(PathRef("/lab/main.vi", PathRefFormatUnix()));
-    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, LinkIdentity::InitFromPath(path, 0), nullptr));
-    vi->Settings().savedVersion = 0x22308000;
-    auto* const annex = AddPart<Annex>(AddToPane<DDO>(MakePanel(*vi), kDDOClass), kAnnexClass, kAnnexPart, {});
-    const auto fileOf = [&](const std::string& text) {
+    uint32_t fromFile = 0;
+    const auto fileOf = [&](const LinkIdentity& identity, const std::string& text) {
+        const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, identity, nullptr));
+        vi->Settings().savedVersion = 0x22308000;
+        auto* const annex = AddPart<Annex>(AddToPane<DDO>(MakePanel(*vi), kDDOClass), kAnnexClass, kAnnexPart, {});
+        annex->objFlags |= fromFile;
         const std::string list = std::string("\1\0\0\0", 4) + char(text.size()) + text;
         EXPECT_EQ(0, DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), list.data(), list.size()));
         return annex->MenuFile();
     };
-    EXPECT_TRUE(fileOf("menus/edit.rtm").IsOfRootKind(PathRef::kNotAPath)) << "it is a text of the menu";
-    annex->objFlags |= Annex::kMenuFromFile;
-    EXPECT_EQ("/lab/menus/edit.rtm", fileOf("menus/edit.rtm").ToString(PathRefFormatUnix()));
-    EXPECT_TRUE(fileOf("").IsOfRootKind(PathRef::kNotAPath));
+    const AutoPath path(PathRef("/lab/main.vi", PathRefFormatUnix()));
+    const LinkIdentity saved = LinkIdentity::InitFromPath(path, 0);
+    EXPECT_TRUE(fileOf(saved, "menus/edit.rtm").IsOfRootKind(PathRef::kNotAPath)) << "it is a text of the menu";
+    fromFile = Annex::kMenuFromFile;
+    EXPECT_EQ("/lab/menus/edit.rtm", fileOf(saved, "menus/edit.rtm").ToString(PathRefFormatUnix()));
+    EXPECT_TRUE(fileOf(saved, "").IsOfRootKind(PathRef::kNotAPath));
+    EXPECT_TRUE(fileOf({}, "menus/edit.rtm").IsOfRootKind(PathRef::kNotAPath)) << "the VI has no file";
 }
 
 TEST(AttachmentLooksTest, AMarkerStandsAtTheCornerOfItsComment) {
