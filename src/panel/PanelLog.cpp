@@ -346,7 +346,8 @@ void LogAtCompletion(VirtualInstrument& vi) {
 }
 
 static bool LogsAtCompletion(const VirtualInstrument& vi) {
-    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & viLogsAtCompletion;
+    const bool runsElsewhere = bool(vi.flags7 & vi7ShowsRemoteVI);  // and is logged there
+    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & viLogsAtCompletion && !runsElsewhere;
 }
 static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;

@@ -40,6 +40,7 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
+#include "panel/PanelLog.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "panel/VIWindows.h"
@@ -656,7 +657,10 @@ TEST_F(ViewedPanelsThreadTest, PanelsWhoseValuesAreLoggedShowToo) {
     const auto requester = Held<Requester>::Adopt(new Requester);
     EXPECT_EQ(55, FPOpenRemotePanel("pump.vi", "127.0.0.1", PanelElsewhere::kUsualPort, false, requester.get()));
     EXPECT_TRUE(PumpFor([&] { return requester->result >= 0; }));
-    EXPECT_EQ(0, requester->result);
+    ASSERT_EQ(0, requester->result);
+    VirtualInstrument* const pump = viewer->shown.back()->vi;
+    pump->SetInstrState(pump->GetInstrState() | viLogsAtCompletion);
+    EXPECT_EQ(0, CheckHierarchyLogPaths(*pump, false)) << "who starts it here needs no log";
     EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
