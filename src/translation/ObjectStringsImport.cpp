@@ -32,6 +32,7 @@
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectRefArrays.h"
+#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/TextProperties.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -111,6 +112,32 @@ KeptText TextOf(const BasicObject* label) {
     TextRecord* const copy = text ? TDuplicate(text, false) : nullptr;
     return {copy ? std::shared_ptr<TextRecord>(copy, TDispose) : nullptr};
 }
+// Fits a text to its new contents, and lets what is around it make room, as when a program changes the text.
+void FitText(Part* text) {
+    const Rect before = text->bounds;
+    text->Size(nullptr, 0);
+    bool isResized = !DEqualRect(&before, &text->bounds);
+    for (Part* part = text; isResized && ObjIsKindOf(part->owner, kGrouperClass);) {
+        auto* const owner = static_cast<Part*>(part->owner);
+        const Rect old = owner->bounds;
+        if (IsPanelPane(owner) || ObjIsKindOf(owner, kScaleClass)) return;  // scales place their texts by themselves
+        if (owner->ContainedControl() == part) {
+            if (ObjIsKindOf(owner, kArrayClass)) ArraySizeContentToElement(static_cast<IndexArray*>(owner));
+        } else if (!part->partID && ObjIsKindOf(owner, kClusterClass)) {
+            ClusterAutosize(static_cast<StdCluster*>(owner), false);
+        } else if (!IsPane(owner)) {
+            DDOCheckReply(owner, part->partID, kReplyResized);
+        }
+        isResized = IsPane(owner) || !DEqualRect(&old, &owner->bounds);
+        part = owner;
+    }
+}
+void ShowNewItems(MultiLabel* items) {
+    items->ReplaceText(items->index);
+    FitText(items);
+    BasicObject* const slide = items->owner ? items->owner->owner : nullptr;  // where they may stand along the scale
+    if (ObjIsKindOf(slide, kSlideClass)) FitSlideScaleToRingItems(static_cast<DDO*>(slide));
+}
 void ScaleHasNewName(Scale* scale) {
     AlignScaleNameLabel(scale);
     if (ObjIsKindOf(scale->owner, kGraphClass))
@@ -124,7 +151,7 @@ void SetTextOf(BasicObject* object, const KeptText& text) {
     TGetOuterRect(label->textRec, &place);
     TSetRect(copy, &place);
     TDispose(std::exchange(label->textRec, copy));
-    label->Size(nullptr, 0);
+    FitText(label);
     if (ObjIsKindOf(label->owner, kScaleClass)) ScaleHasNewName(static_cast<Scale*>(label->owner));
 }
 
@@ -444,7 +471,7 @@ void Import::Text(const StringsElement& element, Label* label) {
         }
     });
     if (!changed) return;
-    label->Size(nullptr, 0);
+    FitText(label);
     Changed(label);
 }
 // The items of a ring, or the texts of a Boolean.
@@ -469,8 +496,7 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
         auto* const items = static_cast<MultiLabel*>(its);
         if (size_t(items->TextCount()) != texts.size()) return;  // the program has changed them since
         for (size_t i = 0; i < texts.size(); i++) items->SetEntry(int32_t(i), texts[i]);
-        items->ReplaceText(items->index);
-        items->Size(nullptr, 0);
+        ShowNewItems(items);
     };
     Keeping(label, textsOf, setTexts, [&] {
         for (int32_t i = 0; i < label->TextCount() && !isType; i++) {
@@ -481,8 +507,7 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
         }
     });
     if (!changed) return;
-    label->ReplaceText(label->index);
-    label->Size(nullptr, 0);
+    ShowNewItems(label);
     Changed(label->owner ? label->owner : label);
 }
 
@@ -548,16 +573,9 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
 
 // The element of an array, or the control that a reference shows. It may be a part of them.
 void Import::Contained(const StringsElement& content, BasicObject* control) {
-    BasicObject* const inside = control->ContainedControl();
     const StringsElement* const part = content.Child("PART");
-    std::vector<BasicObject*> objects = {inside};
+    std::vector<BasicObject*> objects = {control->ContainedControl()};
     Objects(part ? *part : content, objects);
-    if (!ObjIsKindOf(control, kArrayClass)) return;
-    auto* const array = static_cast<IndexArray*>(control);
-    const Point before = array->CellSize();
-    inside->Size(nullptr, kCaptionPart);  // which may have grown
-    const Point now = array->CellSize();
-    if (now.v != before.v || now.h != before.h) ArraySizeContentToElement(array);
 }
 void Import::Control(const StringsElement& element, BasicObject* control) {
     for (const StringsElement& one : element.children) {

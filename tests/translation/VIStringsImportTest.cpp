@@ -9,6 +9,9 @@
 #include "actions/Requests.h"
 #include "actions/RunningPanel.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/Boolean.h"
+#include "controls/Ring.h"
+#include "controls/SlideOnPanel.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Annex.h"
@@ -203,6 +206,38 @@ TEST_F(PanelStringsThreadTest, ElementsOfArraysAndMembersOfGroupsHaveTexts) {
     const Part* const content = FindPart(array, kContentPart);
     EXPECT_EQ(array->CellSize().h, RectWidth(&content->bounds));
 }
+// As when a program changes a text: here in a button whose text lies in its middle, in a cluster that fits its elements.
+TEST_F(PanelStringsThreadTest, WhatIsAroundTextsMakesRoomForThem) {
+    const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR()).Canonical();
+    const Rect outer = {20, 10, 90, 60}, inner = {22, 12, 88, 58}, place = {20, 5, 40, 35};
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, outer);
+    cluster->objFlags |= StdCluster::kFits;
+    const auto* const frame = AddPart<Cosmetic>(cluster, kCosmeticClass, kFramePart, outer);
+    AddPart<Cosmetic>(cluster, kCosmeticClass, kContentPart, inner);
+    auto* const boolean = AddToPane<StdBool>(GivePane(cluster, inner), kBooleanClass, place);
+    ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, boolean, ObjList::kAtEnd));
+    const auto* const button = AddPart<Cosmetic>(boolean, kCosmeticClass, kButtonPart, place);
+    Label* const caption = AddText(boolean, kCaptionPart, {5, 5, 18, 35}, kUnwrapped);
+    auto* const text = static_cast<MultiLabel*>(AddText(boolean, kButtonTextPart, place, kUnwrapped, kMultiLabelClass));
+    constexpr uint32_t kLocked = 0x10;
+    constexpr uint16_t kInTheMiddle = 15;
+    ASSERT_EQ(0, CPStrSetEmptyCount(&text->buf, 1));
+    text->masterPart = kButtonPart;
+    text->howGrow = kInTheMiddle;
+    text->objFlags |= kLocked | kFitsWidth;
+    caption->objFlags |= kFitsWidth;
+    const std::string parts = "<PARTS><PART ID=" + std::to_string(kButtonTextPart) +
+                              "><MLABEL><STRINGS><STRING>fluorescent</STRING></STRINGS></MLABEL></PART><PART ID=" +
+                              std::to_string(kCaptionPart) +
+                              "><LABEL><STEXT>The fluorescent lamp</STEXT></LABEL></PART></PARTS>";
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kClusterClass) +
+                             " name=\"\"><CONTENT><CONTROL ID=" + std::to_string(kBooleanClass) + " name=\"\">" + parts +
+                             "</CONTROL></CONTENT></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_GT(RectWidth(&button->bounds), RectWidth(&text->bounds));
+    EXPECT_GE(boolean->bounds.right, caption->bounds.right);
+    EXPECT_GT(RectWidth(&frame->bounds), RectWidth(&boolean->bounds));
+}
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
     auto* const items = static_cast<MultiLabel*>(
@@ -285,6 +320,28 @@ TEST_F(PanelStringsThreadTest, UndoTakesBackWhatObjectsSay) {
     EXPECT_EQ(before, texts());
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
     EXPECT_EQ("Namen 31 zwei Kopf 29", texts());
+}
+
+class SlideStringsThreadTest : public SlideOnPanelTest {};
+TEST_F(SlideStringsThreadTest, ItemsAlongTheScaleHaveTexts) {
+    StdSlide* const slide = AddSlide(panel, GetFloat64TDR(), 100);
+    slide->objFlags |= StdSlide::kShowsItems;
+    const Rect place = {110, 100, 126, 160};
+    auto* const display = AddPart<StdRing>(slide, kRingClass, kValueDisplayPart, place);
+    display->typeDesc = slide->typeDesc;
+    auto* const items = static_cast<MultiLabel*>(AddText(display, kRingTextPart, place, kWrapWords, kMultiLabelClass));
+    ASSERT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+    Open();
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kSlideClass) +
+                             " name=\"\"><PARTS><PART ID=" + std::to_string(kValueDisplayPart) +
+                             "><CONTROL ID=" + std::to_string(kRingClass) +
+                             " name=\"\"><PARTS><PART ID=" + std::to_string(kRingTextPart) +
+                             "><MLABEL><STRINGS><STRING>langsam</STRING><STRING>so schnell es geht</STRING></STRINGS>"
+                             "</MLABEL></PART></PARTS></CONTROL></PART></PARTS></CONTROL></CONTENT></VI>");
+    const int32_t before = slide->GetScale()->bounds.left;
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_LT(slide->GetScale()->bounds.left, before) << "they have room";
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 // They are tables by their class, but none of those that have cells.
