@@ -757,6 +757,7 @@ void Import::CellFonts(const StringsElement& element, BaseTable* table) {
         table->Cells().looks.SetFont({row, column}, ReadFont(font));
         place = &font.text;
     }
+    table->FitAllRows();
     if (!element.children.empty()) Changed(table);
 }
 
@@ -842,8 +843,11 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         if (font && !font->children.empty() && ObjIsKindOf(caption, kLabelClass)) {
             TextRecord* const text = static_cast<Label*>(caption)->textRec;
             if (text && Keeping(caption, TextOf, SetTextOf,
-                                [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); }))
+                                [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); })) {
+                ObjMessage message{};
+                oMessage(static_cast<TabControl*>(control)->Selector(), kFontsMessage, message);
                 Changed(control);
+            }
         }
         std::vector<PageInfo>& pages = static_cast<TabControl*>(control)->Pages();
         bool changed = false;
@@ -863,7 +867,10 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
             changed |= headers("ROW_HEADER", table->Cells().rowHeaders);
             changed |= headers("COL_HEADER", table->Cells().columnHeaders);
         });
-        if (changed) Changed(control);
+        if (changed) {
+            table->FitAllRows();
+            Changed(control);
+        }
         const StringsElement* const items = element.Child("STRINGS");
         if (!items || !ObjIsKindOf(control, kListboxControlClass)) return;
         auto* const listbox = static_cast<Listbox*>(control);

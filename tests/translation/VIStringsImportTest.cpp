@@ -12,6 +12,7 @@
 #include "controls/Boolean.h"
 #include "controls/Ring.h"
 #include "controls/SlideOnPanel.h"
+#include "controls/TabPages.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Annex.h"
@@ -25,6 +26,7 @@
 #include "panelmenus/MenuFiles.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "tables/Listbox.h"
+#include "tables/TableOnPanel.h"
 #include "translation/ObjectStringsImport.h"
 #include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
@@ -238,6 +240,19 @@ TEST_F(PanelStringsThreadTest, WhatIsAroundTextsMakesRoomForThem) {
     EXPECT_GE(boolean->bounds.right, caption->bounds.right);
     EXPECT_GT(RectWidth(&frame->bounds), RectWidth(&boolean->bounds));
 }
+TEST_F(PanelStringsThreadTest, TabsFitLargerLetters) {
+    constexpr Rect kRow = {10, 10, 30, 190};
+    TabControl* const tabs = AddTabPages(panel, GetUInt32TDR(), {30, 10, 95, 190});
+    auto* const row = AddPart<TabArray>(tabs, kTabArrayClass, kTabPagePart, kRow);
+    row->frontRow = kRow;
+    row->objFlags |= TabArray::kOnTop;
+    AddText(row, kTabCaptionPart, kRow, kOneLine);
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kTabControlClass) +
+                             " name=\"\"><PRIV><PAGE_CAP_FONT><FONT size=40></PAGE_CAP_FONT></PRIV></CONTROL></CONTENT>"
+                             "</VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_LT(RectHeight(&kRow), RectHeight(&row->frontRow));
+}
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
     auto* const items = static_cast<MultiLabel*>(
@@ -342,6 +357,19 @@ TEST_F(SlideStringsThreadTest, ItemsAlongTheScaleHaveTexts) {
     EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
     EXPECT_LT(slide->GetScale()->bounds.left, before) << "they have room";
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
+class TableStringsThreadTest : public TableOnPanelTest {};
+TEST_F(TableStringsThreadTest, RowsFitThem) {
+    Fill(1, 1);
+    table->tableFlags |= BaseTable::kRowsFitText;
+    table->Cells().columnHeaders = {"a"};
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kTableControlClass) +
+                             " name=\"\"><PRIV><CELL_FONTS>[0 0]<FONT size=40></CELL_FONTS><COL_HEADER><STRING>a<LF>b<LF>c"
+                             "</STRING></COL_HEADER></PRIV></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    for (const int32_t row : {0, kHeaderIndex})
+        EXPECT_LT(kRowHeight, table->Cells().looks.At({row, kEveryIndex}).height) << row;
 }
 
 // They are tables by their class, but none of those that have cells.
