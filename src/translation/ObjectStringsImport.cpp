@@ -16,6 +16,7 @@
 #include "controls/Ternary.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphData.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/Scale.h"
@@ -197,6 +198,8 @@ void LegendsFollowNames(StdGraph* graph) {
         CursorLegendPlotNameChanged(graph, i);
     }
     for (int32_t i = 0; i < ItemCount(data.cursors); i++) UpdateCursorLegend(graph, i);
+    ScalesShowPlotNames(graph);
+    FitPlotLegend(graph);
 }
 void SetNames(BasicObject* graph, const TextLists& texts) {  // changes only names that still exist
     const GraphNames names(graph);

@@ -15,6 +15,8 @@
 #include "controls/TabPages.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
+#include "graphs/GraphInMemory.h"
+#include "graphs/GraphOnPanel.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/ClusterPane.h"
 #include "heapobjs/MultiLabel.h"
@@ -27,6 +29,8 @@
 #include "panelmenus/RunTimeMenus.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
+#include "tables/Tree.h"
+#include "tdcore/TDMeasureData.h"
 #include "translation/ObjectStringsImport.h"
 #include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
@@ -357,6 +361,21 @@ TEST_F(SlideStringsThreadTest, ItemsAlongTheScaleHaveTexts) {
     EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
     EXPECT_LT(slide->GetScale()->bounds.left, before) << "they have room";
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
+class GraphStringsThreadTest : public GraphOnPanelTest {};
+TEST_F(GraphStringsThreadTest, LegendsOfDigitalGraphsListThem) {
+    AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
+    graph->objFlags |= kGraphTreeLegend;
+    const auto* const legend = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
+    ASSERT_EQ(0, Value().SetArraySize(1));
+    const QXDataPtr lines = GraphInMemoryTest::Element(Value().Element(0), 2);
+    GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(lines, 1), 1, {0, 1, 1, 0});
+    Show();
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kGraphClass) +
+                             " name=\"\"><PRIV><PLOTS><STRING>Takt</STRING></PLOTS></PRIV></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ("Takt", legend->CellText({0, 0}));
 }
 
 class TableStringsThreadTest : public TableOnPanelTest {};
