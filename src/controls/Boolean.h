@@ -31,6 +31,7 @@ public:
     void DrawOutline(Point offset, uint32_t mode) override;
     void Invalidate(int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t FitButtonToText();  // also makes it smaller, but not than its user has set it
 
     // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t TextsProperty(PropCall& call);
@@ -56,6 +57,5 @@ private:
 
     void RememberButtonSize();
     uint32_t SizeButton(const Rect& r);
-    uint32_t FitButtonToText();
     uint32_t TextsHaveChanged(MultiLabel* text, PropCall& call);
 };

@@ -11,6 +11,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "controls/Array.h"
+#include "controls/Boolean.h"
 #include "controls/PathControl.h"
 #include "controls/TabControl.h"
 #include "controls/Ternary.h"
@@ -34,6 +35,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/OwnerReplies.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/TextProperties.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -115,21 +117,25 @@ KeptText TextOf(const BasicObject* label) {
 }
 // Fits a text to its new contents, and lets what is around it make room, as when a program changes the text.
 void FitText(Part* text) {
-    const Rect before = text->bounds;
+    Rect before = text->bounds;
     text->Size(nullptr, 0);
-    bool isResized = !DEqualRect(&before, &text->bounds);
-    for (Part* part = text; isResized && ObjIsKindOf(part->owner, kGrouperClass);) {
+    if (DEqualRect(&before, &text->bounds)) return;
+    for (Part* part = text; ObjIsKindOf(part->owner, kGrouperClass);) {
         auto* const owner = static_cast<Part*>(part->owner);
         const Rect old = owner->bounds;
         if (IsPanelPane(owner) || ObjIsKindOf(owner, kScaleClass)) return;  // scales place their texts by themselves
+        gPanelState.lastRect = before;
         if (owner->ContainedControl() == part) {
             if (ObjIsKindOf(owner, kArrayClass)) ArraySizeContentToElement(static_cast<IndexArray*>(owner));
         } else if (!part->partID && ObjIsKindOf(owner, kClusterClass)) {
             ClusterAutosize(static_cast<StdCluster*>(owner), false);
+        } else if (ObjIsKindOf(owner, kBooleanClass) && BoolTextInButton(owner) == part) {
+            static_cast<StdBool*>(owner)->FitButtonToText();
         } else if (!IsPane(owner)) {
             DDOCheckReply(owner, part->partID, kReplyResized);
         }
-        isResized = IsPane(owner) || !DEqualRect(&old, &owner->bounds);
+        if (!IsPane(owner) && DEqualRect(&old, &owner->bounds)) return;
+        before = old;
         part = owner;
     }
 }
@@ -230,6 +236,7 @@ void SetHeaders(BasicObject* table, const TextLists& headers) {
     TableCells& cells = static_cast<BaseTable*>(table)->Cells();
     cells.rowHeaders = headers[0];
     cells.columnHeaders = headers[1];
+    static_cast<BaseTable*>(table)->FitAllRows();
 }
 
 using KeptLooks = std::shared_ptr<const CellLooks>;

@@ -232,6 +232,7 @@ TEST_F(PanelStringsThreadTest, WhatIsAroundTextsMakesRoomForThem) {
     text->howGrow = kInTheMiddle;
     text->objFlags |= kLocked | kFitsWidth;
     caption->objFlags |= kFitsWidth;
+    boolean->MinButSize = {int16_t(RectHeight(&place)), int16_t(RectWidth(&place))};
     const std::string parts = "<PARTS><PART ID=" + std::to_string(kButtonTextPart) +
                               "><MLABEL><STRINGS><STRING>fluorescent</STRING></STRINGS></MLABEL></PART><PART ID=" +
                               std::to_string(kCaptionPart) +
@@ -239,10 +240,32 @@ TEST_F(PanelStringsThreadTest, WhatIsAroundTextsMakesRoomForThem) {
     const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kClusterClass) +
                              " name=\"\"><CONTENT><CONTROL ID=" + std::to_string(kBooleanClass) + " name=\"\">" + parts +
                              "</CONTROL></CONTENT></CONTROL></CONTENT></VI>");
+    ASSERT_EQ(0, BeginTransaction(vi.get(), 55, nullptr, kSingle));
     EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EndTransaction(vi.get());
     EXPECT_GT(RectWidth(&button->bounds), RectWidth(&text->bounds));
     EXPECT_GE(boolean->bounds.right, caption->bounds.right);
     EXPECT_GT(RectWidth(&frame->bounds), RectWidth(&boolean->bounds));
+    ASSERT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(RectWidth(&place), RectWidth(&button->bounds));
+}
+TEST_F(PanelStringsThreadTest, FramesOfRingsFollowTheLongestItem) {
+    constexpr Rect kText = {10, 10, 30, 40}, kAround = {8, 8, 32, 42};
+    constexpr uint16_t kAllEdges = 0xF0;
+    auto* const ring = AddControl<StdRing>(panel, kRingClass, GetUInt16TDR(), kAround);
+    auto* const items = static_cast<MultiLabel*>(AddText(ring, kRingTextPart, kText, kUnwrapped, kMultiLabelClass));
+    ASSERT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+    items->objFlags |= kFitsWidth;
+    auto* const frame = AddPart<Cosmetic>(ring, kCosmeticClass, kFramePart, kAround);
+    frame->masterPart = kRingTextPart;
+    frame->howGrow = kAllEdges;
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kRingClass) +
+                             " name=\"\"><PARTS><PART ID=" + std::to_string(kRingTextPart) +
+                             "><MLABEL><STRINGS><STRING>slow</STRING><STRING>as fast as possible</STRING></STRINGS>"
+                             "</MLABEL></PART></PARTS></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_LT(RectWidth(&kText), RectWidth(&items->bounds));
+    EXPECT_EQ(items->bounds.right + 2, frame->bounds.right);
 }
 TEST_F(PanelStringsThreadTest, TabsFitLargerLetters) {
     constexpr Rect kRow = {10, 10, 30, 190};
@@ -387,8 +410,19 @@ TEST_F(TableStringsThreadTest, RowsFitThem) {
                              " name=\"\"><PRIV><CELL_FONTS>[0 0]<FONT size=40></CELL_FONTS><COL_HEADER><STRING>a<LF>b<LF>c"
                              "</STRING></COL_HEADER></PRIV></CONTROL></CONTENT></VI>");
     EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
-    for (const int32_t row : {0, kHeaderIndex})
-        EXPECT_LT(kRowHeight, table->Cells().looks.At({row, kEveryIndex}).height) << row;
+    const auto height = [this](int32_t row) { return table->Cells().looks.At({row, kEveryIndex}).height; };
+    const int32_t before = height(kHeaderIndex);
+    EXPECT_LT(kRowHeight, height(0));
+    EXPECT_LT(kRowHeight, before);
+    const VIStringsFile higher("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kTableControlClass) +
+                               " name=\"\"><PRIV><COL_HEADER><STRING>a<LF>b<LF>c<LF>d</STRING></COL_HEADER></PRIV>"
+                               "</CONTROL></CONTENT></VI>");
+    ASSERT_EQ(0, BeginTransaction(vi.get(), 55, nullptr, kSingle));
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *higher.Section("a").Child("CONTENT")));
+    EndTransaction(vi.get());
+    EXPECT_LT(before, height(kHeaderIndex));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(before, height(kHeaderIndex));
 }
 
 // They are tables by their class, but none of those that have cells.
