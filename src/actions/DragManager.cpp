@@ -315,7 +315,7 @@ void Drag::Leave() {
 }
 
 void Drag::OverObjects(const UnderMouse& place, DoitStep path, BasicObject* target) {
-    if (!m_target.Is(target)) {
+    if (!m_target.Is(target) || !m_targetPath.Is(path)) {
         LeaveObjects();
         m_target = KeptObject(target);
     }

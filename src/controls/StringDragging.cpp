@@ -9,6 +9,7 @@
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -124,6 +125,7 @@ uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
 uint32_t StdString::ShowDropCaret(const ActionRecord& record) {
     Label* const label = TextPart();
     if (!label || !gDragRecord) return 0;
+    if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);  // else it would be drawn over the caret
     const ObjCoordSystemScope port(label);
     if (gDragRecord->leaves || !DPtInRect(PackPoint(record.where), &label->bounds)) {
         TDropCaretEnd();

@@ -35,3 +35,12 @@ bool KeptPath::Restore(DoitStep first) const {
     }
     return !m_steps.empty();
 }
+bool KeptPath::Is(DoitStep path) const {
+    for (const Step& step : m_steps) {
+        const DoitRec& as = step.as;
+        if (!path || path->kind != as.kind || path->part != as.part || path->index != as.index) return false;
+        if (!step.object.Is(path->object)) return false;
+        path = path.Peek();
+    }
+    return !path || !path->kind;
+}

@@ -37,6 +37,7 @@ public:
     KeptPath() = default;
     explicit KeptPath(DoitStep path);
     bool Restore(DoitStep first) const;  // false when an object on the way is gone, or there was no path
+    bool Is(DoitStep path) const;        // also the same element of an array
 
 private:
     struct Step {
