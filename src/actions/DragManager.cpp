@@ -108,10 +108,7 @@ public:
     explicit Drag(const WEvent& lastOfMouse) : m_last(lastOfMouse) {}
     DragData data;
 
-    void SetSource(BasicObject* object, bool takesPart) {
-        m_source = KeptObject(object);
-        m_takesPart = takesPart;
-    }
+    void SetSource(BasicObject* object, bool takesPart);
     BasicObject* Source() const { return m_source.Get(); }
     bool DragsOwnData(const BasicObject* source) const { return m_takesPart && m_source.Is(source); }
     bool Begin();  // false: a program must answer first
@@ -144,6 +141,7 @@ private:
 
     KeptObject m_source;
     bool m_takesPart = false;  // the source gets kDragEndedAction
+    KeptPath m_sourcePath;     // an array's element may stand for another one at the end
     WEvent m_last;             // the last event of the mouse
     UnderMouse m_place;
     AutoScroll m_scroll;
@@ -250,6 +248,12 @@ void Drag::TellSourceOf(uint32_t type, Fields&&... fields) {
         RaiseEvent<Record>(EventsOfControl(source), type, std::forward<Fields>(fields)...);
 }
 
+void Drag::SetSource(BasicObject* object, bool takesPart) {
+    m_source = KeptObject(object);
+    m_takesPart = takesPart;
+    NewDoEventContext context;
+    if (takesPart && ObjBuildDoitPath(object, {.includeSubPanels = true})) m_sourcePath = KeptPath(context.First());
+}
 bool Drag::Begin() {
     BasicObject* const source = Source();
     if (!source || !FPHeapHasEventHandling(source->heap)) return true;
@@ -414,8 +418,8 @@ void Drag::End(DragResult result) {
     TellSourceOf<DragEndedD>(kDragEndedEvent, uint16_t(result));
     BasicObject* const source = Source();
     NewDoEventContext context;
-    if (!m_takesPart || !source || !ObjBuildDoitPath(source, {.includeSubPanels = true})) return;
-    ObjectHeap* const panel = HeapGetTop(source->heap);
+    if (!source || !m_sourcePath.Restore(context.First())) return;
+    ObjectHeap* const panel = context.First()->object->heap;
     DragRecord drag = {&data, source, nullptr, result == DragResult::kCopied, false, result};
     ActionRecord record;
     record.heap = panel;

@@ -10,6 +10,7 @@
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -20,6 +21,7 @@ namespace {
 
 struct DraggedText {  // the text's place when the drag began
     KeptObject control;
+    ObjRecipe place;  // in an array, one control stands for all elements
     int32_t start = 0;
     std::string text;
     bool isMoved = false;  // the drop was in the same control, and has moved it already
@@ -27,6 +29,14 @@ struct DraggedText {  // the text's place when the drag began
 DraggedText& Dragged() {
     static auto& dragged = *new DraggedText;  // panels may go after static objects
     return dragged;
+}
+ObjRecipe PlaceOf(BasicObject* control) {
+    ObjRecipe place;
+    control->owner->BuildRecipe(control, place);
+    return place;
+}
+bool DragsOwnText(BasicObject* control) {
+    return DragsOwnData(control) && PlaceOf(control).indices == Dragged().place.indices;
 }
 std::string TextOf(const Label* label) {
     const LStr& text = **label->GetText();
@@ -101,7 +111,7 @@ MgErr StdString::MakeDragData(DragData& data) {
     const size_t from = PlainOffset(label, start);
     const std::string text = TextOf(label).substr(from, PlainOffset(label, end) - from);
     if (MgErr err = data.AddText(text)) return err;
-    Dragged() = {KeptObject(this), int32_t(from), text};
+    Dragged() = {KeptObject(this), PlaceOf(this), int32_t(from), text};
     data.operations = PartIsOperable(this) ? DragOperations::kCopyOrMove : DragOperations::kCopy;
     return kErrNone;
 }
@@ -116,7 +126,7 @@ uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
     const bool takes =
         gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label && AnnexOption1(this) &&
         PartIsOperable(this) && !ObjIsDisabled(this, true) && DPtInRect(PackPoint(tool.where), &label->bounds) &&
-        !(TakesWholeTexts(label) && DragsOwnData(this)) && gDragRecord->data->GetText(&text) && TakesDropped(text);
+        !(TakesWholeTexts(label) && DragsOwnText(this)) && gDragRecord->data->GetText(&text) && TakesDropped(text);
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     if (!takes) return kSwallowedAction;
     gDragRecord->target = this;
@@ -150,7 +160,7 @@ uint32_t StdString::DropText(const ActionRecord& record) {
     if (TakesWholeTexts(label)) {
         text.clear();
         place = 0;
-    } else if (DragsOwnData(this) && !gDragRecord->copies) {
+    } else if (DragsOwnText(this) && !gDragRecord->copies) {
         const size_t from = PlaceOfDragged(text), length = Dragged().text.size();
         // The text was dropped onto itself.
         if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;

@@ -7,6 +7,7 @@
 
 #include "Texts.h"
 #include "actions/DragMouse.h"
+#include "controls/Array.h"
 #include "controls/String.h"
 #include "events/Above.h"
 #include "events/ProgramEvents.h"
@@ -22,6 +23,7 @@
 #include "tables/TableOnPanel.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
@@ -107,6 +109,42 @@ TEST_F(TextDragThreadTest, TextWithCodesKeepsItsBytes) {
     Drag(window, {20, 20}, {50, 180});
     EXPECT_EQ("ab\\c", TextIn(from));
     EXPECT_EQ("x\ty\n", TextIn(to));
+}
+
+// One control stands for all elements of an array, and goes to each that the mouse passes.
+TEST_F(TextDragThreadTest, TextLeavesItsOwnElementOfAnArray) {
+    constexpr Rect kCells = {10, 10, 70, 110}, kFirst = {10, 10, 30, 110};
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, GetStringTDR()), kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCells);
+    auto* const element = static_cast<StdString*>(NewObject(panel->heap, 0, kStringClass));
+    element->owner = array;
+    element->bounds = kFirst;
+    element->typeDesc = AddTypeToVI(panel->heap, GetStringTDR());
+    AddText(element, kTextPart, kFirst);
+    SetDragOptions(element, Annex::kDragTextOut | Annex::kDropText);
+    array->element = element;
+    array->lastCell = {2, 0};
+    QXDataPtr value = {ObjGetTDR(array), array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(0, value.SetArraySize(3));
+    const char* const texts[] = {"same", "other", "same"};
+    for (int32_t i = 0; i < 3; i++) ASSERT_EQ(0, value.Element(i).SetString(texts[i]));
+    StdString* const to = Add({75, 10, 95, 110}, "");
+    Open();
+    const auto dragAll = [&](int row, Point over, Point end) {
+        const auto y = int16_t(20 + 20 * row);
+        ClickAt(15, y);
+        SelectTextRange(element->TextPart(), 0, INT_MAX);
+        SendMouse(window, ButtonPress, 15, y);
+        SendMouse(window, MotionNotify, over.h, over.v);
+        SendMouse(window, ButtonRelease, end.h, end.v);
+        WindowsFixture::Pump();
+        std::string all;
+        for (int32_t i = 0; i < 3; i++) all += TextAt(value.Element(i).data) + "|";
+        return all;
+    };
+    EXPECT_EQ("same|other||", dragAll(2, {20, 100}, {85, 100}));
+    EXPECT_EQ("same", TextIn(to));
+    EXPECT_EQ("sameother|||", dragAll(1, {60, 100}, {20, 100}));
 }
 
 // That panel may go while its text is over another one.
