@@ -138,12 +138,14 @@ bool HasOwnDescription(const BasicObject* object) {
     return text && text->cnt > 0;
 }
 
-// Of the controls and pages that lie in each other, the innermost that its author has described.
+// Of the controls and pages that lie in each other, the innermost that its author has described. Beside all controls it
+// is the panel, also that in a subpanel.
 BasicObject* FindExplained(ObjectHeap* heap, DoitStep path, Point where) {
     BasicObject *described = nullptr, *innermost = nullptr;
     for (; path && path->kind; path = path.Peek()) {
         BasicObject* const object = path->object ? DescribedAt(path, where) : nullptr;
         if (ObjIsKindOf(object, kPageClass) && HasOwnDescription(object)) described = object;
+        if (path->kind == FourCC("FPSC")) innermost = path->object;
         if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
         innermost = object;
         if (HasOwnDescription(object)) described = object;

@@ -16,7 +16,9 @@
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/Help.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
+#include "vicontrols/SubPanel.h"
 
 namespace {
 
@@ -176,6 +178,23 @@ TEST_F(ContextHelpThreadTest, ProgramsHearOfItWhileItsWindowIsClosed) {
     const auto& told = *static_cast<const ContextHelpUpdatedD*>(front.data);
     EXPECT_EQ("stop2", StrOf(told.label.Get()));
     EXPECT_EQ("Stop", StrOf(told.caption.Get()));
+
+    // Beside its controls, a panel in a subpanel explains its own VI.
+    std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    MakeFullPanel(*other, {0, 0, 30, 60});
+    SetPurgeability(*other, false);  // this test has it
+    ASSERT_EQ(0, LStrFromPtr(other->Settings().description.Var(), 5, reinterpret_cast<const uint8_t*>("Pumps")));
+    constexpr Rect kBelow = {55, 90, 95, 160};
+    auto* const group =
+        AddToPane<Grouper>(static_cast<SuperCluster*>(HeapExtension(Panel())->root)->GetPane(), kGrouperClass, kBelow);
+    auto* const subPanel = AddPart<StdSubPanel>(group, kSubPanelClass, 0, kBelow);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, kBelow);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    events.Look(true);
+    events.Done();
+    MoveTo({75, 120});
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return (front = events.Look(false)).data; }));
+    EXPECT_EQ("Pumps", StrOf(static_cast<const ContextHelpUpdatedD*>(front.data)->description.Get()));
     DestroyEventQueue(queue);
     EndProgram();
 }
