@@ -27,6 +27,7 @@
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 #include "mgcore/StringUtils.h"
@@ -141,7 +142,7 @@ private:
 
     KeptObject m_source;
     bool m_takesPart = false;  // the source gets kDragEndedAction
-    KeptPath m_sourcePath;     // an array's element may stand for another one at the end
+    KeptPath m_sourcePath;     // within an array, whose control may stand for another element at the end
     WEvent m_last;             // the last event of the mouse
     UnderMouse m_place;
     AutoScroll m_scroll;
@@ -252,7 +253,8 @@ void Drag::SetSource(BasicObject* object, bool takesPart) {
     m_source = KeptObject(object);
     m_takesPart = takesPart;
     NewDoEventContext context;
-    if (takesPart && ObjBuildDoitPath(object, {.includeSubPanels = true})) m_sourcePath = KeptPath(context.First());
+    if (takesPart && FindOwningArray(object) && ObjBuildDoitPath(object, {.includeSubPanels = true}))
+        m_sourcePath = KeptPath(context.First());
 }
 bool Drag::Begin() {
     BasicObject* const source = Source();
@@ -418,8 +420,11 @@ void Drag::End(DragResult result) {
     TellSourceOf<DragEndedD>(kDragEndedEvent, uint16_t(result));
     BasicObject* const source = Source();
     NewDoEventContext context;
-    if (!source || !m_sourcePath.Restore(context.First())) return;
-    ObjectHeap* const panel = context.First()->object->heap;
+    if (!m_takesPart || !source) return;
+    if (FindOwningArray(source) ? !m_sourcePath.Restore(context.First())
+                                : !ObjBuildDoitPath(source, {.includeSubPanels = true}))
+        return;
+    ObjectHeap* const panel = HeapGetTop(source->heap);
     DragRecord drag = {&data, source, nullptr, result == DragResult::kCopied, false, result};
     ActionRecord record;
     record.heap = panel;

@@ -35,8 +35,11 @@ ObjRecipe PlaceOf(BasicObject* control) {
     control->owner->BuildRecipe(control, place);
     return place;
 }
+bool IsWhereDragBegan(BasicObject* control) {
+    return Dragged().control.Is(control) && PlaceOf(control).indices == Dragged().place.indices;
+}
 bool DragsOwnText(BasicObject* control) {
-    return DragsOwnData(control) && PlaceOf(control).indices == Dragged().place.indices;
+    return DragsOwnData(control) && IsWhereDragBegan(control);
 }
 std::string TextOf(const Label* label) {
     const LStr& text = **label->GetText();
@@ -133,9 +136,10 @@ uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
     return kDragOverAction;
 }
 uint32_t StdString::ShowDropCaret(const ActionRecord& record) {
-    Label* const label = TextPart();
-    if (!label || !gDragRecord) return 0;
+    const ObjWatcher self(this);  // the library of another control may close the panel while that is drawn
     if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);  // else it would be drawn over the caret
+    Label* const label = self ? TextPart() : nullptr;
+    if (!label || !gDragRecord) return 0;
     const ObjCoordSystemScope port(label);
     if (gDragRecord->leaves || !DPtInRect(PackPoint(record.where), &label->bounds)) {
         TDropCaretEnd();
@@ -181,7 +185,7 @@ uint32_t StdString::DropText(const ActionRecord& record) {
 
 uint32_t StdString::EndTextDrag() {
     Label* const label = TextPart();
-    const bool leaves = gDragRecord && gDragRecord->result == DragResult::kMoved && Dragged().control.Is(this) &&
+    const bool leaves = gDragRecord && gDragRecord->result == DragResult::kMoved && IsWhereDragBegan(this) &&
                         !Dragged().isMoved && PartIsOperable(this);
     std::string text = label ? TextOf(label) : std::string();
     const size_t from = label && leaves ? PlaceOfDragged(text) : std::string::npos;

@@ -150,7 +150,7 @@ TEST_F(TextDragThreadTest, TextLeavesItsOwnElementOfAnArray) {
 // That panel may go while its text is over another one.
 TEST_F(TextDragThreadTest, TextLeavesThePanelInASubpanel) {
     std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
-    StdString* const from = Add(MakeFullPanel(*other, {0, 0, 60, 80}), {5, 5, 25, 75}, "one two");
+    StdString* const from = Add(MakeFullPanel(*other, {0, 0, 60, 80}), {5, 5, 25, 75}, "a b c");
     SetPurgeability(*other, false);  // this test has it
     const Rect place = {10, 10, 90, 100};
     auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass, place);
@@ -164,25 +164,37 @@ TEST_F(TextDragThreadTest, TextLeavesThePanelInASubpanel) {
         ClickAt(30, 28);
         Key(XK_a, ControlMask);
         ASSERT_TRUE(LabelIsEdited(from->TextPart()));
-        SelectTextRange(from->TextPart(), 0, 4);
+        SelectTextRange(from->TextPart(), 0, 2);
     };
     select();
     Drag(window, {28, 22}, {20, 150});
-    EXPECT_EQ("two", TextIn(from));
-    EXPECT_EQ("threeone ", TextIn(to));
+    EXPECT_EQ("b c", TextIn(from));
+    EXPECT_EQ("threea ", TextIn(to));
 
-    select();
-    SendMouse(window, ButtonPress, 22, 28);
-    SendMouse(window, MotionNotify, 30, 28);  // its own caret shows there
+    const auto dragWhile = [&](UserProc change, void* its) {
+        select();
+        SendMouse(window, ButtonPress, 22, 28);
+        SendMouse(window, MotionNotify, 30, 28);  // its own caret shows there
+        PostUserProcEvent(change, reinterpret_cast<uint64_t>(its), reinterpret_cast<uint64_t>(window), 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !DragRuns(); });
+        WindowsFixture::Pump();
+        EXPECT_FALSE(DragRuns());
+    };
+    const auto remove = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
+        reinterpret_cast<StdSubPanel*>(its)->Remove();
+        SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 185, 20);
+    };
+    dragWhile(remove, subPanel);
+    EXPECT_EQ("c", TextIn(from));
+    EXPECT_EQ("threea b ", TextIn(to));
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
     const auto close = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
         reinterpret_cast<std::unique_ptr<VirtualInstrument>*>(its)->reset();
         SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 185, 20);
     };
-    PostUserProcEvent(close, reinterpret_cast<uint64_t>(&other), reinterpret_cast<uint64_t>(window), 0, 0, false,
-                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !DragRuns(); });
-    WindowsFixture::Pump();
-    EXPECT_FALSE(DragRuns());
-    EXPECT_EQ("threeone two", TextIn(to));
+    dragWhile(close, &other);
+    EXPECT_EQ("threea b c", TextIn(to));
 }
 
 class ListDragThreadTest : public TextOnPanelTest {
