@@ -20,7 +20,8 @@
 
 namespace {
 
-constexpr char kChannelLength[] = "ZD_ChannelLength", kDataType[] = "ZD_DataType", kStartTime[] = "wf_start_time";
+constexpr char kChannelLength[] = "ZD_ChannelLength", kDataType[] = "ZD_DataType", kStartTime[] = "wf_start_time",
+               kStartOffset[] = "wf_start_offset";
 
 // ---- Names of settings that the library keeps elsewhere. Stored properties of the same name come first.
 
@@ -293,8 +294,10 @@ void MoveStartTime(uint64_t file, uint64_t object) {
     ATime128 start = {};
     KvsPropGetA(&start, file, object, index);
     const auto offset = static_cast<double>(Fixed128ToExtended(start));
+    if (offset == 0 && FindKVRFProperty(kStartOffset, file, object) != kKvsNone)
+        return;  // an earlier call has moved it
     start = {};
-    KvsPropSetA("wf_start_offset", kKvsDouble, &offset, file, object);
+    KvsPropSetA(kStartOffset, kKvsDouble, &offset, file, object);
     KvsPropSetA(kStartTime, kKvsTimestamp, &start, file, object);
 }
 
@@ -382,7 +385,7 @@ void AddKVRFPropertyAsAttribute(QxVariant** variant, uint64_t file, uint64_t obj
                                               "ZD_ArrayColumn",
                                               "wf_samples",
                                               "wf_time_pref",
-                                              "wf_start_offset",
+                                              kStartOffset,
                                               kStartTime,
                                               "wf_xname",
                                               "wf_xunit_string",

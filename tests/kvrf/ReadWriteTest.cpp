@@ -240,6 +240,22 @@ TEST_F(KvrfReadWriteTest, WaveformsKeepTheirTimeAndAttributes) {
     KVSFileClose(file);
 }
 
+TEST_F(KvrfReadWriteTest, SpectraKeepTheirStartWhenMoreSamplesFollow) {
+    const uint32_t file = Open("spectrum");
+    for (const size_t count : {2, 4}) {
+        Value written(MakeFloat64WaveformTD()), read(written.Type());
+        Fill(written.Data(), 100, 0.5, {1, 2}, "left");
+        const LongText frequency("f");
+        EXPECT_EQ(0, QxVariantCStrSetStringAttr(&static_cast<WaveformRec*>(written.Data())->attributes,
+                                                "ZD_ExpXDimension", frequency.Get()));
+        ASSERT_EQ(0, Write(file, written.Type(), written.Data()));
+        ASSERT_EQ(0, Read(file, read.Type(), read.Data(), {{"left"}}));
+        EXPECT_EQ(count, SamplesOf(read.Data()).size());
+        EXPECT_EQ(100, static_cast<const WaveformRec*>(read.Data())->t0.seconds);
+    }
+    KVSFileClose(file);
+}
+
 TEST_F(KvrfReadWriteTest, TheNamesOfObjectsAreNoAttributes) {
     const uint32_t file = Open("second", 1, 0, 1);  // in the second version each object has a property for its name
     Value written(MakeFloat64WaveformTD()), read(written.Type());
