@@ -80,6 +80,8 @@ void Connect() {
     DlgGetCtrlVal(gRecord.dialog, kTakesControl, kBooleanValue, &takesControl);
     gRecord.server = DlgGetCtrlValText(gRecord.dialog, kServer);
     gRecord.vi = DlgGetCtrlValText(gRecord.dialog, kVI);
+    TrimBlanks(&gRecord.server);  // copied text often ends with one, which nobody sees
+    TrimBlanks(&gRecord.vi, kTrimTrailing);
     gRecord.port = static_cast<int32_t>(std::clamp(port, 0.0, 65535.0));
     gRecord.takesControl = takesControl;
     ShowWhetherItWaits(true);

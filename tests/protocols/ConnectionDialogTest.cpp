@@ -1,4 +1,6 @@
 // The dialog that asks for a panel of another machine.
+#include <poll.h>
+
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
@@ -51,11 +53,13 @@ TEST_F(ConnectionDialogThreadTest, ItSaysThatItsUserHasCancelled) {
             for (const char key : keys) SendKey(window, key == '\t' ? XK_Tab : KeySym(key)), WindowsFixture::Pump();
         };
         pump([&] { return WIsVisible(window) && DlgGetKbdFocus(dialog) == 1; });
-        type("127.0.0.1\t" + port + "\tv");
+        type("127.0.0.1 \t" + port + "\tv");
         for (const char* const text : {"opened", "cancelled"}) {
             SendKey(window, XK_Return);
             pump([&] { return (status = DlgGetCtrlValText(dialog, kStatus)).find(text) != status.npos; });
             EXPECT_NE(status.npos, status.find(text)) << status;
+            pollfd called = {silent, POLLIN, 0};
+            EXPECT_EQ(1, poll(&called, 1, 10000)) << "the blank behind the address is none of it";
         }
         SendKey(window, XK_Escape);
         WindowsFixture::Pump();
