@@ -256,7 +256,7 @@ bool HasFolder(const PathRef& log) {
 // Sets the path of a log as a VI was saved with it. A relative path begins at the VI's folder, or at the folder around
 // its archive, since nothing can be logged into that.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log) {
-    if (log.IsOfRootKind(PathRef::kAbsolute)) return void(SetLogPath(vi, AutoPath(log)));
+    if (!log.IsOfRootKind(PathRef::kRelative)) return void(SetLogPath(vi, AutoPath(log)));
     PathRef folder = PathRef(vi.Identity().GetPath()).Parent();
     if (!folder.IsAPath()) return;  // the VI runs on another machine, which also has its log
     for (PathRef outer = folder; outer.Depth(); outer = outer.Parent())

@@ -253,6 +253,13 @@ TEST_F(PanelLogThreadTest, ProgramsInAnArchiveLogBesideIt) {
     EXPECT_EQ("1 run 1", Read(0));
 }
 
+// Nothing reaches it from here, and the program runs as without a folder.
+TEST_F(PanelLogThreadTest, ALogMayHaveBeenSavedWithANetworkShare) {
+    BindToSavedLog(program->vi, PathRef("\\\\server\\share\\runs.log", PathRefFormatDos()));
+    Run();
+    EXPECT_EQ("-", Read(0));
+}
+
 TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     const std::string text = "no log at all, but somebody's text";
     Bind(folder.Write("other.txt", text));
