@@ -24,6 +24,7 @@ static std::vector<BasicObject*> ControlsOnPage(const TabControl* tabs) {
     const ObjList* const all = around ? static_cast<const StdCluster*>(around)->ddoList : nullptr;
     const Page* const page = tabs->PageAt(tabs->CurrentPage());
     std::vector<BasicObject*> found;
+    if (!IsPageEnabled(page) && !HeapTakesAllInput(tabs->heap)) return found;
     for (int32_t i = 0; page && all && i < all->count; i++) {
         BasicObject* const one = all->At(i);
         BasicObject* const control = ObjIsKindOf(one, kFPDCOClass) ? static_cast<FPDCO*>(one)->ddo : one;

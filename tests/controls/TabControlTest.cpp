@@ -522,6 +522,13 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
             EXPECT_EQ(way[at], HeapExtension(tabs->heap)->keyFocus) << step << " " << i;
         }
     }
+    for (const uint32_t flag : {PageInfo::kDisabled, PageInfo::kGreyed}) {  // nobody may do anything there
+        tabs->Pages()[0].flags = flag;
+        for (const KeySym key : {XK_Tab, XK_Tab, XK_ISO_Left_Tab, XK_ISO_Left_Tab, XK_Down}) {
+            Key(key, key == XK_Tab ? 0 : key == XK_Down ? ControlMask : ShiftMask);
+            EXPECT_NE(onPage, HeapExtension(tabs->heap)->keyFocus) << key;
+        }
+    }
 }
 
 // It would be drawn for ever.
