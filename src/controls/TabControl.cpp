@@ -398,7 +398,7 @@ uint32_t TabControl::FocusPageThenTabs(ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = FocusOnPage(this, false, record);
     const bool isTurn = self && reply & kReplyNotTaken && !(objFlags & kTakesFocusKeys);
-    return isTurn ? TakeFocusFromInside(this, reply) : reply;
+    return isTurn ? TakeFocusFromInside(this, reply) | kReplyTrackOn : reply;
 }
 uint32_t TabControl::PassFocusThroughPage(DoitStep at, ActionRecord& record) {
     const bool isBackward = record.event.input.virtualKey == vkFocusBackward;

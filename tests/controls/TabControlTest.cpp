@@ -529,6 +529,12 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
             EXPECT_NE(onPage, HeapExtension(tabs->heap)->keyFocus) << key;
         }
     }
+    beside->objFlags |= kObjGreyed;  // and the tabs keep the focus when nobody else takes it
+    ASSERT_EQ(0, SetKeyFocus(tabs->heap, tabs, 0, nullptr));
+    for (const KeySym key : {XK_Tab, XK_ISO_Left_Tab}) {
+        Key(key, key == XK_Tab ? 0 : ShiftMask);
+        EXPECT_EQ(tabs, HeapExtension(tabs->heap)->keyFocus) << key;
+    }
 }
 
 // It would be drawn for ever.
