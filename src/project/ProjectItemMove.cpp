@@ -18,9 +18,9 @@ struct InsertLocation {
     CProjectItem* reference;
 };
 
-// The end of the list, but before the target's dependencies and builds.
+// The end of the list, but before the target's dependencies and builds; dependencies stand before the builds.
 InsertLocation AtEnd(CProjectItem& item, CProjectItem& parent) {
-    const bool isLast = item.IsDependenciesOrBuild() || parent.GetTarget() != &parent;
+    const bool isLast = item.IsBuild() || parent.GetTarget() != &parent;
     for (CProjectItem* child = isLast ? nullptr : parent.GetFirstChild(); child; child = child->GetNextSibling())
         if (child != &item && child->IsDependenciesOrBuild()) return {InsertAt::kBefore, child};
     return {InsertAt::kEnd, nullptr};

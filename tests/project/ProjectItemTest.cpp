@@ -105,6 +105,10 @@ TEST(ProjectItem, MovesToWhereItsKindStands) {
             order += (order.empty() ? "" : " ") + one->GetName();
         EXPECT_EQ(order, move.order) << move.item << " " << static_cast<int>(move.at);
     }
+    // Otherwise the saved project couldn't be opened again.
+    const SmallProject project(kTree);
+    project.Find("Dependencies")->MoveItem(InsertAt::kEnd);
+    EXPECT_EQ(project.Find("Dependencies")->GetNextSibling(), project.Find("Build Specifications"));
 }
 
 TEST(ProjectItem, StaysWhereItIsWhenAMoveIsRefused) {
