@@ -79,6 +79,7 @@ public:
     LibraryItem* FindChild(LibraryItemKind ofKind, std::string_view name) const;
 
     ItemScope GetScope() const;  // public when neither the item nor a folder says anything else
+    ItemScope GetOwnScope() const { return m_scope; }  // has no effect where the folder determines the scope
     // kErrNotInThisState: the folder determines the scope; kErrBadMethodArg: there is no such scope.
     MgErr SetScope(ItemScope scope);
     bool HasInheritedScope() const { return m_parent && m_parent->ScopeOfFolders() != ItemScope::kNone; }

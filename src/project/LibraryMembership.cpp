@@ -54,7 +54,7 @@ LibAttrData CaptureLibAttrData(CProjectItem& item) {
     if (LibraryItem* const member = item.GetLibraryMembership()) {
         data.member = member;
         data.bag = member->GetBag();
-        if (!member->HasInheritedScope()) data.scope = member->GetScope();
+        if (!member->HasInheritedScope()) data.scope = member->GetOwnScope();
     } else if (item.IsOfType(kItemTypeVariable)) {
         data.bag = item.GetDataItem();
     }

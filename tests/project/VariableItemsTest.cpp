@@ -179,8 +179,8 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
 TEST_F(VariableItemsTest, KeepTheirSettingsWhereverTheyMove) {
     folder.Write("A.qxlib", R"(<Library QXVersion="22308000"><Item Name="f" Type="Folder"><Item Name="v"
         Type="Variable"><Property Name="type" Type="Str">Network</Property><Property Name="featurePacks"
-        Type="Str">Network</Property><Property Name="Network:UseBuffering" Type="Str">True</Property></Item></Item>
-        </Library>)");
+        Type="Str">Network</Property><Property Name="Network:UseBuffering" Type="Str">True</Property>
+        <Property Name="ZD.LibItem.Scope" Type="Int">2</Property></Item></Item></Library>)");
     folder.Write("B.qxlib", R"(<Library QXVersion="22308000"/>)");
     CProjectItem* const machine = Open(R"(<Item Name="A.qxlib" Type="Library" URL="../A.qxlib"/>
         <Item Name="B.qxlib" Type="Library" URL="../B.qxlib"/>)");
@@ -195,6 +195,9 @@ TEST_F(VariableItemsTest, KeepTheirSettingsWhereverTheyMove) {
         ASSERT_TRUE(moved);
         std::string text;
         EXPECT_EQ(GetVariablePropertyBag(*item)->GetString("Network:UseBuffering", &text), kHResultOK) << name;
+        if (place->GetName() == "B.qxlib") {  // it came from a library
+            EXPECT_EQ(item->GetLibraryMembership()->GetScope(), ItemScope::kPrivate);
+        }
         const LinkObj* const object = LookupLinkObj(item->GetLinkIdentity(), kVariableLink);
         ASSERT_TRUE(object) << name;
         EXPECT_EQ(object->GetIdentity().GetDisplayString(), name);
