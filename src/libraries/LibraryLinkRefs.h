@@ -56,6 +56,7 @@ protected:
 
 private:
     bool AffectsRefer() const override { return false; }
+    bool Replaces(const LinkRef&) const override { return m_type != kLibraryToFile; }  // other files may have its name
     const uint32_t m_type;
     LibraryItem* const m_item;
 };

@@ -178,7 +178,11 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
         if (identity.IsNull()) return kErrNoMemory;
         const bool mayRepeat = isLoading && kind == LibraryItemKind::kVariable;
         const LinkRef* const known = mayRepeat ? nullptr : FindRegisteredLinkRef(identity, kLibraryToItem);
-        if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend)) return kErrBadArg;
+        // Documents in several folders may have one name.
+        const bool isOtherFile =
+            known && known->GetType() == kLibraryToFile && !known->GetIdentity().SameNameAndPath(identity);
+        if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend) && !isOtherFile)
+            return kErrBadArg;
         made->member = NewMemberRef(identity, *made);
     } else if (made->IsFolder()) {
         made->path = PathRef(identity.GetPath());

@@ -130,6 +130,25 @@ TEST_F(LibraryLoadingTest, WhatIsNoFileMayHaveTheSameNameInTwoFolders) {
     for (const auto& place : library->root.GetChildren()) EXPECT_FALSE(place->GetChildren()[0]->IsFile());
 }
 
+TEST_F(LibraryLoadingTest, DocumentsOfSeveralFoldersMayShareAName) {
+    const StartTypes types;
+    const auto document = [](const std::string& place) {
+        return "<Item Name=\"readme.txt\" Type=\"Document\" URL=\"../" + place + "/readme.txt\"/>\n";
+    };
+    folder.Write("L.qxlib", Lib(document("a") + "<Item Name=\"b\" Type=\"Folder\">" + document("b") + "</Item>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    EXPECT_EQ(0, library->RenameTo(Id("New.qxlib", "L.qxlib")));
+    const LibraryItem& b = *library->root.GetChildren()[0];
+    for (const LibraryItem* const item : {b.GetChildren()[0].get(), library->root.GetChildren()[1].get()}) {
+        ASSERT_TRUE(item->member);
+        EXPECT_EQ("New.qxlib:readme.txt", item->member->GetIdentity().GetDisplayString());
+    }
+    folder.Write("Twice.qxlib", Lib(document("a") + document("a")));
+    DebugCapture capture;
+    Load("Twice.qxlib", "Twice.qxlib", 74);
+}
+
 TEST_F(LibraryLoadingTest, VariablesAndFoldersOfApplicationsMayShareNames) {
     const auto in = [](const std::string& name, const std::string& items) {
         return "<Item Name=\"" + name + "\" Type=\"Folder\">" + items + "</Item>\n";
