@@ -165,6 +165,14 @@ LibraryToItemRef* QXLibrary::NewMemberRef(const LinkIdentity& identity, LibraryI
     return new LibraryToItemRef(identity, *this, type, &item);
 }
 
+bool QXLibrary::IsNameTaken(const LinkIdentity& identity, LibraryItemKind kind, const LinkRef* but) const {
+    if (!FindHeldLinkRef(*this, identity, kLibraryToItem)) return false;  // mostly, and found quickly
+    return std::ranges::any_of(GetHeldLinkRefs(), [&](const LinkRef* ref) {
+        if (ref == but || !ref->IsKindOf(kLibraryToItem) || ref->IsKindOf(kLibraryToFriend)) return false;
+        const bool areFiles = kind == LibraryItemKind::kFile && ref->GetType() == kLibraryToFile;
+        return ref->GetIdentity().Matches(identity) && !(areFiles && !ref->GetIdentity().SameNameAndPath(identity));
+    });
+}
 MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name,
                          const LinkIdentity& identity, LibraryItem** out) {
     const LibraryItemKind kind = LibraryItemKindOfType(type);
@@ -177,12 +185,7 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
     if (made->IsFile()) {
         if (identity.IsNull()) return kErrNoMemory;
         const bool mayRepeat = isLoading && kind == LibraryItemKind::kVariable;
-        const LinkRef* const known = mayRepeat ? nullptr : FindRegisteredLinkRef(identity, kLibraryToItem);
-        // Documents in several folders may have one name.
-        const bool isOtherFile =
-            known && known->GetType() == kLibraryToFile && !known->GetIdentity().SameNameAndPath(identity);
-        if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend) && !isOtherFile)
-            return kErrBadArg;
+        if (!mayRepeat && IsNameTaken(identity, kind, nullptr)) return kErrBadArg;
         made->member = NewMemberRef(identity, *made);
     } else if (made->IsFolder()) {
         made->path = PathRef(identity.GetPath());

@@ -60,6 +60,8 @@ public:
     // the member. identity: of the item's file, for items with one.
     MgErr AddItem(LibraryItem& folder, const QXGuidType& type, const std::string& name, const LinkIdentity& identity,
                   LibraryItem** out);
+    // Whether a member other than but has the name. Documents in several folders may share theirs.
+    bool IsNameTaken(const LinkIdentity& identity, LibraryItemKind kind, const LinkRef* but) const;
     void DeleteItem(LibraryItem& item);
     void ItemsChanged();  // call it after changes: projects that show the library follow
 

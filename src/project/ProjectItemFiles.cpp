@@ -7,8 +7,7 @@
 #include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
-#include "libraries/LibraryItem.h"
-#include "libraries/LibraryLinkRefs.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/LinkRef.h"
@@ -110,8 +109,8 @@ void CProjectItem::SetURL(const PathRef& path) {
     const LibraryItem* const member = GetLibraryMembership();
     if (!m_linkRef && isPath && member && member->kind == LibraryItemKind::kFile && member->member) {
         LinkRef& ref = *member->member;  // the library lists the new file from now on
-        const LinkRef* const known = FindLinkRef(ref.GetRefer().GetHeldLinkRefs(), identity, kLibraryToItem);
-        const MgErr err = known && known != &ref ? MgErr{kErrBadArg} : ref.UpdateName(identity);
+        const bool isTaken = member->library.IsNameTaken(identity, member->kind, &ref);
+        const MgErr err = isTaken ? MgErr{kErrBadArg} : ref.UpdateName(identity);
         if (err)
             DbgMsg(kDWarnInternal) << "error in viserver seturl";
         else

@@ -144,9 +144,11 @@ TEST_F(LibraryLoadingTest, DocumentsOfSeveralFoldersMayShareAName) {
         ASSERT_TRUE(item->member);
         EXPECT_EQ("New.qxlib:readme.txt", item->member->GetIdentity().GetDisplayString());
     }
-    folder.Write("Twice.qxlib", Lib(document("a") + document("a")));
     DebugCapture capture;
-    Load("Twice.qxlib", "Twice.qxlib", 74);
+    for (const std::string& second : {document("b"), VI("readme.txt")}) {  // the same file, and no document
+        folder.Write("Twice.qxlib", Lib(document("a") + document("b") + second));
+        Load("Twice.qxlib", "Twice.qxlib", 74);
+    }
 }
 
 TEST_F(LibraryLoadingTest, VariablesAndFoldersOfApplicationsMayShareNames) {

@@ -404,6 +404,14 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     its->ItemsChanged();
     EXPECT_EQ(NamesBelow(folderItem), "u.txt ");
     EXPECT_EQ(PathRef(text->member->GetIdentity().GetPath()).ElementName(), "u.txt") << "the library lists the new one";
+    LibraryItem* namesake = nullptr;
+    const LinkIdentity other = text->member->GetIdentity().WithPath(AutoPath(P(folder / "old/u.txt")));
+    ASSERT_EQ(its->AddItem(its->root, kItemTypeDocument, "u.txt", other, &namesake), kErrNone);
+    its->ItemsChanged();
+    library->GetLastChild()->SetURL(P(folder / "new/u.txt"));
+    EXPECT_EQ(PathRef(namesake->member->GetIdentity().GetPath()).Parent().ElementName(), "new");
+    its->DeleteItem(*namesake);
+    its->ItemsChanged();
 
     ASSERT_EQ(moved->MoveItem(InsertAt::kEnd, nullptr, folderItem), moved);
     ASSERT_TRUE(moved->GetLibraryMembership());
