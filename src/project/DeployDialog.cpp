@@ -1,5 +1,7 @@
 #include "project/DeployDialog.h"
 
+#include <climits>
+
 #include "debugger/ErrorTools.h"
 #include "dialogs/Dialogs.h"
 #include "mgcore/DebugStream.h"
@@ -121,6 +123,7 @@ LoginAnswer RunCredentialsDialog(CredentialsSink* sink) {
     DlgSetTitleStd(dialog, GetAppIndString(kLoginTexts, 1));
     DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     SetReturnButton(dialog, kOK);
+    DlgSetKbdFocus(dialog, kUser, 0, INT_MAX);
     DlgBoxLoop(dialog);
     DlgUnload(dialog);
     return login.answer;

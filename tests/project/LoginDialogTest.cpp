@@ -1,6 +1,5 @@
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
-#include "dialogs/Dialogs.h"
 #include "project/DeployDialog.h"
 
 namespace {
@@ -29,14 +28,11 @@ struct Machine final : CredentialsSink {
 };
 
 TEST_F(LoginThreadTest, HandsOnWhatTheUserGives) {
-    constexpr int32_t kUser = 2, kPassword = 3;
     Machine machine;
     const auto giving = [](const std::string& password) {
-        return [password](WindHandle window) {
-            auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
-            DlgSetCtrlValText(dialog, kUser, "ann");
-            DlgSetCtrlValText(dialog, kPassword, password);
-            SendKey(window, XK_Return);
+        return [password](WindHandle window) {  // without a click before
+            for (const char letter : "ann\t" + password + "\r")
+                SendKey(window, letter == '\t' ? XK_Tab : letter == '\r' ? XK_Return : KeySym{uint8_t(letter)});
         };
     };
     Answer(giving("wrong"));
