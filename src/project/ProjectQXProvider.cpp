@@ -7,6 +7,7 @@
 #include "libraries/ItemTypeNames.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "project/DiskFolders.h"
 #include "project/Project.h"
 #include "project/ProjectItemUI.h"
 #include "project/ProjectItemWrapper.h"
@@ -266,10 +267,11 @@ HResult CProjectQXProvider::ExecuteBatchCommand(IEnumZDIM*, uint64_t, uint64_t, 
     return !QXGuidEqual(command.set, kCommands) || command.number;
 }
 
-// Removes the links of folders to folders on disk, which old releases don't know.
+// Removes the links of folders to folders on disk, which old releases don't know. Their items are saved from then on.
 static void ConvertDiskFolders(CProjectItem& item) {
     for (ProjectItemIterator children(&item, true); CProjectItem* const child = children.Next();) {
         if (child->IsFolder() && !child->HasEmptyURL()) {
+            SetAutoPopulating(*child, false);
             child->GetDataItem()->RemoveProperty("ZD.DISK");
             child->SetURL(PathRef());
         }

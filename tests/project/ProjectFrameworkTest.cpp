@@ -907,6 +907,27 @@ TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
     PumpThrice();
 }
 
+// Old releases don't read folders on disk themselves.
+TEST_F(ProjectFrameworkThreadTest, GivesOldReleasesTheItemsOfAFolderOnDisk) {
+    std::filesystem::create_directories(folder / "Parts/Deep");
+    folder.Write("Parts/Deep/a.vi", "");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder" URL="../Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    for (const auto& [version, isOld] : {std::pair{0x08508000u, false}, {0x08507FFFu, true}}) {
+        InterfaceRef<IqxProjectItem> wrapper;
+        ASSERT_EQ(CProjectItem::GetWrapper(project, wrapper.Var()), 0);
+        EXPECT_EQ(project->GetServerSite()->SaveForPrevious(version, wrapper.Get()), 0);
+        ASSERT_EQ(project->GetDocument()->Save(), 0);
+        const std::string saved = folder.Read("Lab.qxproj");
+        EXPECT_EQ(saved.find("ZD.DISK") == std::string::npos, isOld) << saved;
+        EXPECT_EQ(saved.find("URL=\"../Parts/Deep/a.vi\"") != std::string::npos, isOld) << saved;
+    }
+    project->StartNormalLifetimeManagement();
+    PumpThrice();
+}
+
 // A library beside its members shows them; who reads the disk again changes nothing.
 TEST_F(ProjectFrameworkThreadTest, LeavesMembersOfALibraryBelowIt) {
     std::filesystem::create_directories(folder / "Parts");
