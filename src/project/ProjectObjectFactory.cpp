@@ -153,7 +153,8 @@ MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuid
     }
     if (err || !owner.Size()) return err;
     const CProjectItem* const around = parent.GetLibraryItem(LibraryOf::kReal);
-    const QualifiedName& its = around ? around->GetLinkIdentity().GetQualifiedName() : QualifiedName::Empty();
+    const LinkIdentity identity = around ? around->GetLinkIdentity() : LinkIdentity();
+    const QualifiedName& its = identity.GetQualifiedName();
     const bool isAround = its.Size() && its.Size() <= owner.Size() && owner.StartsWithSameNames(its, its.Size());
     return isAround || UserWantsMemberOf(owner, path) ? MgErr{kErrNone} : kErrCancelled;
 }

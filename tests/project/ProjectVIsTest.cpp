@@ -369,6 +369,19 @@ TEST_F(ProjectVIsTest, TheUserIsAskedAboutFilesOfOtherLibraries) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
+// The project shows the inner library alone, by a name that nothing in memory has.
+TEST_F(ProjectVIsTest, LibrariesAreNotAddedBelowThemselves) {
+    folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000"><Property Name="ZD.Lib.ContainingLib" Type="Str"
+        >Outer.qxlib</Property></Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem& inner = *project->FindDescendantByName("Inner.qxlib");
+    CProjectItem* item = nullptr;
+    EXPECT_EQ(AddFile(inner, P(folder / "Inner.qxlib"), AddFilesBindingMap(inner), &item), 56002);
+    project->EndCreation();
+}
+
 // And items that the user moves into a library, or out of it, change what that lists.
 TEST_F(ProjectVIsTest, FollowTheLibrary) {
     SaveVI<Counts>(folder, "c.vi", 1, nullptr, 0, true);
