@@ -212,7 +212,8 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case kAddress: {
             std::string address;
             if (!item.IsOfType(kItemTypeHyperlink)) return kErrBadArg;
-            item.GetDataItem()->GetString("ZD.Address", &address);
+            const LibraryItem* const member = item.GetLibraryMembership();  // its library's file has the address
+            if (item.GetDataItem()->GetString("ZD.Address", &address) && member) address = member->GetText("ZD.Address");
             return call.Give(address);
         }
         case 0x35B53C1E:

@@ -262,13 +262,15 @@ TEST_F(ProjectCallsTest, ReferencesGoWithTheirApplication) {
 
 TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     constexpr uint32_t kOpenLibrary = 2085, kDisplayName = 0x4D10E800, kVersion = 0x4D10E801, kMembers = 0x35B53C08,
-                       kScope = 0x4D10E401, kLock = 0x4D10E403, kQualifiedName = 0x4D10E81D, kIsPacked = 0x4D10E823;
+                       kScope = 0x4D10E401, kLock = 0x4D10E403, kQualifiedName = 0x4D10E81D, kIsPacked = 0x4D10E823,
+                       kAddress = 0x35B53C1C;
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?>
 <Library QXVersion="22308000"><Property Name="ZD.Lib.Version" Type="Str">3.1.0.7</Property>
 <Property Name="ZD.Lib.LocalName" Type="Str">Tools for all</Property>
 <Item Name="Hidden" Type="Folder"><Property Name="ZD.LibItem.Scope" Type="Int">2</Property>
 <Item Name="b.vi" Type="VI" URL="../b.vi"/></Item>
-<Item Name="a.vi" Type="VI" URL="../a.vi"/></Library>)");
+<Item Name="a.vi" Type="VI" URL="../a.vi"/>
+<Item Name="web" Type="Hyperlink"><Property Name="ZD.Address" Type="Str">http://lab/</Property></Item></Library>)");
     EXPECT_EQ(OpenByApplication(kOpenLibrary, "Lost.qxlib", kErrNotFound), 0u);
     const uint32_t library = OpenByApplication(kOpenLibrary, "Tools.qxlib");
     ASSERT_TRUE(library);
@@ -293,7 +295,8 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
                          {GetBooleanTDR(), &isInherited}}));
         scopes += Text(member, kName) + " " + std::to_string(scope) + " ";
     }
-    EXPECT_EQ(scopes, "Hidden 2 a.vi 1 ");
+    EXPECT_EQ(scopes, "Hidden 2 a.vi 1 web 1 ");
+    EXPECT_EQ(Text(Refs(library, kMembers).back(), kAddress), "http://lab/");
     uint32_t lock = 0;
     EXPECT_EQ(0, Do(library, kLock, {{GetUInt32TDR(), &lock}}));
     EXPECT_EQ(lock, 1u);
