@@ -212,8 +212,9 @@ MgErr AccessItemProperty(const ItemPropertyCall& call) {
         case kAddress: {
             std::string address;
             if (!item.IsOfType(kItemTypeHyperlink)) return kErrBadArg;
-            const LibraryItem* const member = item.GetLibraryMembership();  // its library's file has the address
-            if (item.GetDataItem()->GetString("ZD.Address", &address) && member) address = member->GetText("ZD.Address");
+            LibraryItem* const member = item.GetLibraryMembership();  // its library's file has the address
+            if (item.GetDataItem()->GetString("ZD.Address", &address) && member)
+                member->GetBag()->GetString("ZD.Address", &address);
             return call.Give(address);
         }
         case 0x35B53C1E:

@@ -270,7 +270,9 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
 <Item Name="Hidden" Type="Folder"><Property Name="ZD.LibItem.Scope" Type="Int">2</Property>
 <Item Name="b.vi" Type="VI" URL="../b.vi"/></Item>
 <Item Name="a.vi" Type="VI" URL="../a.vi"/>
-<Item Name="web" Type="Hyperlink"><Property Name="ZD.Address" Type="Str">http://lab/</Property></Item></Library>)");
+<Item Name="web" Type="Hyperlink"><Property Name="ZD.Address" Type="Str">http://lab/</Property></Item>
+<Item Name="odd" Type="Hyperlink"><Property Name="ZD.Address" Type="Bin"
+    >)D#!!!!!!!%!#!!Q`````Q!"!!!!!!!+;(2U=$IP,W%"9A!!!!!</Property></Item></Library>)");
     EXPECT_EQ(OpenByApplication(kOpenLibrary, "Lost.qxlib", kErrNotFound), 0u);
     const uint32_t library = OpenByApplication(kOpenLibrary, "Tools.qxlib");
     ASSERT_TRUE(library);
@@ -295,8 +297,10 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
                          {GetBooleanTDR(), &isInherited}}));
         scopes += Text(member, kName) + " " + std::to_string(scope) + " ";
     }
-    EXPECT_EQ(scopes, "Hidden 2 a.vi 1 web 1 ");
-    EXPECT_EQ(Text(Refs(library, kMembers).back(), kAddress), "http://lab/");
+    EXPECT_EQ(scopes, "Hidden 2 a.vi 1 web 1 odd 1 ");
+    const std::vector<uint32_t> members = Refs(library, kMembers);
+    EXPECT_EQ(Text(members[2], kAddress), "http://lab/");
+    EXPECT_EQ(Text(members[3], kAddress), "http://a\1b") << "XML has no room for it";
     uint32_t lock = 0;
     EXPECT_EQ(0, Do(library, kLock, {{GetUInt32TDR(), &lock}}));
     EXPECT_EQ(lock, 1u);
