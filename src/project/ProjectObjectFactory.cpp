@@ -134,6 +134,7 @@ MgErr ResolveItemLinkObj(CProjectItem& parent, const PathRef& path, const QXGuid
     QualifiedName owner;
     MgErr err = kErrNone;
     if (isLibrary) {
+        const AutoCloseOperation closing;  // else it could go with a library within it
         const AutoPath file(path);
         const LinkIdentity identity = LinkIdentity::InitFromPath(file, number);
         if (FindMatchingLinkObj(identity, kLibraryLink, false)) return kErrNotServed;

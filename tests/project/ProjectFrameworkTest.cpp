@@ -210,7 +210,10 @@ TEST_F(ProjectFrameworkThreadTest, GivesModulesPathsAndContexts) {
 
     // A library of that name in memory would be mistaken for the file.
     ASSERT_EQ(CProjectItem::GetWrapper(project->FindDescendantByName("Parts"), parts.Var()), 0);
-    folder.Write("New.qxlib", "<Library QXVersion=\"22308000\"/>");
+    folder.Write("New.qxlib", R"(<Library QXVersion="22308000"><Item Name="Inner.qxlib" Type="Library"
+        URL="../Inner.qxlib"/></Library>)");
+    folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000"><Property Name="ZD.Lib.ContainingLib" Type="Str"
+        >New.qxlib</Property></Library>)");
     const PathRef file(folder / "New.qxlib", PathRefFormatUnix());
     const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(file), machine.GetItemAppContext()->GetNumber());
     const std::wstring wide = WideString(file.ToString(PathRefFormatUnix()).c_str()).CStr();
