@@ -244,8 +244,11 @@ static uint32_t Cut(Label* label, TextRecord* to, uint32_t reply) {
 std::string_view WithoutLineEnd(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\t\r\n") + 1);
 }
+static bool HasOneLine(const Label* label) {
+    return label->objFlags & kReturnEnds || IsUnitLabel(label->partID);
+}
 static bool TakesOneLine(const Label* label, TextRecord* from) {
-    if (label->objFlags & kReturnEnds) return true;
+    if (HasOneLine(label)) return true;
     // The end of a copied line belongs to no number or path.
     const bool isLine = label->IsKindOf(kNumericLabelClass) || ObjIsKindOf(label->owner, kPathClass);
     const LStrHandle text = isLine ? TGetText(from) : nullptr;
@@ -296,7 +299,7 @@ static uint32_t Type(Label* label, const InputEvent& key, uint32_t reply) {
 static uint32_t TakeKey(Label* label, ActionRecord& record, uint32_t reply) {
     InputEvent key = record.event.input;
     if (IsReturnKey(record.event)) {
-        key.virtualKey = label->objFlags & kReturnEnds ? vkEnter : vkAscii;
+        key.virtualKey = HasOneLine(label) ? vkEnter : vkAscii;
         key.character = '\n';
     }
     const uint32_t modifiers = key.modifiers & (kShiftModifier | kMenuModifier);

@@ -682,12 +682,17 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
     Open();
     const struct {
         const char *typed, *unit, *shown;
-    } cases[] = {{"mm", "mm", "1500.0"}, {"kg", "mm", "1500.0"}, {"m qq", "m ?qq", "1.5"}, {"km", "km", "0.0"}};
+        KeySym end = XK_KP_Enter;
+    } cases[] = {{"mm", "mm", "1500.0"},
+                 {"kg", "mm", "1500.0"},
+                 {"m qq", "m ?qq", "1.5"},
+                 {"cm", "cm", "150.0", XK_Return},
+                 {"km", "km", "0.0"}};
     for (const auto& c : cases) {
         ClickAt(120, 20);
         TSetSelection(unit->textRec, 0, 100);
         Type(c.typed);
-        Key(XK_KP_Enter);
+        Key(c.end);
         EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
         EXPECT_DOUBLE_EQ(1.5, Value(number)) << c.typed;
