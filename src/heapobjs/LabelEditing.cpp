@@ -310,6 +310,9 @@ static uint32_t TakeKey(Label* label, ActionRecord& record, uint32_t reply) {
             return Commit(label, true, reply);
         case vkEscape:
             return CancelEdit(label, reply);
+        case vkFocusForward:
+        case vkFocusBackward:  // leads from the unit to the next control
+            return IsUnitLabel(label->partID) ? uint32_t{kReplyNotTaken} : reply;
         case vkRestore:
             RestoreEdit(label);
             return reply;

@@ -702,6 +702,15 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
     Key(XK_Escape);
     EXPECT_EQ("km", StrOf(unit->GetText()));
     EXPECT_EQ("0.0", Shown(number));
+    StdNumeric* const next = Add(GetInt32TDR(), {40, 10, 60, 110}, "%d");
+    ClickAt(120, 20);
+    TSetSelection(unit->textRec, 0, 100);
+    Type("mm");
+    Key(XK_Tab);
+    Type("5");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("1500.0", Shown(number));
+    EXPECT_EQ("5", Shown(next));
 }
 
 // Without a valid unit the number is one of the type's own unit.
