@@ -38,6 +38,7 @@ uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
 }
 
 uint32_t Label::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (action == kMenuCommandAction && LabelIsEdited(this)) return DoTextCommand(this, at, record);
     if (action != kEventAction) return Cosmetic::Doit(at, action, record);
     const bool isEdited = LabelIsEdited(this);  // before the event, which may end the edit
     return IsHidden() ? 0 : LabelTextDoit(this, record, isEdited ? uint32_t{kReplyTrackOn} : 0);

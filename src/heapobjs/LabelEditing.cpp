@@ -498,7 +498,7 @@ uint32_t PasteOverText(Label* label, std::string_view text) {
     key.event.input.virtualKey = vkFinish;
     return LabelTextDoit(label, key, reply);
 }
-uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record) {
+uint32_t DoTextCommand(BasicObject* object, DoitStep at, const ActionRecord& record) {
     const int32_t command = record.popUp.itemID;
     if (command < kCutCommand || command > kPasteCommand) return 0;
     const ClipboardText clipboard;
@@ -511,7 +511,7 @@ uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record) {
     key.event.input.virtualKey = uint16_t(vkCut + (command - kCutCommand));
     key.event.input.character = key.event.input.modifiers = 0;
     key.text.record = clipboard.Get();
-    const uint32_t reply = control->Doit(at, kEventAction, key);
+    const uint32_t reply = object->Doit(at, kEventAction, key);
     if (command != kPasteCommand) clipboard.Write();
     return reply;
 }

@@ -51,7 +51,7 @@ bool EditWholeText(Label* label);  // for labels without a control; whether the 
 // Puts a text in place of the label's, as by pasting it over all of that, and Enter. The reply has kReplyTextEdited.
 uint32_t PasteOverText(Label* label, std::string_view text);
 // Cuts, copies or pastes in the text with the focus: kCutCommand and so on.
-uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
+uint32_t DoTextCommand(BasicObject* object, DoitStep at, const ActionRecord& record);
 // Removes the line end that spreadsheets copy with a number, and the tab of tables.
 std::string_view WithoutLineEnd(std::string_view text);
 bool TextCanTakeUnicode(const Label* label, bool warn);

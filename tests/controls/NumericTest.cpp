@@ -702,6 +702,13 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
     Key(XK_Escape);
     EXPECT_EQ("km", StrOf(unit->GetText()));
     EXPECT_EQ("0.0", Shown(number));
+    for (const auto& [key, shown] : {std::pair{XK_x, "1.5"}, {XK_v, "0.0"}}) {  // takes the "k" away, and back
+        ClickAt(120, 20);
+        TSetSelection(unit->textRec, 0, key == XK_x);
+        Key(key, ControlMask);
+        Key(XK_Return);
+        EXPECT_EQ(shown, Shown(number));
+    }
     StdNumeric* const next = Add(GetInt32TDR(), {40, 10, 60, 110}, "%d");
     ClickAt(120, 20);
     TSetSelection(unit->textRec, 0, 100);
