@@ -264,6 +264,7 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     }
     Label* const label = LabelOf(this);
     const bool isForLabel = at && label && at.Peek()->object == label;
+    if (isForLabel && action == kMenuCommandAction) return DoTextCommand(this, at, record);  // only numbers are pasted
     const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
     if (!isForLabel || (action != kEventAction && !isWritten)) return Grouper::Doit(at, action, record);
     if (action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;

@@ -9,7 +9,10 @@
 #include "graphs/ScaleOnPanel.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/TDContainer.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -244,6 +247,17 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
     EXPECT_EQ(5, scale->map.minimum);
     type(kFirstInnerMarker, "x", XK_Return);
     EXPECT_EQ(25, scale->map.maximum);
+    for (const auto& [pasted, end] : {std::pair{"2x5", 25}, {"35\r\n", 35}}) {
+        const Rect r = place(kUpperMarker);
+        ClickAt((r.left + r.right) / 2, (r.top + r.bottom) / 2);
+        TSetSelection(static_cast<Label*>(scale->partsList->At(0))->textRec, 0, 100);
+        AutoDSHandle<LStrHandle> copied;
+        ASSERT_EQ(0, StdStringToLStrHandleSafe(pasted, copied.Var()));
+        ASSERT_EQ(0, TSetClipboard(copied.Get()));
+        Key(XK_v, ControlMask);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(end, scale->map.maximum) << pasted;
+    }
 }
 
 TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {
