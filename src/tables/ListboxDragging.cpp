@@ -42,7 +42,9 @@ constexpr uint32_t kStaysInSource = 0x10, kOnlyOwn = 0x20;  // bits of DragOptio
 
 MgErr BaseListbox::MakeDragData(DragData& data) {
     std::vector<int32_t> dragged;
-    for (const int32_t row : SelectedRows()) dragged.push_back(ItemOfCell({row, 0}).row);
+    int32_t last = -1;  // a program may have selected a row twice, or rows that aren't there
+    for (const int32_t row : SelectedRows())
+        if (row > last && row < ItemCount()) dragged.push_back(ItemOfCell({last = row, 0}).row);
     if (dragged.empty()) return kErrBadArg;
     if (MgErr err = DescribeDragged(dragged, data)) return err;
     const uint32_t options = DragOptions(this);

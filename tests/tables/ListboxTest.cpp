@@ -219,6 +219,8 @@ TEST_F(ListboxThreadTest, ProgramsGetTheRowsThatAreDragged) {
     listbox->StoreSelection({0, 2});
     EXPECT_EQ(2, dragged(kDragListRows));
     EXPECT_EQ(-1, dragged(kDragListRow));
+    listbox->StoreSelection({-1, 1, 1, 7});
+    EXPECT_EQ(1, dragged(kDragListRows)) << "others would be removed from the list after the drop";
 }
 
 // A click on the selected item opens it a little later, unless something else happens first.
