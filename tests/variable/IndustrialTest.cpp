@@ -226,6 +226,11 @@ TEST_F(IndustrialThreadTest, ProgramsFindPointsByURL) {
     EXPECT_EQ(-66229, SharedVariableDynamicWriteCallback(0, 23782, &module, program.Get(), 1, 0, &values, nullptr,
                                                          nullptr, &failed, nullptr));
     DSDisposeHandle(values);
+    uint32_t asNumber = 0;
+    ASSERT_EQ(0, Open("zd.var.io://localhost/Mod1", "VariableObject", &asNumber));
+    EXPECT_EQ(kErrBadArg, SharedVariableDynamicWriteCallback(0, 23787, &asNumber, program.Get(), 0, 0, &value, nullptr,
+                                                             nullptr, &failed, nullptr));
+    EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(asNumber));
 
     // A container is found as an array when all its points have the type of the elements.
     const auto search = [&](const TDImpPtr& type, const char* className) {

@@ -154,6 +154,7 @@ private:
         return variable->readContainer(GetOpenDataType(), static_cast<UHandle*>(value), time, mode, failed);
     }
     MgErr WriteTo(IOVRuntimeImplementation* variable, const void* value, IOMode mode, uint32_t* failed) override {
+        if (!GetOpenDataType().IsArrayBase()) return kErrBadArg;
         return variable->writeContainer(GetOpenDataType(), *static_cast<const UHandle*>(value), mode, failed);
     }
 };
