@@ -3,6 +3,7 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphExport.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -44,9 +45,10 @@ uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
     const Point where = PointIn(graph, point);
     const int32_t pixels[] = {where.h, where.v};
     for (int32_t i = 0; i < 2 && IsPair(values); i++) {
+        const Scale* const scale = i ? y : x;
         double value = 0;
-        ScaleMapPixels32ToValues((i ? y : x)->map, kTCFloat64, &pixels[i], 0, 1, &value, 0);
-        values.Element(i).SetDouble(value);
+        ScaleMapPixels32ToValues(scale->map, kTCFloat64, &pixels[i], 0, 1, &value, 0);
+        values.Element(i).SetDouble(ShownOnScale(scale, value));
     }
     TellWhetherInside(graph, call, where);
     return 0;
@@ -59,8 +61,9 @@ uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
     if (!x || !y) return call.Fail(kErrBadMethodArg);
     int32_t pixels[2];
     for (int32_t i = 0; i < 2; i++) {
-        const double value = values.Element(i).GetDouble();
-        ScaleMapValuesToPixels32((i ? y : x)->map, kTCFloat64, &value, 0, 1, &pixels[i], 0);
+        const Scale* const scale = i ? y : x;
+        const double value = ValueOnScale(scale, values.Element(i).GetDouble());
+        ScaleMapValuesToPixels32(scale->map, kTCFloat64, &value, 0, 1, &pixels[i], 0);
     }
     const Point where = {int16_t(pixels[1]), int16_t(pixels[0])};
     Point outside = where;

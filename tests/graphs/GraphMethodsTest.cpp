@@ -37,6 +37,13 @@ TEST_F(GraphMethodsThreadTest, PixelsAndValuesLeadToEachOther) {
     EXPECT_EQ(0, isInside) << "beside the plot area";
     EXPECT_EQ(1088, Call(kPixelToValue, found, &back, {0, 1})) << "there is one scale of each kind";
     EXPECT_EQ(1088, Call(kValueToPixel, found, &back, {-1, 0}));
+
+    x->map.multiplier = 0.5;  // it shows 3 to 8
+    x->map.offset = 3;
+    EXPECT_EQ(0, Call(kValueToPixel, {5.5, 2.5}, &found));
+    EXPECT_NEAR(150, found.first, 1);
+    EXPECT_EQ(0, Call(kPixelToValue, found, &back));
+    EXPECT_NEAR(5.5, back.first, 0.05);
 }
 
 }  // namespace
