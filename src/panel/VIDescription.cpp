@@ -52,8 +52,7 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
     return kErrNone;
 }
 
-// Makes a white icon with a frame.
-static int32_t GetDefaultVIIcon() {
+int32_t GetDefaultVIIcon() {
     constexpr size_t kRows = 32, kRowBytes = 4;
     constexpr int32_t kTag = 128;  // marks this icon: another image may have got its number since
     static int32_t icon;

@@ -17,3 +17,4 @@ void LoadVIDescription(VirtualInstrument& vi);
 std::string NameForUsers(const VirtualInstrument& vi);
 // The VI's icon, which belongs to the VI; 0 only when memory runs out.
 int32_t GetVIIcon(VirtualInstrument& vi);
+int32_t GetDefaultVIIcon();  // of VIs that have none: white with a frame

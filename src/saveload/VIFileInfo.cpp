@@ -195,7 +195,8 @@ MgErr ReadVIIcon(Path path, int32_t* image) {
     const VIFile file(path);
     if (file.error) return file.error;
     RFReader reader(file.Number());
-    return ILoadImage(reader, kIconFamily, 0, image, false);
+    ILoadImage(reader, kIconFamily, 0, image, false);
+    return kErrNone;
 }
 
 MgErr ReadVIRevision(Path path, uint32_t* revision) {

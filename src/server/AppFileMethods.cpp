@@ -14,6 +14,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/VersionText.h"
+#include "panel/VIDescription.h"
 #include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
@@ -208,10 +209,9 @@ static MgErr GetFileIcon(const AppCall& call) {
     if (!call.given.Has(0)) return kErrNone;
     if (!WStartUserInterface()) return kErrNotSupported;
     int32_t image = 0;
-    const MgErr err = ReadVIIcon(call.given.GetPath(1), &image);
-    if (err || !image) return err;
-    const MgErr given = GivePicture(call.given.Value(0), image);
-    IRelease(image);
+    if (const MgErr err = ReadVIIcon(call.given.GetPath(1), &image)) return err;
+    const MgErr given = GivePicture(call.given.Value(0), image ? image : GetDefaultVIIcon());
+    if (image) IRelease(image);
     return given;
 }
 static MgErr GetFileSignature(const AppCall& call) {

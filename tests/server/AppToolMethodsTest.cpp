@@ -29,6 +29,7 @@
 #include "typedesc/Table.h"
 #include "vi/TagDataTable.h"
 #include "windows/MainLoop.h"
+#include "windows/WindowsFixture.h"
 
 using namespace std::string_literals;
 
@@ -178,6 +179,27 @@ TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
     EXPECT_EQ(0, Call(kIsLoadable, {{}, where, {GetBooleanTDR(), &isThere}}));
     EXPECT_EQ(0, isThere);
     EXPECT_EQ(7, Call(kTagNames, {{GetBooleanTDR(), &isThere}, where, {names.type, names.data}}));
+}
+
+// As a VI in memory has it.
+TEST_F(AppToolMethodsTest, FilesWithoutAnIconHaveTheUsualOne) {
+    constexpr uint32_t kFileIcon = 2188;
+    constexpr int32_t kImageType = 180;
+    ASSERT_TRUE(StartXServer());
+    ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+    ASSERT_TRUE(WStartUserInterface());
+    PathRef path = P(folder / "plain.vi");
+    Path its = &path;
+    QXLocalValue icon(GetCompatibilityTableTDR(kImageType));
+    const auto get = [&] { return Call(kFileIcon, {{icon.type, icon.data}, {GetPathTDR(), &its}}); };
+    EXPECT_EQ(7, get()) << "there is no such file";
+    EXPECT_EQ(0, RCreateFile(&path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    EXPECT_EQ(0, get());
+    const QXDataPtr pixels = icon.Element(2);
+    ASSERT_EQ(32 * 32 * 3, pixels.ArrayElementCount());
+    EXPECT_EQ(0, pixels.Element(0).GetInt32()) << "a black frame";
+    EXPECT_EQ(255, pixels.Element(33 * 3).GetInt32());
+    GetWindowManagerService()->Release();
 }
 
 TEST_F(AppToolMethodsTest, FilesOfNewerReleasesAreNamed) {
