@@ -195,8 +195,9 @@ MgErr ReadVIIcon(Path path, int32_t* image) {
     const VIFile file(path);
     if (file.error) return file.error;
     RFReader reader(file.Number());
-    ILoadImage(reader, kIconFamily, 0, image, false);
-    return kErrNone;
+    const MgErr err = ILoadImage(reader, kIconFamily, 0, image, false);
+    UHandle icon;  // a damaged one is an error
+    return err == kErrUnusable && !file.Get("ICON", &icon) && !icon ? MgErr{kErrNone} : err;
 }
 
 MgErr ReadVIRevision(Path path, uint32_t* revision) {

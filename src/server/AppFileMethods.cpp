@@ -210,7 +210,8 @@ static MgErr GetFileIcon(const AppCall& call) {
     if (!WStartUserInterface()) return kErrNotSupported;
     int32_t image = 0;
     if (const MgErr err = ReadVIIcon(call.given.GetPath(1), &image)) return err;
-    const MgErr given = GivePicture(call.given.Value(0), image ? image : GetDefaultVIIcon());
+    const int32_t icon = image ? image : GetDefaultVIIcon();
+    const MgErr given = icon ? GivePicture(call.given.Value(0), icon) : MgErr{kErrNoMemory};
     if (image) IRelease(image);
     return given;
 }

@@ -199,6 +199,11 @@ TEST_F(AppToolMethodsTest, FilesWithoutAnIconHaveTheUsualOne) {
     ASSERT_EQ(32 * 32 * 3, pixels.ArrayElementCount());
     EXPECT_EQ(0, pixels.Element(0).GetInt32()) << "a black frame";
     EXPECT_EQ(255, pixels.Element(33 * 3).GetInt32());
+    uint32_t file = 0;
+    EXPECT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf("half"), file, FourCC("ICON"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    EXPECT_EQ(16, get()) << "its own icon is damaged";
     GetWindowManagerService()->Release();
 }
 
