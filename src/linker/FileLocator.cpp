@@ -1,7 +1,5 @@
 #include "linker/FileLocator.h"
 
-#include <strings.h>
-
 #include "archives/ArchiveReading.h"
 #include "archives/PseudoPaths.h"
 #include "archives/QXFileContainer.h"
@@ -57,15 +55,9 @@ MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
 // The name in a folder or an archive that differs from the given one only in its case. Empty when there is none, or
 // several.
 static std::string NameIgnoringCase(const std::vector<std::string>& entries, const std::string& name) {
-    const std::wstring letters = StdStringToWString(name, kUTF8TextIfValid);
-    const auto isSame = [&](const std::string& entry) {
-        if (entry.size() != name.size()) return false;
-        return !strcasecmp(entry.c_str(), name.c_str()) ||
-               (!letters.empty() && !StdStringCaseCmp(StdStringToWString(entry, kUTF8TextIfValid), letters));
-    };
     std::string found;
     for (const std::string& entry : entries) {
-        if (!isSame(entry)) continue;
+        if (!IsSameNameInAnyCase(entry, name)) continue;
         if (!found.empty()) return {};
         found = entry;
     }
@@ -283,7 +275,7 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     // file's name.
     const std::string own = PathRef(m_found.GetPath()).ElementName();
     const bool isMember = name.Size() && m_found.GetQualifiedName().Size() > 1;
-    const bool isListed = isMember && StdStringCaseEqual(own, m_found.GetName());
+    const bool isListed = isMember && IsSameNameInAnyCase(own, m_found.GetName());
     if (!err) err = name.Insert(isListed ? m_found.GetName() : own, name.Size());
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;

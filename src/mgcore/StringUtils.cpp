@@ -272,6 +272,12 @@ bool BytesCaseEqual(const void* a, size_t aLength, const void* b, size_t bLength
 bool StdStringCaseEqual(const std::string& a, const std::string& b) {
     return BytesCaseEqual(a.data(), a.size(), b.data(), b.size());
 }
+bool IsSameNameInAnyCase(const std::string& a, const std::string& b) {
+    if (a.size() != b.size()) return false;
+    if (StdStringCaseEqual(a, b)) return true;
+    const std::wstring letters = StdStringToWString(a, kUTF8TextIfValid);  // none when it is no text
+    return !letters.empty() && !StdStringCaseCmp(letters, StdStringToWString(b, kUTF8TextIfValid));
+}
 void StdStringToLower(std::string* text) {
     for (char& c : *text) c = static_cast<char>(ToLower(c));
 }

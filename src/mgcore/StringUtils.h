@@ -67,6 +67,7 @@ bool IsValidUTF8(const std::string& text);
 int32_t StdStringCaseCmp(const std::string& a, const std::string& b);  // -1, 0 or 1
 int32_t StdStringCaseCmp(const std::wstring& a, const std::wstring& b);
 bool StdStringCaseEqual(const std::string& a, const std::string& b);
+bool IsSameNameInAnyCase(const std::string& a, const std::string& b);  // also with letters of several bytes
 bool BytesCaseEqual(const void* a, size_t aLength, const void* b, size_t bLength);
 void StdStringToLower(std::string* text);
 uint32_t TextHash(std::string_view text, bool upper);  // the ELF hash with signed bytes, up to a NUL

@@ -101,7 +101,8 @@ int32_t QualifiedName::Compare(const QualifiedName& other) const {
     return CompareLists(m_names, other.m_names, [](auto& a, auto& b) { return a.compare(b); });
 }
 int32_t QualifiedName::CompareNoCase(const QualifiedName& other) const {
-    return CompareLists(m_names, other.m_names, [](auto& a, auto& b) { return StdStringCaseCmp(a, b); });
+    return CompareLists(m_names, other.m_names,
+                        [](auto& a, auto& b) { return IsSameNameInAnyCase(a, b) ? 0 : StdStringCaseCmp(a, b); });
 }
 
 bool QualifiedName::StartsWithSameNames(const QualifiedName& other, int32_t count) const {

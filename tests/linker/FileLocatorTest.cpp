@@ -152,12 +152,16 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
     std::filesystem::create_directories(folder / "b");
     WriteVI("a/x.vi", "M");
     WriteVI("b/x.vi", "L");
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
+    WriteVI("a/ö.vi", "M");
     Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + (folder / "*") + "\"\n");
     const struct {
         const char *name, *path, *found;
     } cases[] = {{"x.vi", "a/x.vi", "M:x.vi"},  // saved before it came into a library
                  {"X.vi", "a/X.vi", "M:x.vi"},   {"M:x.vi", "a/x.vi", "M:x.vi"},
                  {"M:X.vi", "a/X.vi", "M:X.vi"},  // as the library lists it
+                 {"M:Ö.vi", "a/Ö.vi", "M:Ö.vi"},
                  {"L:x.vi", "a/x.vi", "L:x.vi"},  // another one has taken its place
                  {"N:x.vi", "a/x.vi", nullptr}};
     for (const auto& c : cases) {
@@ -168,6 +172,7 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
         const uint32_t file = locator.TakeResFile();
         EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrWrongFileType}, RCloseFile(file));
     }
+    setlocale(LC_CTYPE, before.c_str());
     EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 

@@ -1,5 +1,6 @@
 #include "saveload/LoadInstrument.h"
 
+#include <clocale>
 #include <fstream>
 
 #include "Fuzz.h"
@@ -140,7 +141,11 @@ TEST_F(LoadInstrumentThreadTest, ChartsOfAProgramHaveTheirHistories) {
 
 // They come from systems that don't mind the case of names.
 TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
     Save("callee.vi", 7);
+    Save("öl.vi", 8);
+    Save("third.vi", 5, "Öl.vi");
     Save("first.vi", 1, "Callee.VI");
     Save("second.vi", 2, "Callee.VI");
     Save("a.vi", 3, "B.VI");
@@ -148,7 +153,11 @@ TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
     const struct {
         const char *caller, *callee;
         int32_t number;  // 0: they call each other, and can't run
-    } cases[] = {{"first.vi", "callee.vi", 1}, {"second.vi", "callee.vi", 2}, {"a.vi", "b.vi", 0}, {"b.vi", "a.vi", 0}};
+    } cases[] = {{"first.vi", "callee.vi", 1},
+                 {"second.vi", "callee.vi", 2},
+                 {"third.vi", "öl.vi", 5},
+                 {"a.vi", "b.vi", 0},
+                 {"b.vi", "a.vi", 0}};
     for (const auto& [caller, called, number] : cases) {
         SCOPED_TRACE(caller);
         VirtualInstrument* const vi = Load(caller);
@@ -161,6 +170,7 @@ TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
         RunUntilIdle(*vi);
         EXPECT_EQ(number, gFound);
     }
+    setlocale(LC_CTYPE, before.c_str());
 }
 
 // Until there is as little of it left.
