@@ -11,6 +11,7 @@
 #include "Texts.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
+#include "archives/ProgramZip.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
@@ -135,6 +136,9 @@ TEST_F(FileLocatorTest, NamesMayDifferInTheirCase) {
     LoadState load(LinkId("top"), kLoadSearchesNot);
     EXPECT_EQ(folder / "Sub/Name.vi",
               Found(LinkId("name.vi", 1, (folder / "sub/name.VI").c_str()), load, kLocatedInPlace));
+    folder.Write("Sub/pack.zip", MakeZip(folder, {{"packed.vi", ""}}));
+    EXPECT_EQ(folder / "Sub/pack.zip/packed.vi",
+              Found(LinkId("packed.vi", 1, (folder / "sub/pack.zip/packed.vi").c_str()), load, kLocatedInPlace));
     EXPECT_EQ("error 7", Found(LinkId("Two.vi", 1, (folder / "Two.vi").c_str()), load, kNotLocated));
 
     const std::string before = setlocale(LC_CTYPE, nullptr);
