@@ -164,7 +164,7 @@ MgErr ZipDividePath(const PathRef& path, PathRef* zip, PathRef* inner) {
         for (int32_t i = 0; i < static_cast<int32_t>(path.Depth()); i++) {
             const std::string& name = path.ItemAt(i);
             (isInside ? inner : zip)->Append(name);
-            isInside = isInside || ZipIsZipName(name);
+            isInside = isInside || (ZipIsZipName(name) && !zip->IsFolder());
         }
         if (!isInside) *inner = PathRef(PathRef::kAbsolute);
     });

@@ -17,6 +17,7 @@ struct ZipDirectory;      // where the entries of an embedded zip are
 
 bool ZipIsZipName(const std::string& name);  // ends in ".zip", exactly so
 // Appends what leads up to the first zip name to zip, the rest to inner; without such a name inner becomes absolute.
+// Folders may have zip names, too.
 MgErr ZipDividePath(const PathRef& path, PathRef* zip, PathRef* inner);
 
 // ---- Open zips

@@ -123,6 +123,9 @@ TEST_F(QXZipTest, ReadsEntries) {
     EXPECT_EQ(0, FileInZip(In("p.zip/sub/a.vi")));
     EXPECT_EQ(7, FileInZip(In("p.zip/b.vi")));
     EXPECT_EQ(7, FileInZip(In("none.zip/b.vi")));
+    std::filesystem::create_directory(m_folder / "folder.zip");
+    MakeZip("folder.zip/p.zip", {{"a.vi", ""}});
+    EXPECT_EQ(0, FileInZip(In("folder.zip/p.zip/a.vi")));
     ArchivedFileInfo info = {};
     int32_t isReadOnly = 1;
     EXPECT_EQ(0, ZipFGetInfo(In("p.zip/sub"), &info, &isReadOnly));
