@@ -275,6 +275,7 @@ bool StdStringCaseEqual(const std::string& a, const std::string& b) {
 bool IsSameNameInAnyCase(const std::string& a, const std::string& b) {
     if (a.size() != b.size()) return false;
     if (StdStringCaseEqual(a, b)) return true;
+    if (std::all_of(a.begin(), a.end(), isascii)) return false;  // most names in large folders
     const std::wstring letters = StdStringToWString(a, kUTF8TextIfValid);  // none when it is no text
     return !letters.empty() && !StdStringCaseCmp(letters, StdStringToWString(b, kUTF8TextIfValid));
 }
