@@ -21,8 +21,11 @@ enum CharClass : uint32_t {  // the low half tells the words apart
     kOtherPunctuation = 0x80000,
 };
 
+uint32_t TWideCharClass(uint32_t c) {
+    return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
+}
 uint32_t TCharClass(uint32_t c) {
-    if (c > 0xFF) return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
+    if (c > 0xFF) return TWideCharClass(c);
     const int code = int(c);
     if (c >= '0' && c <= '9') return kWordChar | kDigitChar;
     if (isalnum(code)) return kWordChar;
@@ -41,7 +44,7 @@ uint32_t ClassAt(const TextRecord& r, int32_t offset) {
     wchar_t wide;
     mbstate_t state = {};
     if (length > 1 && mbrtowc(&wide, reinterpret_cast<const char*>(at), size_t(length), &state) == size_t(length))
-        return iswalnum(wint_t(wide)) ? uint32_t{kWordChar} : TCharClass(std::max(uint32_t(wide), 0x100u));
+        return TWideCharClass(uint32_t(wide));
     return TCharClass(*at);
 }
 // The class of a character within words. A separator between digits belongs to their number.

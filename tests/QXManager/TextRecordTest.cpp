@@ -2,6 +2,7 @@
 #include <random>
 #include <vector>
 
+#include "InUTF8.h"
 #include "QXManager/TextRecordPriv.h"
 #include "TextFixture.h"
 #include "heapobjs/SavedText.h"
@@ -412,6 +413,18 @@ TEST_F(TextRecordTest, FindsWords) {
         int32_t start, end;
         TWordBounds(r, c.offset, &start, &end);
         EXPECT_EQ(std::make_pair(c.start, c.end), std::make_pair(start, end)) << c.text << " " << c.offset;
+    }
+}
+
+using TextInUTF8Test = InUTF8<TextRecordTest>;
+TEST_F(TextInUTF8Test, MarksDontBelongToTheWordBesideThem) {
+    const std::string text = "«été» 5\u00A0kg";
+    TextRecord& r = Make(text, kUnwrapped);
+    TXCalText(r);
+    for (const char* word : {"été", "kg"}) {
+        int32_t start, end;
+        TWordBounds(r, int32_t(text.find(word)), &start, &end);
+        EXPECT_EQ(word, text.substr(size_t(start), size_t(end - start)));
     }
 }
 
