@@ -85,6 +85,11 @@ MgErr Convert(const std::string& from, const std::string& to, bool isUTF8, std::
         }
         out->append(buffer, end);
     }
+    char last[16];  // a letter that waited for its accent
+    char* end = last;
+    size_t room = sizeof last;
+    iconv(converter, nullptr, nullptr, &end, &room);
+    out->append(last, end);
     return kErrNone;
 }
 

@@ -22,6 +22,7 @@ TEST(CodePagesTest, ConvertsWhatItCan) {
         {"\xD0\x84", 10017, "\xB8", "\xD0\x84"},
         {"\xC5\x82", 10029, "\xB8", "\xC5\x82"},
         {"\xC3\xBE", 10079, "\xDF", "\xC3\xBE"},
+        {"Nam", 1258, "Nam", "Nam"},
         {"h\xFF!", 1200, "h\0?\0!\0"s, "h?!"},
         {std::string(3000, 'x') + "\xFF", 65001, std::string(3000, 'x') + "?", std::string(3000, 'x') + "?"},
     };
