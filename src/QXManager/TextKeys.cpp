@@ -21,11 +21,7 @@ enum CharClass : uint32_t {  // the low half tells the words apart
     kOtherPunctuation = 0x80000,
 };
 
-uint32_t TWideCharClass(uint32_t c) {
-    return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
-}
 uint32_t TCharClass(uint32_t c) {
-    if (c > 0xFF) return TWideCharClass(c);
     const int code = int(c);
     if (c >= '0' && c <= '9') return kWordChar | kDigitChar;
     if (isalnum(code)) return kWordChar;
@@ -36,11 +32,15 @@ uint32_t TCharClass(uint32_t c) {
     if (ispunct(code)) return kPunctuation | kOtherPunctuation;
     return kOtherChar;
 }
+uint32_t TWideCharClass(uint32_t c) {
+    if (c < 0x80) return TCharClass(c);
+    return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
+}
 
 uint32_t ClassAt(const TextRecord& r, int32_t offset) {
     const int32_t length = NextChar(r, offset) - offset;
     const uint8_t* const at = r.Bytes() + offset;
-    if (length == 2 && TIsUTF16Font(RunAt(r, offset).font)) return TCharClass(uint32_t(at[0] | at[1] << 8));
+    if (length == 2 && TIsUTF16Font(RunAt(r, offset).font)) return TWideCharClass(uint32_t(at[0] | at[1] << 8));
     wchar_t wide;
     mbstate_t state = {};
     if (length > 1 && mbrtowc(&wide, reinterpret_cast<const char*>(at), size_t(length), &state) == size_t(length))

@@ -426,6 +426,11 @@ TEST_F(TextInUTF8Test, MarksDontBelongToTheWordBesideThem) {
         TWordBounds(r, int32_t(text.find(word)), &start, &end);
         EXPECT_EQ(word, text.substr(size_t(start), size_t(end - start)));
     }
+    TextRecord& units = Make("", kEdit | kUTF16Text);
+    Type("t");
+    TKey(&units, vk2ByteChar, 0xA9C3, 0, false);  // é
+    TXCalText(units);
+    EXPECT_EQ(4, TWordStep(units, 0, 1));
 }
 
 TEST_F(TextRecordTest, ASelectionOfWordsKeepsTheFirstWhereverTheMouseGoes) {
