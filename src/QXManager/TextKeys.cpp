@@ -30,7 +30,7 @@ uint32_t TCharClass(uint32_t c) {
     if (c == '+' || c == '-') return kWordChar;
     if (c == ',' || c == '.') return kPunctuation | kNumberSeparator;
     if (ispunct(code)) return kPunctuation | kOtherPunctuation;
-    return kOtherChar;
+    return c >= 0xC0 ? kWordChar : kOtherChar;  // the locale "C" doesn't know the letters of its fonts, as in "Größe"
 }
 uint32_t TWideCharClass(uint32_t c) {
     if (c < 0x80) return TCharClass(c);

@@ -405,7 +405,7 @@ TEST_F(TextRecordTest, FindsWords) {
         {"abc def", 0, 5, 4, 7},         {"x=3.14;", 0, 2, 2, 6},
         {"1,000 kg", 0, 1, 0, 5},        {"a.b", 0, 0, 0, 1},
         {"two\nlines", 0, 1, 0, 3},      {"a word", kPasswordText, 3, 0, 6},
-        {"12345678", kHexText, 5, 4, 6},
+        {"12345678", kHexText, 5, 4, 6}, {"Gr\xF6\xDFte x", 0, 1, 0, 6},
     };
     for (const auto& c : cases) {
         TextRecord& r = Make(c.text, kUnwrapped | c.flags);
