@@ -22,6 +22,7 @@ enum CharClass : uint32_t {  // the low half tells the words apart
 };
 
 uint32_t TCharClass(uint32_t c) {
+    if (c > 0xFF) return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
     const int code = int(c);
     if (c >= '0' && c <= '9') return kWordChar | kDigitChar;
     if (isalnum(code)) return kWordChar;
@@ -30,21 +31,20 @@ uint32_t TCharClass(uint32_t c) {
     if (c == '+' || c == '-') return kWordChar;
     if (c == ',' || c == '.') return kPunctuation | kNumberSeparator;
     if (ispunct(code)) return kPunctuation | kOtherPunctuation;
-    return c >= 0xC0 ? kWordChar : kOtherChar;  // the locale "C" doesn't know the letters of its fonts, as in "Größe"
-}
-uint32_t TWideCharClass(uint32_t c) {
-    if (c < 0x80) return TCharClass(c);
-    return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
+    // The rest of Latin 1 belongs to words such as "Größe", "20°C" and "m²", but for quotes and the blank that doesn't
+    // break, which may divide thousands.
+    if (c == 0xA0) return kOtherChar | kNumberSeparator;
+    return wcschr(L"¡¿«»", wchar_t(c)) ? kOtherChar : kWordChar;
 }
 
 uint32_t ClassAt(const TextRecord& r, int32_t offset) {
     const int32_t length = NextChar(r, offset) - offset;
     const uint8_t* const at = r.Bytes() + offset;
-    if (length == 2 && TIsUTF16Font(RunAt(r, offset).font)) return TWideCharClass(uint32_t(at[0] | at[1] << 8));
+    if (length == 2 && TIsUTF16Font(RunAt(r, offset).font)) return TCharClass(uint32_t(at[0] | at[1] << 8));
     wchar_t wide;
     mbstate_t state = {};
     if (length > 1 && mbrtowc(&wide, reinterpret_cast<const char*>(at), size_t(length), &state) == size_t(length))
-        return TWideCharClass(uint32_t(wide));
+        return TCharClass(uint32_t(wide));
     return TCharClass(*at);
 }
 // The class of a character within words. A separator between digits belongs to their number.

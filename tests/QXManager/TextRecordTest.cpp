@@ -417,11 +417,11 @@ TEST_F(TextRecordTest, FindsWords) {
 }
 
 using TextInUTF8Test = InUTF8<TextRecordTest>;
-TEST_F(TextInUTF8Test, MarksDontBelongToTheWordBesideThem) {
-    const std::string text = "«été» 5\u00A0kg";
+TEST_F(TextInUTF8Test, MarksDontBelongToTheWordBesideThemButUnitsDo) {
+    const std::string text = "«été» 5\u00A0kg 20°C m² 1\u00A0000";
     TextRecord& r = Make(text, kUnwrapped);
     TXCalText(r);
-    for (const char* word : {"été", "kg"}) {
+    for (const char* word : {"été", "kg", "20°C", "m²", "1\u00A0000"}) {
         int32_t start, end;
         TWordBounds(r, int32_t(text.find(word)), &start, &end);
         EXPECT_EQ(word, text.substr(size_t(start), size_t(end - start)));
