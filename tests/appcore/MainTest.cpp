@@ -2,6 +2,7 @@
 #include "qxrt/Main.h"
 
 #include <X11/Xatom.h>
+#include <elf.h>
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <sys/resource.h>
@@ -412,13 +413,8 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     EXPECT_EQ(0, gRuns);
 }
 
-// Not for each function that its library has.
-TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
-    Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
-    Compile(folder, "libdriver.so", "extern \"C\" void needed(); extern \"C\" void start() { needed(); }",
-            "-L'" + (folder / "") + "' -lneeded");
-    std::filesystem::remove(folder / "libneeded.so");
-    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+// main.vi, which calls two functions of libdriver.so.
+void SaveCallerOfDriver(const TempFolder& folder) {
     SavedLinks calls(2);
     for (const char* const function : {"\5start\0\0\0", "\5ended\0\0\0"}) {
         calls.AddBasic("DSEF", "libdriver.so", 0, (folder / "libdriver.so").c_str());
@@ -427,6 +423,16 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
     }
     SaveVI<CountsItsRuns>(folder, "main.vi", 1, nullptr, 0, true, true,
                           {.blocks = {{FourCC("LIds"), BytesOf(AutoDSHandle<>(calls.Release()).Get())}}});
+}
+
+// Not for each function that its library has.
+TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
+    Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
+    Compile(folder, "libdriver.so", "extern \"C\" void needed(); extern \"C\" void start() { needed(); }",
+            "-L'" + (folder / "") + "' -lneeded");
+    std::filesystem::remove(folder / "libneeded.so");
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveCallerOfDriver(folder);
     StopEngineCore();
     testing::internal::CaptureStderr();
     EXPECT_NE(0, Main({folder / "main.vi"}));
@@ -434,6 +440,19 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
     EXPECT_NE(told.npos, told.find("libneeded.so"));
     EXPECT_EQ(told.find("libneeded.so"), told.rfind("libneeded.so")) << told;
     EXPECT_NE(told.npos, told.find("The external function libdriver.so:start, which main.vi calls, is missing."));
+}
+TEST_F(WithoutDisplayThreadTest, PeopleReadThatADriverIsForOtherMachines) {
+    Compile(folder, "libdriver.so", "extern \"C\" void start() {}");
+    std::fstream(folder / "libdriver.so", std::ios::in | std::ios::out).seekp(EI_CLASS).put(ELFCLASS32);
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveCallerOfDriver(folder);
+    StopEngineCore();
+    testing::internal::CaptureStderr();
+    EXPECT_NE(0, Main({folder / "main.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    const std::string why = folder / "libdriver.so" + ": wrong ELF class: ELFCLASS32\n";
+    EXPECT_NE(told.npos, told.find(why)) << told;
+    EXPECT_EQ(told.find(why), told.rfind(why)) << told;
 }
 
 TEST_F(WithoutDisplayThreadTest, ALinkOpensTheVIWhereItLies) {
