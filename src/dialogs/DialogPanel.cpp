@@ -262,8 +262,8 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
     grid->label = label;
     NewPicture(list, kFramePart, item.place, kFieldImage);
     list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
-    list->listboxFlags =
-        BaseListbox::kShowsSymbols | BaseListbox::kHighlightsRow | (hasSeveral ? uint32_t{BaseListbox::kSeveral} : 0);
+    list->listboxFlags = BaseListbox::kShowsSymbols | BaseListbox::kHighlightsRow | BaseListbox::kAnyCase |
+                         (hasSeveral ? uint32_t{BaseListbox::kSeveral} : 0);
     list->selectionColor = 0x3060C0;
     list->focusRow = list->lastSelRow = -1;
     list->Data().texts.Resize(0, 1);

@@ -191,7 +191,8 @@ uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
             return GoTo(nearest(1));
         case vkLeft:
         case vkRight:
-            return gTyped.Text().empty() ? 0 : GoTo(FindNextMatch(now, key.virtualKey == vkRight, gTyped.Text()));
+            if (gTyped.Text().empty()) return 0;
+            return GoTo(FindNextMatch(now, key.virtualKey == vkRight, gTyped.Text(), !(listboxFlags & kAnyCase)));
         case vkHome:
             return scrollTo(0);
         case vkEnd:

@@ -178,7 +178,7 @@ private:
     void MoveFocus(int32_t row);
     uint32_t MoveCell(uint16_t key);
     bool IsSelectAll(const InputEvent& key) const;
-    int32_t FindNextMatch(int32_t from, bool forward, const std::string& typed) const;
+    int32_t FindNextMatch(int32_t from, bool forward, const std::string& typed, bool caseCounts) const;
     void ChooseByReturn(int32_t row);
     int32_t RangeStart() const;                       // where a selection begins that the user extends
     bool Navigate(uint16_t key, int32_t* row) const;  // false: another key, or an empty list

@@ -231,9 +231,8 @@ static bool BeginsWith(const std::string& text, const std::string& typed, bool c
     return text.size() >= typed.size() && std::equal(typed.begin(), typed.end(), text.begin(), same);
 }
 // Searches from the row behind or in front of another one, once around the list. -1: nothing matches.
-int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string& typed) const {
+int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string& typed, bool caseCounts) const {
     const int32_t count = ItemCount();
-    const bool caseCounts = !(listboxFlags & kAnyCase);
     int32_t row = std::clamp(from, forward ? -1 : 0, std::max(count - 1, 0));
     for (int32_t i = 0; i < count; i++) {
         row = forward ? (row + 1) % count : (row + count - 1) % count;
@@ -249,11 +248,12 @@ uint32_t BaseListbox::TypeAhead(uint32_t character) {
     size_t letter = 0;  // the number of bytes in the character
     for (uint32_t rest = character; rest; rest >>= 8) letter++;
     const bool isRepeated = std::equal(typed.begin() + long(letter), typed.end(), typed.begin());
-    const int32_t now = FocusRow();
-    const std::string* const text = now >= 0 && now < ItemCount() && IsSelectable(now) ? ItemText(now) : nullptr;
-    if (!isRepeated && text && BeginsWith(*text, typed, !(listboxFlags & kAnyCase))) return 0;
-    const int32_t row = FindNextMatch(now, true, isRepeated ? typed.substr(0, letter) : typed);
-    if (row < 0) return 0;
+    const int32_t now = FocusRow(), from = isRepeated ? now : now - 1;  // the item itself may go on matching
+    // Where case doesn't count, "data" still means "data" rather than "Data".
+    int32_t row = isRepeated ? -1 : FindNextMatch(from, true, typed, true);
+    if (row < 0)
+        row = FindNextMatch(from, true, isRepeated ? typed.substr(0, letter) : typed, !(listboxFlags & kAnyCase));
+    if (row < 0 || (!isRepeated && row == now)) return 0;
     MoveFocus(row);
     lastSelRow = row;
     return Select({row});

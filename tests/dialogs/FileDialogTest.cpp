@@ -84,7 +84,9 @@ private:
 };
 
 TEST_F(FileDialogThreadTest, FilesAreChosenByKeys) {
+    folder.Write("Notes.txt", "x");
     EXPECT_EQ("b.vi", Choose(Typed("b")));  // the list finds it by its first letter
+    EXPECT_EQ("Notes.txt", Choose(Typed("n")));
     EXPECT_EQ("sub/inner.txt", Choose([] {
                   Keys keys = Typed("s");
                   keys.emplace_back(XK_Return, 0);  // opens it

@@ -124,6 +124,22 @@ TEST_F(ListboxThreadTest, ChoosesOneItem) {
     EXPECT_EQ(Rows{2}, Selected());
 }
 
+TEST_F(ListboxThreadTest, TheSameCaseComesFirstWhereCaseDoesNotCount) {
+    Make(false, {"Data.x", "dog", "data.x", "Date"});
+    listbox->listboxFlags |= BaseListbox::kAnyCase;
+    ClickRow(3);
+    Type("data.x");
+    EXPECT_EQ(Rows{2}, Selected());
+    ClickRow(1);
+    Type("date");
+    EXPECT_EQ(Rows{3}, Selected());
+    ClickRow(2);
+    for (const int32_t row : {3, 0, 1}) {  // a letter that is repeated goes on in any case
+        Type("d");
+        EXPECT_EQ(Rows{row}, Selected());
+    }
+}
+
 TEST_F(ListboxThreadTest, ChoosesSeveral) {
     Make(true, {"a", "b", "c", "d", "e"});
     listbox->Data().disabled = {2};
