@@ -13,11 +13,11 @@
 #include "archives/QXLibp.h"
 #include "execsys/DataSpace.h"
 #include "execsys/VIExecution.h"
-#include "extcode/ExternalCode.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
 #include "linker/Above.h"
+#include "linker/ExtFuncLinks.h"
 #include "linker/FileKind.h"
 #include "linker/FileLocator.h"
 #include "linker/VILinkObj.h"
@@ -25,7 +25,6 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
-#include "mgcore/StringUtils.h"
 #include "qxrt/Errors.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/VIFileInfo.h"
@@ -136,17 +135,6 @@ std::string FaultOfItem(const LinkIdentity& identity, const VirtualInstrument& c
     return isLibrary ? FaultOfLibrary(file, identity.GetContext()) : FaultOfVI(file);
 }
 
-// What the system has against an external library that is there, such as one for another processor. When the library
-// lacks another one, people have read that while the program was loaded.
-std::string WhyLibraryIsRefused(const PathRef& file) {
-    if (!file.IsFile()) return {};
-    ExtLib_t* library;
-    uint8_t why[256];
-    const MgErr err = LoadExternalLibByPath(AutoPath(file), &library, why);
-    UnloadExternalLib(library);
-    return err == kErrNotFound ? PStrToStdString(why) : std::string();
-}
-
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
     constexpr int32_t kFaults = 14201, kFirstCode = kErrMemberDoesNotFit;
     AbilityErrors errors;
@@ -209,9 +197,9 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         if (reason == kMissingFunction) name.resize(name.rfind(':'));  // the linker's own letter stands behind it
         const std::string text = Line(isThere || !fault.empty() ? kUnusable : reason, {name, user});
         add(fault.empty() ? text : text + "\n" + fault);
-        if (reason != kMissingFunction) return;
-        const std::string why = WhyLibraryIsRefused(RealPath(ref.GetIdentity()));
-        if (!why.empty()) add(why);  // once for all functions
+        const auto* const function =
+            reason == kMissingFunction ? static_cast<const ExtFuncLinkObj*>(ref.GetRefee()) : nullptr;
+        if (function && !function->GetRefusal().empty()) add(function->GetRefusal());  // once for all functions
     };
     // Tells which parents a class lacks, or those above it.
     const auto addMissingParents = [&](const LinkObj* udClass, const VirtualInstrument& vi) {

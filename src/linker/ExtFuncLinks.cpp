@@ -48,6 +48,7 @@ public:
     static bool IsMissing(MgErr err) { return err == kErrNotFound || err == kErrCancelled; }
     ExtLib_t* library = nullptr;  // the caller releases it
     uint8_t why[256] = {};        // why the system refuses a file that is there
+    std::string refusal;          // the same for the first file that may be a library elsewhere
 
 private:
     MgErr LoadByName() { return LoadExternalLib(m_name.c_str(), &library, why); }
@@ -55,6 +56,8 @@ private:
         std::string opened;
         const MgErr err = LoadExternalLibReportName(m_found.GetPath(), &library, why, &opened);
         if (!err) m_found = m_found.WithPath(AutoPath(PathRef(opened, PathRefFormatUnix())));
+        if (err == kErrNotFound && refusal.empty() && PathRef(m_found.GetPath()).IsFile())
+            refusal = PStrToStdString(why);
         return err;
     }
     bool IsFoundOtherwise() override { return !LoadByName(); }
@@ -106,6 +109,7 @@ MgErr ExtFuncLinkObj::LoadLibrary(LoadState& load) {
     LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
     err = locator.Load(hasFolder);
     m_library = locator.library;
+    m_refusal = locator.refusal;
     m_function = err ? nullptr : Find(m_library, function);
     if (!m_function && isNeeded) SetFirstMissingDependency(library, true);
     if (!m_function) load.AddSearchedFor(GetIdentity());

@@ -49,6 +49,8 @@ public:
     bool IsThatOf(const LinkIdentity& wanted) const;  // the function has that name
     ExtLib_t* GetLibrary() const { return m_library; }
     ExtProc GetFunction() const { return m_function; }
+    // What the system had against a library that was there, such as one for another processor; or empty.
+    const std::string& GetRefusal() const { return m_refusal; }
 
 private:
     ~ExtFuncLinkObj() override;
@@ -57,6 +59,7 @@ private:
 
     ExtLib_t* m_library = nullptr;
     ExtProc m_function = nullptr;
+    std::string m_refusal;
 };
 
 class DSToExtFuncLinkRef final : public DataSpaceLinkRef {

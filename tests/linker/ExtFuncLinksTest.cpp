@@ -1,16 +1,20 @@
 #include "linker/ExtFuncLinks.h"
 
 #include <dlfcn.h>
+#include <elf.h>
 #include <unistd.h>
 
 #include <cstring>
+#include <fstream>
 #include <utility>
 
+#include "AppTexts.h"
 #include "ConfigFixture.h"
 #include "editor/ProgressProc.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsys/LoadedVI.h"
 #include "extcode/LibraryNames.h"
+#include "linker/ExplainVI.h"
 #include "linker/LinkIds.h"
 #include "linker/LoadState.h"
 #include "linker/SavedLinks.h"
@@ -86,6 +90,10 @@ public:
         Dl_info info{};
         return dladdr(reinterpret_cast<void*>(state->function), &info) ? std::string(info.dli_fname) : std::string();
     }
+    std::string WhyNot() {
+        m_program.vi.Execution().SetDataBlock(m_program.space.get());
+        return ExplainWhyVINotRunnable(m_program.vi);
+    }
     DSLinkObj* data = nullptr;
 
 private:
@@ -133,6 +141,24 @@ TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
         Caller second("second.vi", {folder / "late"});
         for (Caller* const one : {&first, &second}) EXPECT_EQ(folder / "late/libx.so", one->LibraryOf(0));
         EXPECT_FALSE(function.IsBad());
+    }
+    RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
+}
+
+// Whoever asks why doesn't have its code run, which may set up a device.
+TEST_F(ExtFuncLinksTest, ALibraryThatHasBeenRepairedIsNotLoadedForAQuestion) {
+    const AppTexts texts;
+    const std::string library = folder / "libx.so";
+    std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/adder.so",
+                               library);
+    const auto setClass = [&](char bits) {
+        std::fstream(library, std::ios::in | std::ios::out).seekp(EI_CLASS).put(bits);
+    };
+    setClass(ELFCLASS32);
+    {
+        Caller caller("caller.vi", {folder.Path()});
+        setClass(ELFCLASS64);
+        EXPECT_NE(std::string::npos, caller.WhyNot().find(library + ": wrong ELF class")) << caller.WhyNot();
     }
     RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
 }
