@@ -426,14 +426,13 @@ void TOffset(TextRecord* text, Point delta) {
     DOffsetRect32(&text->content, delta.h, delta.v);
     text->ForgetColumn();
 }
-void TGetScroll(TextRecord* text, Point* out) {
+void TGetScroll(TextRecord* text, Point32* out) {
     *out = {};
     if (!GivenText(text)) return;
     TXCalText(*text);
-    const Point32 scroll = {text->frame.top - text->content.top, text->frame.left - text->content.left};
-    Point32ToPoint(&scroll, out);
+    *out = {text->frame.top - text->content.top, text->frame.left - text->content.left};
 }
-void TSetScroll(TextRecord* text, Point scroll) {
+void TSetScroll(TextRecord* text, Point32 scroll) {
     if (!GivenText(text)) return;
     TXCalText(*text);
     DOffsetRect32(&text->content, text->frame.left - scroll.h - text->content.left,

@@ -89,8 +89,8 @@ void TGetOuterRect(TextRecord* text, Rect* out);
 void TGetTextBounds(TextRecord* text, Rect* outer, Rect* content);  // outputs may be null
 bool TGetScrollBarRoom(TextRecord* text, Point* room);
 void TOffset(TextRecord* text, Point delta);
-void TGetScroll(TextRecord* text, Point* out);
-void TSetScroll(TextRecord* text, Point scroll);
+void TGetScroll(TextRecord* text, Point32* out);
+void TSetScroll(TextRecord* text, Point32 scroll);
 int32_t TGetMaxLineWidth(TextRecord* text);
 int32_t TGetLineCount(TextRecord* text);
 bool TGetLineRange(TextRecord* text, int32_t line, int32_t* start, int32_t* end);

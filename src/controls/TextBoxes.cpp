@@ -80,13 +80,14 @@ uint32_t ScrollTextBox(const DDO* control, const ActionRecord& record) {
         TScrollToLine(text->textRec, std::max(top + record.scroll.vertical, 0), kLineToTop, true, 0);
     }
     if (record.scroll.horizontal) {
-        Point at, room = {};
+        Point32 at;
+        Point room = {};
         TGetScroll(text->textRec, &at);
         Rect outer, content;
         TGetTextBounds(text->textRec, &outer, &content);
         const bool hasBar = TGetScrollBarRoom(text->textRec, &room);
         const int32_t most = RectWidth(&content) - RectWidth(&outer) + (hasBar ? room.h : 0);
-        at.h = int16_t(std::max(std::min(at.h + record.scroll.horizontal, most), -1));
+        at.h = std::max(std::min(at.h + record.scroll.horizontal, most), -1);
         TSetScroll(text->textRec, at);
         oUpdate(text, 0);
     }
@@ -102,7 +103,7 @@ void ForEachScrolledText(const BasicObject* control, const std::function<void(La
         return;
     }
     Label* const text = ObjIsKindOf(control, kDDOClass) ? TextOfBox(static_cast<const DDO*>(control)) : nullptr;
-    Point scroll = {};
+    Point32 scroll = {};
     if (text) TGetScroll(text->textRec, &scroll);
     if (scroll.v > 0 || scroll.h > 0) function(text);
 }

@@ -563,11 +563,11 @@ TEST_F(TextRecordTest, ScrollsAsFarAsThereIsText) {
     std::string text;
     for (int i = 0; i < 20; i++) text += "line\n";
     Make(text, kWrapWords | kVerticalBar | kSmallBars, {0, 0, 40, 100});  // 13 pixels for each line
-    Point scroll;
+    Point32 scroll;
     const auto scrolled = [&](int32_t code) {
         TScroll(m_text, code);
         TGetScroll(m_text, &scroll);
-        return int32_t{scroll.v};
+        return scroll.v;
     };
     const int32_t bottom = 21 * 13 - 40;
     EXPECT_EQ(0, scrolled(2));

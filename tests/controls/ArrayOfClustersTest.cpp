@@ -153,7 +153,7 @@ TEST_F(ArrayOfClustersThreadTest, LongTextsAreScrolledInTheirElementAlone) {
     WInvalRect(window, nullptr);
     EXPECT_TRUE(before == second());
     for (const Label* const label : labels) {
-        Point scrolled;
+        Point32 scrolled;
         TGetScroll(label->textRec, &scrolled);
         EXPECT_LT(0, scrolled.v) << "whatever lies beside it";
     }

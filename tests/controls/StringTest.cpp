@@ -90,6 +90,16 @@ TEST_F(StringThreadTest, TheWheelScrollsLongTexts) {
     EXPECT_GT(top(), 10);
     EXPECT_LT(top(), 20) << "the last lines stay in view";
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+
+    constexpr unsigned kWheelRight = 7;
+    constexpr int32_t kFarDown = 4000;
+    ASSERT_EQ(0, QXDataPtr(value).SetString(std::string(5000, '\n')));
+    strings[0]->DisplayVal(nullptr, value.data, 0);
+    TSetFlags(texts[0]->textRec, TGetFlags(texts[0]->textRec) | kHorizontalBar, false);
+    TScrollToLine(texts[0]->textRec, kFarDown, kLineToTop, false, 0);
+    Click(window, 60, 20, kWheelRight);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kFarDown, top()) << "the text moves sideways alone";
 }
 
 TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
