@@ -151,14 +151,15 @@ TextRecord* TScaleText(TextRecord* text, const Rect* from, const Rect* to) {
     }
     if (copy->Is(kTooSmall)) return copy;
     const Point bars = BarSizes(*copy);
-    Rect barRect = {0, 0, bars.v, bars.h}, content;
-    Rect32ToRect(&copy->content, &content);
-    for (Rect* r : {&copy->view, &copy->frame, &content, &barRect}) DMapRect(r, from, to);
+    Rect barRect = {0, 0, bars.v, bars.h};
+    for (Rect* r : {&copy->view, &copy->frame, &barRect}) DMapRect(r, from, to);
+    Point32 start = {copy->content.top, copy->content.left}, end = {copy->content.bottom, copy->content.right};
+    for (Point32* p : {&start, &end}) DMapPt32(p, from, to);
+    copy->content = {start.v, start.h, end.v, std::max(end.h, start.h + 1)};
     if (copy->IsRotated()) {
         copy->frame = copy->view;
         DRotateRect(&copy->frame);
     }
-    RectToRect32(&content, &copy->content);
     copy->Set(kScaledCopy, true);
     const auto scale = [&](FontRun& run) {
         const int32_t scaled = TScaleFont(run.font, from, to, copy->Bytes(), copy->Length());

@@ -586,6 +586,19 @@ TEST_F(TextRecordTest, ScrollsAsFarAsThereIsText) {
     EXPECT_EQ(kOutsideText, TFindPart(m_text, {10, 101}));
 }
 
+// Its top lies beyond the coordinates of the screen.
+TEST_F(TextRecordTest, CopiesForPrintersShowTheSameLinesOfALongText) {
+    constexpr int32_t kFarDown = 4000;
+    Make(std::string(5000, '\n'), kWrapWords, {0, 0, 40, 100});
+    TScrollToLine(m_text, kFarDown, kLineToTop, false, 0);
+    const Rect from = {0, 0, 100, 100}, to = {50, 20, 150, 120};
+    TextRecord* const copy = TScaleText(m_text, &from, &to);
+    int32_t line = -1;
+    TGetTopLine(copy, &line);
+    EXPECT_EQ(kFarDown, line);
+    TDispose(copy);
+}
+
 TEST_F(TextRecordTest, SharesAndCopiesTexts) {
     Make("text", kEdit);
     TextRecord* shared = TDuplicate(m_text, true);
