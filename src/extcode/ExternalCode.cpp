@@ -217,6 +217,13 @@ MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, s
     return Load(text, library, errorText, opened);
 }
 
+MgErr LoadExternalLibByAnyName(const std::string& name, ExtLib_t** library, PStr errorText) {
+    MgErr err = kErrNotFound;
+    for (const std::string& one : NamesHere(name))
+        if (err == kErrNotFound) err = Load(one, library, errorText, nullptr);
+    return err;
+}
+
 bool IsOfOtherFile(ExtLib_t* library, const std::string& path) {
     struct stat own, other;
     link_map* loaded = nullptr;

@@ -9,6 +9,9 @@ IServiceObject* GetExternalCodeService();  // the engine's own library under the
 
 // *opened gets the name under which the library was found; opened may be null.
 MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, std::string* opened);
+// A library that lacks something itself is refused under each of its names; otherwise only under the given one, so that
+// others are looked for.
+MgErr LoadExternalLibByAnyName(const std::string& name, ExtLib_t** library, PStr errorText);
 // True when there is a library at the path, and the given one was loaded from another file. library may be null.
 bool IsOfOtherFile(ExtLib_t* library, const std::string& path);
 // 0 when the loader would find the file, otherwise 7.

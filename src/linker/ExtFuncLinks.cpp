@@ -61,6 +61,9 @@ private:
         return err;
     }
     bool IsFoundOtherwise() override { return !LoadByName(); }
+    MgErr WhyRefused() override {
+        return LoadExternalLibByAnyName(RealPath(m_found).ToString(PathRefFormatUnix()), &library, why);
+    }
 
     const std::string m_name;
 };

@@ -170,7 +170,10 @@ bool FileLocator::HasOtherName() const {
 
 // Error 7 when nobody can be asked.
 MgErr FileLocator::AskUser() {
-    if (!m_browses && m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
+    if (!m_browses) {
+        if (m_load.flags & (kLoadQuietly | kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
+        if (const MgErr err = WhyRefused(); err != kErrNotFound) return err;
+    }
     for (;;) {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);

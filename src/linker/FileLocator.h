@@ -40,6 +40,8 @@ protected:
     virtual MgErr CheckFile(bool isSearching);
     // Whether the item can be had although no search has found it. Then nobody is asked, and its path stays.
     virtual bool IsFoundOtherwise() { return false; }
+    // Why the item can't be used although it is there: then the user isn't asked where. Error kErrNotFound: it isn't.
+    virtual MgErr WhyRefused() { return kErrNotFound; }
     bool HasOtherName() const;  // the user has chosen a file with another name
     LinkIdentity m_found;
     LoadState& m_load;

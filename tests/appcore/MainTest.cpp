@@ -413,11 +413,11 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     EXPECT_EQ(0, gRuns);
 }
 
-// main.vi, which calls two functions of libdriver.so.
-void SaveCallerOfDriver(const TempFolder& folder) {
+// main.vi, which calls two functions of a library.
+void SaveCallerOf(const TempFolder& folder, const std::string& library) {
     SavedLinks calls(2);
     for (const char* const function : {"\5start\0\0\0", "\5ended\0\0\0"}) {
-        calls.AddBasic("DSEF", "libdriver.so", 0, (folder / "libdriver.so").c_str());
+        calls.AddBasic("DSEF", library.c_str(), 0, (folder / library).c_str());
         calls.writer.WriteInt32(0);
         calls.writer.WriteBytes(function, 9);
     }
@@ -431,21 +431,23 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
     Compile(folder, "libdriver.so", "extern \"C\" void needed(); extern \"C\" void start() { needed(); }",
             "-L'" + (folder / "") + "' -lneeded");
     std::filesystem::remove(folder / "libneeded.so");
-    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    SaveCallerOfDriver(folder);
-    StopEngineCore();
-    testing::internal::CaptureStderr();
-    EXPECT_NE(0, Main({folder / "main.vi"}));
-    const std::string told = testing::internal::GetCapturedStderr();
-    EXPECT_NE(told.npos, told.find("libneeded.so"));
-    EXPECT_EQ(told.find("libneeded.so"), told.rfind("libneeded.so")) << told;
-    EXPECT_NE(told.npos, told.find("The external function libdriver.so:start, which main.vi calls, is missing."));
+    for (const std::string called : {"libdriver.so", "driver.dll"}) {
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        SaveCallerOf(folder, called);
+        StopEngineCore();
+        testing::internal::CaptureStderr();
+        EXPECT_NE(0, Main({folder / "main.vi"}));
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_NE(told.npos, told.find("libneeded.so")) << told;
+        EXPECT_EQ(told.find("libneeded.so"), told.rfind("libneeded.so")) << told;
+        EXPECT_NE(told.npos, told.find("The external function " + called + ":start, which main.vi calls, is missing."));
+    }
 }
 TEST_F(WithoutDisplayThreadTest, PeopleReadThatADriverIsForOtherMachines) {
     Compile(folder, "libdriver.so", "extern \"C\" void start() {}");
     std::fstream(folder / "libdriver.so", std::ios::in | std::ios::out).seekp(EI_CLASS).put(ELFCLASS32);
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    SaveCallerOfDriver(folder);
+    SaveCallerOf(folder, "libdriver.so");
     StopEngineCore();
     testing::internal::CaptureStderr();
     EXPECT_NE(0, Main({folder / "main.vi"}));
