@@ -38,6 +38,7 @@ bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted) {
     const PathRef its(inMemory.GetPath());
     if (its.Compare(wanted, PathRef::kExact)) return false;  // the file may be replaced between two looks at it
     struct stat own, other;
-    return FindFile(its, &own) && FindFile(wanted, &other) &&
-           (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
+    if (!FindFile(wanted, &other)) return false;
+    if (!its.IsAPath()) return inMemory.GetName() == wanted.ElementName();  // a template's copy, which has no file
+    return FindFile(its, &own) && (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
 }

@@ -9,6 +9,7 @@ class PathRef;
 // item. onlyMembers: references to items that belong to no library don't count.
 bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembers);
 
-// VIs in memory are told apart by their names alone. When both files exist, opening the wanted one would run the wrong
-// program: then this is true. VIs may also lie in packed libraries and archives, which are files themselves.
+// VIs in memory are told apart by their names alone. When both files exist, or only the wanted one had ever one,
+// opening it would run the wrong program: then this is true. VIs may also lie in packed libraries and archives, which
+// are files themselves.
 bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted);

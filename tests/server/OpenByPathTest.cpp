@@ -243,6 +243,8 @@ TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
     }
     EXPECT_TRUE(names[0].starts_with("t ") && names[0].ends_with(".vi")) << names[0];
     EXPECT_NE(names[0], names[1]);
+    std::filesystem::copy(folder / "a.vi", folder / names[0]);
+    Open(names[0].c_str(), 1445);  // not the copy in place of the file
     const uint32_t itself = Open("t.vit", 0, kOpenAnyVI);
     EXPECT_EQ("t.vit", ResolveVIRef(itself)->VI()->Identity().GetName());
     Open("t.vit", 1127);
