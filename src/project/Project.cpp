@@ -108,7 +108,8 @@ CProject* CProject::FindByName(const std::string& name) {
 }
 CProject* CProject::FindByFile(const PathRef& file) {
     const auto isIt = [&](const CProject* one) {
-        return !one->m_libraryOnlyItem && one->m_path.Depth() && one->m_path.Compare(file, PathRef::kExact);
+        return !one->m_libraryOnlyItem && !one->TestProjectFlags(kProjectCloses) && one->m_path.Depth() &&
+               one->m_path.Compare(file, PathRef::kExact);
     };
     const auto found = std::ranges::find_if(gProjects, isIt);
     return found == gProjects.end() ? nullptr : *found;

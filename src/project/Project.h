@@ -70,8 +70,8 @@ public:
     // All open projects, in the order in which they were made.
     static const std::vector<CProject*>& All();
     static CProject* FindByName(const std::string& name);  // the case of letters doesn't matter
-    static CProject* FindByFile(const PathRef& file);
-    static CProject* GetCurrentProject();  // null when there is none
+    static CProject* FindByFile(const PathRef& file);      // not one that closes
+    static CProject* GetCurrentProject();                  // null when there is none
     bool IsCurrentProject() const { return GetCurrentProject() == this; }
     void SetCurrentProject(bool on, bool onlyIfFree);
     static bool IsProjectFile(const PathRef& path);

@@ -247,6 +247,37 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     EXPECT_FALSE(FindVIByIdentity(identity));
 }
 
+// The programs of the closing project are still ending then.
+TEST_F(ProjectVIsTest, AreLoadedAnewWhenTheProjectOpensWhileItCloses) {
+    SaveVI<Counts>(folder, "Main.vi", 1);
+    struct {
+        PathRef file;
+        VirtualInstrument* vi = nullptr;
+        CProject* project = nullptr;
+    } again{P(folder / "Lab.qxproj")};
+    CProject* const project =
+        Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item>)");
+    ASSERT_TRUE(project);
+    MgErr err = kErrNone;
+    again.vi = project->FindDescendantByName("Main.vi")->Resolve(&err);
+    ASSERT_TRUE(again.vi);
+    again.vi->Execution().IncDecReservedCount(1);
+    project->EndCreation();
+    const auto open = [](uint64_t data, uint64_t, uint64_t, uint64_t) {
+        auto& its = *reinterpret_cast<decltype(again)*>(data);
+        MgErr failed = kErrNone;
+        its.vi->Execution().IncDecReservedCount(-1);
+        its.project = CProject::LoadProjectFromPath(its.file, 0, &failed);
+    };
+    EXPECT_EQ(0, PostUserProcEvent(open, reinterpret_cast<uint64_t>(&again), 0, 0, 0));
+    PumpThrice();
+    ASSERT_EQ(CProject::All(), std::vector<CProject*>{again.project});
+    EXPECT_TRUE(again.project->FindDescendantByName("Main.vi")->Resolve(&err));
+    again.project->EndCreation();
+    PumpThrice();
+    EXPECT_TRUE(CProject::All().empty());
+}
+
 // The project's file follows, too.
 TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     SaveVI<Counts>(folder, "Main.vi", 1, nullptr, 0, true);
