@@ -120,7 +120,7 @@ CProject* CProject::GetCurrentProject() {
 void CProject::SetCurrentProject(bool on, bool onlyIfFree) {
     if (!on) {
         if (gCurrentProject == this) gCurrentProject = nullptr;
-    } else if (!onlyIfFree || !gCurrentProject) {
+    } else if (!onlyIfFree || !gCurrentProject || gCurrentProject->TestProjectFlags(kProjectCloses)) {
         gCurrentProject = this;
     }
 }

@@ -276,6 +276,7 @@ void CProject::ClosePending() {
     SetProjectFlags(kProjectKeepsReferences, options.keepReferences);
     SetProjectFlags(kProjectCloses, true);
     SetProjectFlags(kProjectClosesFinally, options.final);
+    SaveLocalSettings();  // it may be opened again while its programs end
     if (TestProjectFlags(kProjectStandsAlone)) {
         SetProjectFlags(kProjectContextsClosed, true);
         SetProjectFlags(kProjectWasNotHidden, !m_isHidden);

@@ -158,7 +158,7 @@ void CProject::SaveLocalSettings() {
     PathRef file;
     if (!m_localSettings || !m_document || GetCompanionFile(m_path, "qxlps", &file)) return;
     TryMgErr([&] {
-        if (m_document->WasWrittenTo(m_path)) m_localSettings->Save(file);
+        m_localSettings->Save(m_document->WasWrittenTo(m_path) ? file : PathRef());
     });
 }
 

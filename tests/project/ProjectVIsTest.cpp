@@ -30,6 +30,7 @@
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemProperties.h"
+#include "project/ProjectLocalSettings.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
@@ -262,6 +263,7 @@ TEST_F(ProjectVIsTest, AreLoadedAnewWhenTheProjectOpensWhileItCloses) {
     again.vi = project->FindDescendantByName("Main.vi")->Resolve(&err);
     ASSERT_TRUE(again.vi);
     again.vi->Execution().IncDecReservedCount(1);
+    project->GetLocalSettings()->SetInteger("window", "left", 17);
     project->EndCreation();
     const auto open = [](uint64_t data, uint64_t, uint64_t, uint64_t) {
         auto& its = *reinterpret_cast<decltype(again)*>(data);
@@ -273,6 +275,9 @@ TEST_F(ProjectVIsTest, AreLoadedAnewWhenTheProjectOpensWhileItCloses) {
     PumpThrice();
     ASSERT_EQ(CProject::All(), std::vector<CProject*>{again.project});
     EXPECT_TRUE(again.project->FindDescendantByName("Main.vi")->Resolve(&err));
+    EXPECT_TRUE(again.project->IsCurrentProject());
+    int32_t left = 0;
+    EXPECT_TRUE(again.project->GetLocalSettings()->GetInteger("window", "left", &left)) << "saved before its end";
     again.project->EndCreation();
     PumpThrice();
     EXPECT_TRUE(CProject::All().empty());
