@@ -38,7 +38,8 @@ void ChoiceMenu::Add(int32_t appItem, Action action, ItemState state) {
 }
 void ChoiceMenu::AddText(const std::string& name, const std::string& tag, Action action, ItemState state) {
     const auto cut = [](const std::string& text) { return text.substr(0, MBCutLength(text.data(), text.size(), 255)); };
-    const AsPStr itemName(name.empty() ? " " : cut(name)), itemTag(cut(tag));
+    const bool isSeparator = name.empty() || name == "-";  // as menus take it
+    const AsPStr itemName(isSeparator ? name + " " : cut(name)), itemTag(cut(tag));
     AppMenuItem item;
     item.name = itemName;
     item.tag = itemTag;

@@ -295,6 +295,19 @@ TEST_F(GraphMenusThreadTest, ScalesShowTheUnitThatAProgramNames) {
     EXPECT_EQ("km", StrOf(unit->GetText()));
 }
 
+TEST_F(GraphMenusThreadTest, ACursorGoesToAPlotWhateverThatIsCalled) {
+    constexpr int32_t kPlotsMenu = 246, kFirstPlot = 3;  // behind all plots and a line
+    AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    for (const std::string name : {"-", "", "--"}) {
+        PlotData& plot = *ItemAt(graph->graphData->plots, 0);
+        ASSERT_EQ(0, LStrFromPtr(&plot.plotName, int32_t(name.size()), name.data()));
+        ItemAt(MarksOf(graph, kCursorMarks), 0)->plot = -1;
+        ShowCursorMenu(graph, 0, {}, {kPlotsMenu, kFirstPlot, {}, "APP_SC_CURSOR_SNAPTOPLOT_" + name});
+        EXPECT_EQ(0, ItemAt(MarksOf(graph, kCursorMarks), 0)->plot) << name;
+    }
+}
+
 TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
     constexpr int32_t kPlotsMenu = 246;
     AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
