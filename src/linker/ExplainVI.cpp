@@ -67,7 +67,7 @@ enum Reason : int32_t {
 int32_t ReasonOf(const LinkRef& ref, const LinkObj& refer) {
     const uint32_t type = ref.GetType();
     const bool isCall = type == FourCC("VIVI") || type == FourCC("VIPR") || type == FourCC("VIPV") ||
-                        type == FourCC("VIAV") || type == FourCC("BSVR");
+                        type == FourCC("VIAV") || type == FourCC("VIIV") || type == FourCC("BSVR");
     const bool isControl = type == FourCC("VICC") || type == FourCC("TDCC");
     // External functions have link objects also while they are missing.
     if (type == FourCC("DSEF")) return !ref.GetRefee() || ref.GetRefee()->IsBad() ? int32_t{kMissingFunction} : 0;

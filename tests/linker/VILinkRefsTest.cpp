@@ -688,6 +688,7 @@ TEST(VILinkRefsTest, SymbolsTellWhetherTheyAreWhatAVIWasCompiledWith) {
 
 TEST(VILinkRefsTest, AVIMadeFromAMalleableOneIsCalledLikeOthers) {
     const StartTypes types;
+    const AppTexts texts;
     LinkedVI caller("caller.vi");
     SavedLinks links(3);
     links.Add("VIIV", "made.vi", 0, TDImpPtr());
@@ -700,6 +701,7 @@ TEST(VILinkRefsTest, AVIMadeFromAMalleableOneIsCalledLikeOthers) {
         links.Add("VIGV", "generic.vim", 0, TDImpPtr()).writer.WriteBytes("01234567-89ab-cdef-0123-456789abcdef", 36);
     ASSERT_EQ(0, links.Read(*caller.object));
     ASSERT_EQ(2u, caller.object->GetHeldLinkRefs().size());
+    EXPECT_EQ("The VI made.vi, which caller.vi calls, is missing.", ExplainWhyVINotRunnable(caller.program.vi));
     LinkedVI made("made.vi");
     EXPECT_EQ(0, caller->Settings().callees.Find(&made.program.vi));
 }
