@@ -144,7 +144,7 @@ bool VIToVILinkRef::MayReferTo(const LinkObj& object) const {
 }
 
 LinkObj* VIToVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
-    if (m_type == FourCC("VIIV")) load.flags |= kLoadQuietly | kLoadFailsSilently | kLoadSearchesNot;
+    if (m_type == FourCC("VIIV")) load.flags |= kLoadForReference | kLoadFailsSilently;
     return LoadVILinkObj(err, GetIdentity(), m_type == FourCC("VICC") ? kControlLink : kVILink, load);
 }
 

@@ -14,13 +14,13 @@ namespace {
 class LoadedRefsThreadTest : public LoadingProgramsThreadTest {
 protected:
     LinkIdentity Id(const char* name) { return LinkId(name, *context, (folder / name).c_str()); }
-    VirtualInstrument* Load(const std::function<void(SavedLinks& links)>& addLinks) {
+    VirtualInstrument* Load(const std::function<void(SavedLinks& links)>& addLinks, uint64_t flags = kLoadSearchesNot) {
         SavedMore more;
         more.links = 1;
         more.addLinks = addLinks;
         SaveVI<LoadedVI::Run>(folder, "caller.vi", 1, nullptr, 0, false, false, more);
         MgErr err = -1;
-        VirtualInstrument* const vi = LoadVIByIdentity(Id("caller.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+        VirtualInstrument* const vi = LoadVIByIdentity(Id("caller.vi"), kLoadQuietly | flags, &err);
         EXPECT_EQ(0, err);
         return vi;
     }
@@ -105,6 +105,23 @@ TEST_F(LoadedRefsThreadTest, AFileThatIsNoControlAnyMoreDoesNotStay) {
     SetPurgeability(*vi, true);
     EXPECT_FALSE(FindVIByIdentity(Id("other.vi")));
     EXPECT_TRUE(CloseVI(*vi)) << "nobody uses it";
+}
+
+TEST_F(LoadedRefsThreadTest, WhatAMalleableVICallsIsFoundInOtherFolders) {
+    std::filesystem::create_directories(folder / "moved");
+    SaveVI<LoadedVI::Run>(folder, "moved/helper.vi", 1);
+    SaveVI<LoadedVI::Run>(folder, "made.vi", 1, "helper.vi");
+    const auto call = [this](SavedLinks& links) {
+        links.Add("VIIV", "made.vi", 0, PaneOf({}), (folder / "made.vi").c_str());
+        links.writer.WriteInt32(1);
+        links.writer.WriteBytes("\x0Bgeneric.vim", 12);
+        links.writer.WritePath(nullptr);
+        links.writer.WriteUInt8(0);
+    };
+    VirtualInstrument* const vi = Load(call, 0);
+    ASSERT_TRUE(vi);
+    EXPECT_EQ(kVIIsIdle, vi->GetExecState());
+    EXPECT_TRUE(CloseVI(*vi));
 }
 
 TEST_F(LoadedRefsThreadTest, TheIdOfAMalleableVILastsAsLongAsItsUsers) {
