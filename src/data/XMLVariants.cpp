@@ -9,6 +9,7 @@
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataReader.h"
 #include "mgcore/Numerics.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -46,7 +47,8 @@ bool IsOpen(const TDImpPtr& type) {
 TDImpPtr Completed(const TDImpPtr& type, const TDImpPtr& other) {
     if (!type || !other || type.TypeCode() != other.TypeCode() || !IsOpen(type)) return type;
     if (HoldsNothing(type)) return other;
-    if (type.IsUDClassInst()) return other.IsUDClassInst() ? CommonUDClassInstTD(type, other) : type;
+    if (type.IsUDClassInst())
+        return other.IsUDClassInst() ? Named(CommonUDClassInstTD(type, other), PStrToStdString(type.GetName())) : type;
     const TDImpPtr copy = type.StrippedCopy();
     const auto part = [&](uint32_t i) { return Completed(GetEltTDR(type, i), GetEltTDR(other, i)); };
     if (type.IsMapCollection()) {

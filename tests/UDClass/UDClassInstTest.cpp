@@ -353,7 +353,8 @@ TEST_F(UDClassInstTest, VariantsWithObjectsComeBackFromXML) {
     const StartWaveforms waveforms;
     MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()}),
         c("C.qxclass", {.parents = {&a}, .data = Number()});
-    const TDImpPtr &type = a->InstanceTD(), root = GetRootUDClassInstTD();
+    const TDImpPtr type = a->InstanceTD().StrippedCopy(), root = GetRootUDClassInstTD();
+    EXPECT_EQ(0, type.SetName("animal"));
     const TDImpPtr objects = MakeArrayTD(1, type), cluster = (MakeClusterTD() << objects << root).Canonical();
     for (const TDImpPtr& held : {type, root, objects, cluster, MakeArrayTD(1, cluster)}) {
         Value filled(held), read(GetVariantTDR());
