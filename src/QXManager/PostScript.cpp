@@ -224,7 +224,8 @@ void LineTo(Point32 end) {
     gPenLoc = end;
     if (IsPenHidden()) return;
     PSUpdateClip();
-    if (!gPS.pattern.empty()) {  // draws a bar as wide as the pen: the pattern needs an area to fill
+    const bool isSlanted = start.h != end.h && start.v != end.v;  // then it is solid, as the lines of polygons are
+    if (!gPS.pattern.empty() && !isSlanted) {  // draws a bar as wide as the pen: the pattern needs an area to fill
         const int32_t width = std::max(PenWidth(), 1), h = std::min(start.h, end.h) - width / 2,
                       v = std::min(start.v, end.v) - width / 2;
         gPSText << h << ' ' << v << ' ' << h + std::abs(end.h - start.h) + width << ' '

@@ -86,6 +86,8 @@ void DrawSamples() {
     DLineTo(360, 80);
     DMoveTo(370, 88);
     DLineTo(410, 88);
+    DMoveTo(430, 70);
+    DLineTo(470, 110);
     PenState dashed = {};
     dashed.fore = 0x008000;
     dashed.width = 3;
@@ -197,6 +199,7 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     EXPECT_EQ(0, page.DarkPixels({270, 60, 360, 150})) << "what is clipped away doesn't";
     EXPECT_NEAR(20, page.DarkPixels({80, 358, 122, 363}), 4) << "a dotted line, upright";
     EXPECT_NEAR(20, page.DarkPixels({86, 368, 91, 413}), 4) << "and one that is level";
+    EXPECT_NEAR(80, page.DarkPixels({65, 425, 115, 475}), 50) << "a slanted one is no rectangle";
     EXPECT_EQ(0, PrintedPage(folder.Read("page2.ppm")).DarkPixels({0, 0, 720, 540}));
     const PrintedPage last(folder.Read("page3.ppm"));
     EXPECT_EQ(0x204060, last.At(200, 150));
