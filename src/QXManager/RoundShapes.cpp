@@ -8,6 +8,11 @@ namespace {
 
 constexpr uint32_t kNoFill = kNoColor;
 
+// A pen of the styled look would paint black in place of a colour that is left out.
+bool HaveColors(uint32_t fill, uint32_t frame) {
+    return fill != kNoColor && frame != kNoColor;
+}
+
 // Draws an arc clockwise from start: light where light falls on an oval whose shading begins at the angle `turn`, else
 // dark.
 void ReliefArc(const Rect& r, int32_t turn, int32_t start, int32_t extent, uint32_t light, uint32_t dark,
@@ -96,7 +101,7 @@ void DrawRounded(const Rect& given, int32_t corner, const ShapeLook& look, uint3
         SelectShade(look.frame);
         return paint();
     }
-    if (look.styled && paper) {
+    if (look.styled && paper && HaveColors(fill, look.frame)) {
         const StyledPen styled(fill, look.frame);
         if (look.flags & kFramedStyle) return DPaintFramedRoundRect(&r, 6, 6);
         DPaintRoundRectStyled(&r, 6, 6, extra & kLevelShape ? 2 : 1);
@@ -177,7 +182,7 @@ void DrawOval(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, 
         return PaintDisc(&r);
     }
     const bool paper = !DDrawsPixels();
-    if (look.styled && paper) {
+    if (look.styled && paper && HaveColors(fill, frame)) {
         const StyledPen styled(fill, frame);
         if (flags & kFramedStyle) return DPaintFramedOval(&r);
         DPaintOvalStyled(&r, extra & kLevelShape ? 2 : 1);
@@ -238,7 +243,8 @@ void DrawHalfOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, 
         SelectShade(frame);
         return DPaintArc(r, start, 180);
     }
-    if (flags & kFramedStyle && !look.mono && DDrawsPixels()) {  // printers would fill it with the frame's colour
+    // printers would fill it with the frame's colour
+    if (flags & kFramedStyle && !look.mono && DDrawsPixels() && HaveColors(fill, frame)) {
         const StyledPen styled(frame, fill);  // half ovals are filled in the back colour, unlike ovals
         return DPaintHalfOval(r);
     }

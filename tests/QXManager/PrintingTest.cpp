@@ -126,6 +126,10 @@ void DrawSamples() {
     DFadeRect(&r, 0xFFFFFF, 0.5f);
     DrawOval(&(r = {280, 200, 330, 250}), 0xFF0000, 0x0000FF, kPlainShape, 4, 0);
     DrawHalfOval(&(r = {280, 260, 330, 310}), 0xFF0000, 0x0000FF, kPlainShape | kFramedStyle, kRightShape);
+    constexpr uint32_t kFlat = kPlainShape | kStyledShape | kFramedStyle;
+    DrawOval(&(r = {280, 320, 330, 370}), 0xFF0000, kNoColor, kFlat, 1, 0);
+    DrawRndRect(&(r = {280, 380, 330, 430}), kNoColor, 0x0000FF, kFlat, 1, 0);
+    DrawRndRect(&(r = {280, 440, 330, 490}), 0xFF0000, kNoColor, kFlat, 1, 0);
     const float scale = 0.7f;
     PSBeginSectionScale(&scale, 0, 0);
     const Rect nothing = {400, 151, 500, 151};  // the clip of what its pane doesn't show
@@ -189,6 +193,7 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
         {"in the star", 150, 90, 0xFFFFFF},  {"image, left", 141, 200, 0x000040}, {"image, right", 198, 200, 0xE80040},
         {"faded image", 278, 200, 0xE80040}, {"without ink", 400, 400, 0xFFFFFF}, {"lamp", 225, 305, 0x0000FF},
         {"ring, left", 201, 305, 0xFF0000},  {"ring, right", 248, 305, 0xFF0000}, {"half oval", 300, 305, 0x0000FF},
+        {"in a ring", 345, 305, 0xFFFFFF},   {"without frame", 382, 305, 0x0000FF}, {"in a frame", 465, 305, 0xFFFFFF},
     };
     for (const auto& place : places) EXPECT_EQ(place.color, page.At(place.h, place.v)) << place.what;
     const Rect texts[] = {

@@ -1,5 +1,6 @@
 #include "glyphs/Glyphs.h"
 
+#include <algorithm>
 #include <set>
 #include <vector>
 
@@ -12,9 +13,9 @@ namespace {
 struct GlyphsTest : PixmapFixture<60, 50> {
     static constexpr Rect kBounds = {10, 15, 40, 45};
 
-    static std::vector<unsigned long> Drawn(int32_t glyph) {
+    static std::vector<unsigned long> Drawn(int32_t glyph, uint64_t fill = 0x9BC3E6) {
         Clear();
-        IDraw(GetGlyphImage(glyph), nullptr, &kBounds, uint64_t{0x9BC3E6} << 32 | 0x606060, uint64_t{0xFFFFFF} << 32);
+        IDraw(GetGlyphImage(glyph), nullptr, &kBounds, fill << 32 | 0x606060, uint64_t{0xFFFFFF} << 32);
         XImage* image = XGetImage(gDisplay, gPort.drawable, 0, 0, 60, 50, AllPlanes, ZPixmap);
         std::vector<unsigned long> pixels;
         for (int v = 0; v < 50; v++)
@@ -93,6 +94,13 @@ TEST_F(GlyphsTest, AllButMissingImagesShowSomething) {
     for (int32_t glyph = kFirstGlyph; glyph <= kLastGlyph; glyph++)
         if (Drawn(glyph) == nothing) found.insert(glyph);
     EXPECT_EQ(empty, found);
+}
+
+TEST_F(GlyphsTest, FlatShapesWithoutFillHaveNothingBlack) {
+    for (int32_t glyph = 757; glyph <= 769; glyph++) {
+        const std::vector<unsigned long> pixels = Drawn(glyph, kNoColor);
+        EXPECT_EQ(0, std::count(pixels.begin(), pixels.end(), 0)) << glyph;
+    }
 }
 
 TEST_F(GlyphsTest, SystemBoxesAreWhiteInBlackAndWhite) {
