@@ -1,6 +1,5 @@
 #include "appcore/LibraryClient.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 
@@ -27,6 +26,8 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "mgcore/Time.h"
 #include "mgcore/UncancelledScope.h"
 #include "qxrt/Arrays.h"
@@ -265,7 +266,7 @@ MgErr WaitQXDLLReady(QXClientRef client, char* text, int32_t size) {
     const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
     if (text && size > 0) {
         const std::string message = !library ? "Invalid client" : err ? library->ErrorText() : std::string();
-        const size_t length = std::min(message.size(), static_cast<size_t>(size - 1));
+        const size_t length = MBCutLength(message.data(), message.size(), static_cast<size_t>(size - 1));
         memcpy(text, message.data(), length);
         text[length] = 0;
     }
@@ -322,7 +323,8 @@ static thread_local std::unique_ptr<std::string> gLastError;
 
 void QXGetLastErrorMsg(char* text, int32_t size) {
     if (!text || size < 1) return;
-    const size_t length = gLastError ? std::min(gLastError->size(), static_cast<size_t>(size - 1)) : 0;
+    const size_t most = static_cast<size_t>(size - 1);
+    const size_t length = gLastError ? MBCutLength(gLastError->data(), gLastError->size(), most) : 0;
     if (length) memcpy(text, gLastError->data(), length);
     text[length] = 0;
 }
@@ -341,9 +343,8 @@ void QXSetLastErrorMsg(const TDImpPtr* type, const void* errorCluster) {
     if (!error) return;
     TryMgErr([&] {
         if (!gLastError) gLastError = std::make_unique<std::string>();
-        const LStr* const source = error->source ? *error->source : nullptr;
-        const size_t length = source ? std::min(static_cast<size_t>(std::max(source->cnt, 0)), kLongest) : 0;
-        gLastError->assign(source ? reinterpret_cast<const char*>(source->str) : "", length);
+        const std::string source = LStrHandleToStdString(error->source);
+        gLastError->assign(source, 0, MBCutLength(source.data(), source.size(), kLongest));
         if (const size_t end = gLastError->find('\0'); end != std::string::npos) gLastError->resize(end);
     });
 }

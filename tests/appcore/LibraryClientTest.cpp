@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "InUTF8.h"
 #include "UDClass/ClassCookies.h"
 #include "UDClass/SavedClasses.h"
 #include "XServer.h"
@@ -17,6 +18,7 @@
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Hosts.h"
 #include "qxrt/Main.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDMeasureData.h"
@@ -360,6 +362,38 @@ TEST_F(LibraryClientThreadTest, TellsWhatIsMissing) {
         EXPECT_EQ(0, UninitQXClientNoDelay(client));
         EXPECT_TRUE(WaitQXShuttingDown(0));
     }
+}
+
+// Some languages refuse others.
+using LibraryTextsThreadTest = InUTF8<LibraryClientThreadTest>;
+TEST_F(LibraryTextsThreadTest, LongTextsEndWithAWholeLetter) {
+    constexpr int32_t kRoomForFive = 6;
+    const std::string letters = "\u20AC\u20AC", rest(4094, 'x');
+    char text[5000];
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR() << GetStringTDR()).Canonical();
+        QXLocalValue error(type);
+        EXPECT_EQ(0, error.Element(2).SetString(letters));
+        QXSetLastErrorMsg(&type, error.data);
+        QXGetLastErrorMsg(text, kRoomForFive);
+        EXPECT_STREQ("\u20AC", text);
+        EXPECT_EQ(0, error.Element(2).SetString(rest + letters));
+        QXSetLastErrorMsg(&type, error.data);
+        QXGetLastErrorMsg(text, sizeof text);
+        EXPECT_EQ(rest, text);
+        QXClearLastErrorMsg();
+    }
+    StopEngineCore();
+
+    const char* const strings[] = {letters.c_str(), library.c_str()};
+    QXLibraryArguments arguments = {2, strings, 0};
+    QXClientRef client = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+    EXPECT_EQ(7, WaitQXDLLReady(client, text, kRoomForFive));
+    EXPECT_STREQ("\u20AC", text);
+    EXPECT_EQ(0, UninitQXClient(client));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
 }
 
 // Functions with arrays among their parameters make them by their types.
