@@ -184,7 +184,7 @@ MgErr LibraryClient::Initialize() {
             if (!failed && !thrown) continue;
             m_errorText = m_names[i];
             for (const std::string& why : {GetFirstMissingDependency(), GetFirstBrokenItem()})
-                if (!why.empty() && !why.ends_with(m_names[i])) m_errorText += "\n" + why;
+                if (!why.empty() && !why.ends_with("/" + m_names[i])) m_errorText += "\n" + why;
             return failed ? failed : thrown;
         }
         return kErrNone;

@@ -51,13 +51,16 @@ protected:
         more.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), true}};
         more.isReentrant = true;  // as the programs of most libraries
         SaveVI<AddsOne>(folder, "add.vi", 1, nullptr, 0, true, false, more);
-        for (const char* const name : {"a.vi", "ui.vi", "add.vi"}) {
-            PathRef inside = P(library + "/" + name), vi = P(folder / name);
+        Build(library, {"a.vi", "ui.vi", "add.vi"});
+        StopEngineCore();
+        gRuns = 0;
+    }
+    void Build(const std::string& file, std::initializer_list<const char*> names) {
+        for (const char* const name : names) {
+            PathRef inside = P(file + "/" + name), vi = P(folder / name);
             EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
         }
-        StopEngineCore();
-        std::ofstream(library, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
-        gRuns = 0;
+        std::ofstream(file, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
     }
     TempFolder folder;
     const std::string library = folder / "my.soft.so";
@@ -341,15 +344,24 @@ TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
 }
 
 TEST_F(LibraryClientThreadTest, TellsWhatIsMissing) {
-    const std::string plain = folder / "plain.so";
+    const std::string plain = folder / "plain.so", lacking = folder / "lacking.so";
     folder.Write("plain.so", "no library");
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "Meter Read.vi", 1, nullptr, 0, true);
+    SaveVI<CountsItsRuns>(folder, "Read.vi", 1, "Meter Read.vi", 0, true);
+    Build(lacking, {"Read.vi"});
+    StopEngineCore();
+    std::filesystem::remove(folder / "Meter Read.vi");
     const char* const missing[] = {"none.vi", library.c_str()};
     const char* const bad[] = {"a.vi", plain.c_str()};
+    const char* const lacks[] = {"Read.vi", lacking.c_str()};
     const struct {
         const char* const* strings;
         MgErr err;
         std::string text;
-    } kCases[] = {{missing, 7, "none.vi"}, {bad, 101, plain}};
+    } kCases[] = {{missing, 7, "none.vi"},
+                  {bad, 101, plain},
+                  {lacks, 1003, "Read.vi\n" + lacking + "/Meter Read.vi"}};
     for (const auto& c : kCases) {
         const QXLibraryArguments arguments = {2, c.strings, 0};
         QXClientRef client = nullptr;
