@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 
 #include "BIMG/BIMGBoundFile.h"
 #include "BIMG/BIMGLoader.h"
@@ -108,6 +109,8 @@ private:
 LibraryClient::LibraryClient(const QXLibraryArguments* arguments) {
     for (uint32_t i = 0; arguments && arguments->strings && i < arguments->count; i++)
         m_names.emplace_back(arguments->strings[i] ? arguments->strings[i] : "");
+    std::error_code failed;  // a relative path is meant from the host's present folder
+    if (!m_names.empty()) m_names.back() = std::filesystem::absolute(m_names.back(), failed);
     if (arguments) m_servesUI = !arguments->waitsWithoutUI;
 }
 LibraryClient::~LibraryClient() {

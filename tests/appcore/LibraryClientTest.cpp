@@ -112,7 +112,8 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
 }
 
 TEST_F(LibraryClientThreadTest, ValuesBeginWithThoseOfTheControls) {
-    const char* const strings[] = {"add.vi", library.c_str()};
+    const std::string fromHere = std::filesystem::relative(library);
+    const char* const strings[] = {"add.vi", fromHere.c_str()};
     QXLibraryArguments arguments = {2, strings, 0};
     QXClientRef client = nullptr;
     ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
