@@ -23,7 +23,7 @@ int32_t Height(const Rect& r) {
 }
 
 // The difference between the place that a window is given and where its content appears: some window managers put the
-// frame at that place, others the content.
+// frame at that place, among them all that know _NET_WM_STATE, and others the content.
 Point MoveCorrection(uint32_t style) {
     int32_t isBroken = 1;
     const bool isSet = !CfgGetDefault(FourCC("Bool"), "brokenWM.move", &isBroken);
@@ -32,7 +32,7 @@ Point MoveCorrection(uint32_t style) {
     const Point byFrame = {frame.top, frame.left};
     const Point byDifference = {static_cast<int16_t>(frame.top - frame.bottom),
                                 static_cast<int16_t>(frame.left - frame.right)};
-    if (isBroken) return frame.bottom > 2 ? byFrame : byDifference;
+    if (isBroken) return frame.bottom > 2 || gSupportsNetState ? byFrame : byDifference;
     if (isSet) return {};
     if ((gAtoms.motifClients && frame.top >= 24 && frame.bottom > 3) ||
         (gAtoms.olNone && frame.top >= 25 && frame.bottom == 5))

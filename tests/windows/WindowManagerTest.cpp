@@ -118,6 +118,8 @@ TEST_F(WindowManagerTest, PutsWindowsWhereTheyAreWanted) {
     ASSERT_TRUE(WGetFrameRect(window, &frame));
     WGetShellRect(kPanelStyle, &shell);
     EXPECT_EQ(frame.bottom - content.bottom, shell.bottom) << "a window of a fixed size has a narrower frame";
+    WMove(fixed, 70, 80);
+    EXPECT_TRUE(PumpUntil([&] { return Place(fixed) == "70,80 100x50"; }, 1000)) << Place(fixed);
 }
 
 // As after the login: the window manager has the keys in a window of its own then.
