@@ -12,7 +12,9 @@
 static std::unique_ptr<StringOutputFile> gLog;
 
 void LoadTraceLogPhase(const char* phase, const char* file) {
-    if (gLog) gLog->Printf("File:\t%s\tPhase:\t%s\tTimestamp:\t%d\n", file, phase, static_cast<int>(MilliSecs()));
+    if (!gLog) return;
+    gLog->Printf("File:\t%s\tPhase:\t%s\tTimestamp:\t%d\n", file, phase, static_cast<int>(MilliSecs()));
+    gLog->Flush();  // for whoever looks while a VI doesn't finish loading
 }
 
 namespace {
