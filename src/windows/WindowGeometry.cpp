@@ -32,7 +32,9 @@ Point MoveCorrection(uint32_t style) {
     const Point byFrame = {frame.top, frame.left};
     const Point byDifference = {static_cast<int16_t>(frame.top - frame.bottom),
                                 static_cast<int16_t>(frame.left - frame.right)};
-    if (isBroken) return frame.bottom > 2 || gSupportsNetState ? byFrame : byDifference;
+    // The frame of a window without a title bar is only guessed until one has shown: there may be none.
+    const bool hasFrameThere = frame.bottom > 2 || (gSupportsNetState && style & kDecoratedStyle);
+    if (isBroken) return hasFrameThere ? byFrame : byDifference;
     if (isSet) return {};
     if ((gAtoms.motifClients && frame.top >= 24 && frame.bottom > 3) ||
         (gAtoms.olNone && frame.top >= 25 && frame.bottom == 5))

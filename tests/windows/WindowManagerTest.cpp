@@ -120,6 +120,11 @@ TEST_F(WindowManagerTest, PutsWindowsWhereTheyAreWanted) {
     EXPECT_EQ(frame.bottom - content.bottom, shell.bottom) << "a window of a fixed size has a narrower frame";
     WMove(fixed, 70, 80);
     EXPECT_TRUE(PumpUntil([&] { return Place(fixed) == "70,80 100x50"; }, 1000)) << Place(fixed);
+
+    const WindHandle bare = Make('d', 0, {60, 50, 110, 150}, false);
+    WMove(bare, 70, 80);
+    WShow(bare);
+    EXPECT_TRUE(PumpUntil([&] { return WIsVisible(bare) && Place(bare) == "70,80 100x50"; }, 1000)) << Place(bare);
 }
 
 // As after the login: the window manager has the keys in a window of its own then.
