@@ -6,7 +6,7 @@
 #include "qxrt/Files.h"
 
 // File:   "GIF87a" or "GIF89a" | screen | global colours | blocks | ';'
-// Block:  ',' image, or '!' and a label: 0x01 plain text, 0xF9 control of the image that follows, 0xFE comment,
+// Block:  ',' image, or '!' and a label: 0x01 plain text, 0xF9 control of the next image, 0xFE comment,
 //         0xFF application
 // Data:   any number of: u8 length, not 0 | the bytes; then a 0. Numbers are little-endian.
 
@@ -92,7 +92,7 @@ MgErr GIFReader::ReadBlock(GIFStrategy& strategy, uint8_t introducer) {
         case 0x01:
             return ReadPlainText(strategy);
         case 0xF9:
-            return ReadControlledImage(strategy);
+            return ReadControl(strategy);
         case 0xFE:
             if (MgErr err = ReadText(&text)) return err;
             strategy.Comment(text.handle.Get(), text.length, m_frame);
@@ -139,15 +139,13 @@ MgErr GIFReader::ReadPlainText(GIFStrategy& strategy) {
     return kErrNone;
 }
 
-MgErr GIFReader::ReadControlledImage(GIFStrategy& strategy) {
+MgErr GIFReader::ReadControl(GIFStrategy& strategy) {
     uint8_t b[6];  // 0 length, 4 | 1 flags | 2 delay | 4 transparent index | 5 end
     if (MgErr err = Read(b, sizeof b)) return err;
     if (b[0] != 4) return kErrBadArg;
     strategy.GraphicControl({static_cast<uint8_t>(b[1] >> 2 & 7), (b[1] & 2) != 0, (b[1] & 1) != 0, U16(b + 2), b[4]},
                             m_frame);
-    uint8_t separator = 0;
-    if (Read(&separator, 1)) return kErrBadArg;
-    return ReadImage(strategy, separator);
+    return kErrNone;
 }
 
 MgErr GIFReader::ReadImage(GIFStrategy& strategy, uint8_t separator) {

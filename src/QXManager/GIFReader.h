@@ -77,7 +77,7 @@ private:
     MgErr SeekTo(uint64_t position);
     MgErr ReadText(Text* text);
     MgErr ReadBlock(GIFStrategy& strategy, uint8_t introducer);
-    MgErr ReadControlledImage(GIFStrategy& strategy);
+    MgErr ReadControl(GIFStrategy& strategy);
     MgErr ReadPlainText(GIFStrategy& strategy);
     MgErr ReadImage(GIFStrategy& strategy, uint8_t separator);
 
