@@ -155,8 +155,8 @@ bool ToPrinterText(std::string text, std::string* out) {
     return *out = converted, true;
 }
 
-// Turns what was drawn into a bitmap of two colours. It is drawn on a pixmap of the window's kind first: others have no
-// smooth fonts, and the letters would be those of whatever font the display has. 0 when there is no memory.
+// Turns what was drawn into a bitmap of two colours. It is drawn on a pixmap of the display's kind first: others have
+// no smooth fonts, and the letters would be those of whatever font the display has. 0 when there is no memory.
 int32_t ToBitmap(int32_t drawn, const Rect& bounds) {
     int32_t depth = 1, bitmap = 0;
     Rect r = bounds;
@@ -190,7 +190,7 @@ void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int
     const auto along = int16_t(std::clamp(needed.h, 1, kLargest));
     const Rect fine = isLevel ? Rect{0, 0, int16_t(height * finer), along} : Rect{0, 0, along, int16_t(width * finer)};
     int32_t drawn = 0;
-    if (ICreatePixmap(gCurWind, &fine, 0, &drawn, 0)) return TDisposeFont(large);
+    if (ICreatePixmap(nullptr, &fine, 0, &drawn, 0)) return TDisposeFont(large);
     {
         const ImagePort port(drawn);
         DSelectNormPen(0xFFFFFF, 0xFFFFFF);

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "DebugCapture.h"
+#include "InUTF8.h"
 #include "LocaleFolder.h"
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
@@ -359,6 +360,23 @@ TEST_F(PrintingTest, ImagesKeepTheirShadesWhenNothingElseIsPrintedInColor) {
     PrintConfig().colorPrinting.SetValue(&on);
     EXPECT_NE(std::string::npos, Printed().find("808080808080"));
     IRelease(image);
+}
+
+struct PrintingInUTF8Test : InUTF8<PrintingTest> {};
+
+TEST_F(PrintingInUTF8Test, LettersThatThePrinterLacksLookTheSameWithoutColors) {
+    const Rect line = {40, 10, 60, 300};
+    std::string letters[2];
+    for (const int32_t inColor : {0, 1}) {
+        PrintConfig().colorPrinting.SetValue(&inColor);
+        Print([&](int) {
+            DDrawTextInRect(&line, 0, reinterpret_cast<const uint8_t*>("5 \xE2\x82\xAC"), 5, gStandardFonts.application,
+                            uint64_t{kNoColor} << 32);
+        });
+        const std::string text = Printed();
+        letters[inColor] = text.substr(text.rfind("imagemask"));
+    }
+    EXPECT_EQ(letters[1], letters[0]);
 }
 
 // Another program converts them, of which this one only does what the test needs.
