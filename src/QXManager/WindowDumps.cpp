@@ -3,11 +3,11 @@
 //     25 u32: 0 bytes of the header | 1 version | 2 format, 1 planes, 2 pixels | 3 depth | 4 width | 5 height | 6
 //     offset | 7 byte order, 1 the high byte first | 8 unit | 9 bit order | 10 rows end at a multiple of these bits |
 //     11 bits per pixel | 12 bytes per row | 13 visual class | 14-16 masks | 17 bits per channel | 18 map entries | 19
-//     colours | 20-24 the window its name | colours, 16 bytes each: u64 pixel, low half first | u16 red, green, blue |
-//     u8 flags | 0 | the pixels
+//     colours | 20-24 the window its name | colours, 12 bytes each: u32 pixel | u16 red, green, blue | u8 flags | 0 |
+//     the pixels
 //
-// All big-endian but the pixels. Other programs write colours of 12 bytes, with pixels of 32 bits: the size of the file
-// tells them apart.
+// All big-endian but the pixels. Older files of ours have colours of 16 bytes, with pixels of 64 bits, the low half
+// first: the size of the file tells them apart.
 #include <cstring>
 #include <new>
 #include <vector>
@@ -149,12 +149,11 @@ MgErr IDumpImage(int32_t image, File file) try {
         words[kBlueMask] = 0xFF;
         words[kMapEntries] = 256;
     }
-    HandleOutputBuf buffer(kHeaderBytes + 2 * kColorBytes);
+    HandleOutputBuf buffer(kHeaderBytes + 2 * kShortColorBytes);
     BinDataWriter out(&buffer, GetSwappingEndianizer());
     for (const uint32_t word : words) out.Write(word);
     for (uint32_t pixel = 0; pixel < words[kColorCount]; pixel++) {  // the two colours: white, then black
         out.Write(pixel);
-        out.Write(uint32_t{0});
         for (int channel = 0; channel < 3; channel++) out.Write(static_cast<uint16_t>(pixel ? 0 : 0xFFFF));
         out.Write(uint16_t{0x700});
     }

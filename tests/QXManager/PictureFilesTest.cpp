@@ -72,7 +72,7 @@ TEST_F(PictureFilesTest, KeepTheirColours) {
     }
 }
 
-// The colours of other programs' window dumps take 12 bytes each, ours 16.
+// Their colours take 12 bytes each, in older ones of ours 16.
 TEST_F(PictureFilesTest, WindowDumpsOfOtherProgramsKeepTheirColours) {
     std::string dump;
     for (const uint32_t word : {100, 7, 2, 8, 4, 1, 0, 1, 8, 1, 8, 8, 4, 3, 0, 0, 0, 8, 2, 2, 4, 1, 0, 0, 0})

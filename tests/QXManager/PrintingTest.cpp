@@ -392,6 +392,7 @@ TEST_F(PrintingTest, WithoutPostScriptPagesAreBitmaps) {
     setenv("PATH", path.c_str(), 1);
     EXPECT_EQ(0, PError());
     EXPECT_FALSE(std::filesystem::exists(PGetPrintFileName()));
+    EXPECT_EQ(size_t{2 * (100 + 2 * 12 + 720 * 68)}, Printed().size()) << "headers, colours, rows";
 
     int32_t page = 0;
     ASSERT_EQ(0, IGetFile(AutoPath(PathRef(Document(), PathRefFormatUnix())), &page, 0)) << "the first one";
