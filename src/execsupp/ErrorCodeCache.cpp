@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/UTF8Mark.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
 
@@ -36,6 +37,7 @@ public:
 
     void Read() {
         static constexpr std::string_view kFirstLine = "<?XML Version=\"1.0\"";
+        SkipUTF8Mark(&m_rest);
         if (!NextLine()) return;
         const std::string_view start = m_line.substr(0, kFirstLine.size());
         if (!BytesCaseEqual(start.data(), start.size(), kFirstLine.data(), kFirstLine.size())) return;

@@ -77,6 +77,7 @@ TEST_F(ErrorCodeCacheTest, BadPiecesAreLeftOut) {
         size_t entries;
     } cases[] = {
         {"missing", "missing", 3, 0},
+        {"nothing: an editor has marked it as UTF-8", "\xEF\xBB\xBF" + Document(good), 0, 1},
         {"no first line", "<zddocument>\n" + good, 0, 0},
         {"a second line too many", "<?xml version=\"1.0\"?>\n\n<zddocument>\n" + good, 0, 0},
         {"no number", Document(Entry("x", "text") + good), 4, 1},
