@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "mgcore/Strings.h"
+#include "mgcore/UTF8Mark.h"
 
 namespace {
 
@@ -258,7 +259,7 @@ bool StringsElement::HasUnknownAttributes() const {
 }
 
 VIStringsFile::VIStringsFile(std::string text) : m_text(std::move(text)) {
-    Reader reader(m_text, 0, 1);
+    Reader reader(m_text, m_text.starts_with(kUTF8Mark) ? kUTF8Mark.size() : 0, 1);
     try {
         for (reader.SkipBlanks(); !reader.AtEnd(); reader.SkipBlanks()) {
             const Place place = {reader.Offset(), reader.Line()};
