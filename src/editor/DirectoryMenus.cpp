@@ -21,6 +21,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/UTF8Mark.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuTrees.h"
 #include "qxrt/Files.h"
@@ -37,6 +38,7 @@ std::string ReadText(const PathRef& path, size_t most) {
     std::string text(most, '\0');
     stream.read(text.data(), std::streamsize(most));
     text.resize(size_t(std::max<std::streamsize>(stream.gcount(), 0)));
+    if (text.starts_with(kUTF8Mark)) text.erase(0, kUTF8Mark.size());
     return text;
 }
 PathRef WithExtension(PathRef path, bool replaces) {

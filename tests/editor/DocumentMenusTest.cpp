@@ -70,8 +70,11 @@ TEST_F(DocumentMenusTest, FoldersBecomeMenus) {
     std::filesystem::create_directory_symlink(m_folder + "/docs", m_folder + "/docs/Sub/again");
     EXPECT_EQ("guide...,Sub(more...),The _Plan...", List(true));
     EXPECT_EQ("", List(false));
-    Write("docs.txt", "plan\n-\nguide\n");
-    EXPECT_EQ("The _Plan...,-,guide...,Sub(more...)", List(true));
+    for (const std::string mark : {"", "\xEF\xBB\xBF"}) {  // an editor may mark texts as UTF-8
+        Write("docs/plan.txt", mark + "The _Plan\n");
+        Write("docs.txt", mark + "plan\n-\nguide\n");
+        EXPECT_EQ("The _Plan...,-,guide...,Sub(more...)", List(true));
+    }
     EXPECT_EQ("guide.chm", MenuItemPath(MenuMgrGetMenu(60), 3).ElementName());
     EXPECT_FALSE(MenuItemPath(MenuMgrGetMenu(60), 2).IsAPath());
 }
