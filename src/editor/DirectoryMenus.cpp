@@ -38,7 +38,7 @@ std::string ReadText(const PathRef& path, size_t most) {
     std::string text(most, '\0');
     stream.read(text.data(), std::streamsize(most));
     text.resize(size_t(std::max<std::streamsize>(stream.gcount(), 0)));
-    if (text.starts_with(kUTF8Mark)) text.erase(0, kUTF8Mark.size());
+    SkipUTF8Mark(&text);
     return text;
 }
 PathRef WithExtension(PathRef path, bool replaces) {

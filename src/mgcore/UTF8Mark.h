@@ -3,6 +3,7 @@
 #include <string_view>
 
 constexpr std::string_view kUTF8Mark = "\xEF\xBB\xBF";
-inline void SkipUTF8Mark(std::string_view* text) {
-    if (text->starts_with(kUTF8Mark)) text->remove_prefix(kUTF8Mark.size());
+template <class Text>  // std::string or std::string_view
+void SkipUTF8Mark(Text* text) {
+    if (text->starts_with(kUTF8Mark)) *text = text->substr(kUTF8Mark.size());
 }

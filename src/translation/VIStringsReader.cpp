@@ -259,7 +259,8 @@ bool StringsElement::HasUnknownAttributes() const {
 }
 
 VIStringsFile::VIStringsFile(std::string text) : m_text(std::move(text)) {
-    Reader reader(m_text, m_text.starts_with(kUTF8Mark) ? kUTF8Mark.size() : 0, 1);
+    SkipUTF8Mark(&m_text);
+    Reader reader(m_text, 0, 1);
     try {
         for (reader.SkipBlanks(); !reader.AtEnd(); reader.SkipBlanks()) {
             const Place place = {reader.Offset(), reader.Line()};

@@ -69,7 +69,7 @@ private:
         size_t offset;
         int32_t line;
     };
-    const std::string m_text;
+    std::string m_text;
     std::map<std::string, Place> m_sections;
     StringsFailure m_missing = {kNoSection, 0, 1};
 };

@@ -82,6 +82,7 @@ TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
     for (const auto& [text, error] : kDamaged) EXPECT_EQ(error, Code(text)) << text;
     EXPECT_EQ("-", Code("<VI name=\"a.vi\"></VI><VI name=b></DESC>")) << "what follows is another one's";
     EXPECT_EQ("-", Code("\xEF\xBB\xBF<VI name=\"a.vi\"></VI>")) << "an editor has marked it as UTF-8";
+    EXPECT_EQ("<VI>", VIStringsFile("\xEF\xBB\xBF<VI>").Excerpt(0)) << "reports quote the text without that mark";
     EXPECT_EQ("2 in line 2", Code("<VI name=\"b.vi\"></VI>\n<DESC></DESC>"));
     std::string deep = "<VI name=\"a.vi\">";
     for (int i = 0; i < 100000; i++) deep += "<PARTS>";
