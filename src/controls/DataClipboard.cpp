@@ -187,6 +187,7 @@ static QXDataPtr CopiedFor(const DDO* control, const QXDataPtr& value) {
 }
 // Whether the control takes the copied value, as TakeValue does.
 static bool Converts(const QXDataPtr& copied, const DDO* control) {
+    if (copied.type.IsArrayBase() && ObjGetTDR(control).IsAnalogWaveform()) return false;  // samples alone are none
     return !(ObjGetTDR(control).CmpTD(copied.type, kCmpTellLosses) & kTDUnconvertible);
 }
 bool CanPasteDataInto(DDO* control) {

@@ -249,6 +249,8 @@ TEST_F(DataClipboardThreadTest, ArraysTakeTheSamplesOfAWaveform) {
     const QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
     ASSERT_EQ(3, value.ArrayElementCount());
     EXPECT_EQ(3, value.Element(2).GetDouble());
+    EXPECT_EQ(0, CopyDataOf(array));
+    EXPECT_FALSE(CanPasteDataInto(waveform)) << "which has a start and an interval, too";
     ForgetCopiedData();
     vi.reset();  // before their types
 }
