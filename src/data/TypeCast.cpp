@@ -180,6 +180,7 @@ void PinFixedPoints(const TDImpPtr& type, uint8_t* data, size_t count) {
     const size_t size = type.DataSize();
     for (; count; count--, data += size) {
         const uint64_t word = fixed.Coerce(Load<uint64_t>(data) >> unused);
+        std::memset(data, 0, size);  // the value hasn't overflowed
         std::memcpy(data, &word, sizeof word);
     }
 }

@@ -754,6 +754,7 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
         m_error = kErrXMLBadNumber;
         return;
     }
+    std::memset(data, 0, type.DataSize());  // the value hasn't overflowed
     std::memcpy(data, &value, sizeof value);
 }
 

@@ -123,6 +123,19 @@ TEST_F(TypeCasts, ValuesArePinned) {
     EXPECT_EQ("\xF6\0\0\0\0\0\0\0"s, ToText(narrow));
 }
 
+TEST_F(TypeCasts, NewValuesHaveNotOverflowed) {
+    const TDWFixedPoint fixed = MakeFixedPointTD();
+    fixed->SetEncodingFlags(fixed->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    Value numbers(MakeArrayTD(1, fixed.Canonical()));
+    const auto last = [&] {
+        return ArrayElts(numbers.Type(), numbers.As<UHandle>()) + GetEltTDRFromContainer(numbers.Type()).DataSize();
+    };
+    EXPECT_EQ(0, FromText(std::string(16, '\0'), numbers));
+    SetFixedPointOverflow(fixed, last(), true);
+    EXPECT_EQ(0, FromText(std::string(16, '\0'), numbers));
+    EXPECT_FALSE(GetFixedPointOverflow(fixed, last()));
+}
+
 TEST_F(TypeCasts, BooleansOfVersion4) {
     Value yes(GetBooleanTDR(), uint8_t{1}),
         many(Type("array bool"), PlainArray<uint8_t>({18}, std::vector<uint8_t>(18, 1)).Take());

@@ -323,6 +323,14 @@ TEST_F(XMLDataReaderTest, FixedPointFormatsMustAgree) {
         EXPECT_EQ("1108", Again(bad, type)) << bad;
     const std::string text = Text(type, int64_t{-1});
     EXPECT_EQ("<QxVariant>\n<Name></Name>\n" + text + "</QxVariant>\n", Again(text, GetVariantTDR()));
+
+    const TDWFixedPoint withStatus = MakeFixedPointTD();
+    withStatus->SetEncoding(true, 8, 4);
+    withStatus->SetEncodingFlags(withStatus->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    Value value(withStatus.Canonical());
+    SetFixedPointOverflow(value.Type(), value.Data(), true);
+    EXPECT_EQ(0, Read(text, value.Type(), value.Data()));
+    EXPECT_FALSE(GetFixedPointOverflow(value.Type(), value.Data()));
 }
 
 TEST_F(XMLDataReaderTest, RefnumsMustBeOfTheirKind) {
