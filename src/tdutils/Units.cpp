@@ -219,8 +219,7 @@ bool UnitTextMatches(std::string_view text, const UnitExponents& wanted, Compile
 
 std::string UnitsToText(const UnitExponents& units) {
     const CompiledUnit* definitions = Definitions();
-    const bool isBaseUnit = units.size() == 1 && units.begin()->second == 1;  // kelvins, and not "Cdeg"
-    for (size_t i = kBaseUnits; i < std::size(kUnits) && !isBaseUnit; i++)
+    for (size_t i = kBaseUnits; i < std::size(kUnits); i++)
         if (definitions[i].offset == 0 && definitions[i].scale == 1 && definitions[i].exponents == units &&
             !units.empty())
             return kUnits[i].name;

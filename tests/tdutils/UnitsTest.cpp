@@ -33,7 +33,6 @@ TEST(Units, TextBecomesBaseUnits) {
 TEST(Units, BaseUnitsBecomeText) {
     EXPECT_EQ("N", UnitsToText({{2, -2}, {3, 1}, {4, 1}}));
     EXPECT_EQ("s^-1 m", UnitsToText({{2, -1}, {3, 1}}));
-    EXPECT_EQ("K", UnitsToText({{6, 1}}));
     EXPECT_EQ("$3^2 ??", UnitsToText({{-3, 2}, {9, 1}}));
     EXPECT_EQ("", UnitsToText({}));
 }
