@@ -101,9 +101,7 @@ void BasicCell::DrawText() const {
 }
 void BasicCell::Draw() const {
     const PenScope pen;
-    // Where there are no colours, the text is black or white, and its ground the other.
-    DSelectNormPen(backColor, DColorToMIndex(textColor, 1) ? 0xFFFFFF : 0);
-    DPaintRect(&bounds);
+    Paint(bounds.top, bounds.left, bounds.bottom, bounds.right, backColor);
     const ColorPair colors = textColor | uint64_t{backColor} << 32;
     if (face) IDraw(face, nullptr, &bounds, colors, colors);
     DrawText();

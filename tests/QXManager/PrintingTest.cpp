@@ -22,7 +22,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ProcessMark.h"
-#include "tables/Cell.h"
 #include "windows/WindowsFixture.h"
 
 namespace {
@@ -361,41 +360,6 @@ TEST_F(PrintingTest, ImagesKeepTheirShadesWhenNothingElseIsPrintedInColor) {
     PrintConfig().colorPrinting.SetValue(&on);
     EXPECT_NE(std::string::npos, Printed().find("808080808080"));
     IRelease(image);
-}
-
-TEST_F(PrintingTest, TextsOfTableRowsAreReadableWithoutColors) {
-    SetCommand("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -g612x792 -sOutputFile=" + (folder / "page%d.ppm") + " -");
-    const std::string text = "Pressure";
-    const struct {
-        const char* what;
-        uint32_t color, ground;
-        Rect place;
-    } cases[] = {
-        {"light", 0, 0x80FF80, {10, 10, 26, 80}},
-        {"selected", 0xFFFFFF, 0x3060C0, {50, 10, 66, 80}},
-    };
-    const int32_t off = 0, on = 1;
-    PrintConfig().colorPrinting.SetValue(&off);
-    Print([&](int) {
-        const PictureForPage picture({0, 0, 720, 540});  // as panels are printed
-        for (const auto& c : cases) {
-            BasicCell cell;
-            cell.bounds = c.place;
-            cell.backColor = c.ground;
-            cell.textColor = c.color;
-            cell.text = reinterpret_cast<const uint8_t*>(text.data());
-            cell.textLength = int32_t(text.size());
-            cell.font = gStandardFonts.application;
-            cell.Draw();
-        }
-    });
-    PrintConfig().colorPrinting.SetValue(&on);
-    const PrintedPage page(folder.Read("page1.ppm"));
-    for (const auto& c : cases) {
-        const int all = RectWidth(&c.place) * RectHeight(&c.place), dark = page.DarkPixels(c.place);
-        EXPECT_GT(dark, all / 20) << c.what;
-        EXPECT_LT(dark, all - all / 20) << c.what;
-    }
 }
 
 struct PrintingInUTF8Test : InUTF8<PrintingTest> {};
