@@ -2,7 +2,6 @@
 #include "linker/LinkSaveInfo.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <string>
 
 #include "BIMG/ConsolidationReader.h"
@@ -11,7 +10,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "qxrt/Archives.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
@@ -33,16 +31,9 @@ static MgErr MakeNameAbsolute(uint32_t levels, const QualifiedName& refer, Quali
 
 PathRef MakePathAbsolute(const PathRef& path, const LinkObj& refer) {
     if (!path.IsOfRootKind(PathRef::kRelative) || !FIsAPath(refer.GetIdentity().GetPath())) return RealPath(path);
-    const PathRef own(refer.GetIdentity().GetPath());
-    const PathRef joined = PathRef(own).Append(path);
-    if (joined.Exists()) return joined;
-    // The refer may have been opened by a link, or through a linked folder: the others lie beside its real file.
-    std::error_code failed;
-    const PathRef real(std::filesystem::canonical(own.ToString(PathRefFormatUnix()), failed), PathRefFormatUnix());
-    if (failed || real.Compare(own, PathRef::kExact)) return joined;
-    const PathRef beside = PathRef(real).Append(path);
-    const auto exists = [](const PathRef& one) { return FExistsUseContainer(AutoPath(one), nullptr, 0) != 0; };
-    return !exists(joined) && exists(beside) ? beside : joined;
+    PathRef joined(refer.GetIdentity().GetPath());
+    joined.Append(path);
+    return joined;
 }
 
 MgErr ReadGuid(QXDataReader& reader, QXGuidType* id) {

@@ -173,25 +173,6 @@ TEST_F(LoadInstrumentThreadTest, ProgramsRunWithFilesWhoseNamesDifferInCase) {
     setlocale(LC_CTYPE, before.c_str());
 }
 
-// On a desktop, say, the link may be to the file or to its folder.
-TEST_F(LoadInstrumentThreadTest, WhoIsOpenedByALinkFindsWhatLiesBesideTheRealFile) {
-    for (const char* const name : {"bin", "user/sub"}) std::filesystem::create_directories(folder / name);
-    Save("callee.vi", 7);
-    Save("bin/main.vi", 5, "callee.vi");
-    std::filesystem::create_directory_symlink(folder / "bin", folder / "user/bin");
-    std::filesystem::create_symlink(folder / "bin/main.vi", folder / "user/sub/main.vi");
-    for (const char* const path : {"user/bin/main.vi", "user/sub/main.vi"}) {
-        MgErr err = -1;
-        const LinkIdentity main = LinkId("main.vi", *context, (folder / path).c_str());
-        VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
-        ASSERT_TRUE(vi) << path;
-        gFound = 0;
-        RunUntilIdle(*vi);
-        EXPECT_EQ(5, gFound) << path;
-        EXPECT_TRUE(DisposeInstrument(*vi));
-    }
-}
-
 // Until there is as little of it left.
 template <class Act>
 void WithStack(size_t left, const Act& act) {
