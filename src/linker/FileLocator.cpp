@@ -70,7 +70,8 @@ bool ResolvePathIgnoringCase(PathRef* path, LoadState* load) {
     for (uint32_t i = 0; i < path->Depth(); i++) {
         const std::string& wanted = path->ItemAt(static_cast<int32_t>(i));
         PathRef next = found;
-        if (!FExistsUseContainer(AutoPath(next.Append(wanted)), nullptr, 0)) {
+        const AutoPath plain(next.Append(wanted));
+        if (FExists(plain) <= 0 && (found.IsFolder() || !FExistsUseContainer(plain, nullptr, 0))) {
             const std::string place = found.ToString(PathRefFormatUnix());
             const std::string name = load ? NameIgnoringCase(load->GetSearchIndexes().NamesIn(place), wanted)
                                           : NameIgnoringCase(ListNamesIn(place), wanted);
