@@ -504,7 +504,11 @@ void ShowCallHere(VirtualInstrument& vi) {
 }
 bool IsPanelAwaited(const VirtualInstrument& vi) {
     const DSHeader* const program = ProgramOf(&vi);
-    return program && program->panelWasShown && program->callOptions & kCloses && !program->entryQE.rAction;
+    if (!program || program->entryQE.rAction) return false;
+    if (program->panelWasShown) return program->callOptions & kCloses;
+    // A panel that was open before stays open, and the call's options don't tell of it.
+    const DSHeader* const caller = CallerDataSpace(program);
+    return caller && !caller->proxyCaller && program->viOptions[1] & kCloses;
 }
 void ServePanelsOfPrograms() {
     SetFrontPanelExec(&gPanels);

@@ -29,6 +29,7 @@
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPanelImage.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
@@ -368,23 +369,27 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     program->vi.windowFlags = kFrameStatePanel;
     program->vi.flags |= viShowsWhenCalled | viClosesAfterCall;
     ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
-    const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+    const Diagram asks = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
         if (state != kDiagram) return kEndOfDiagram;
         Call(own, element, 0, kDiagram + 1);
         constexpr uint32_t kHasOptions = 1;
         LoadedVI::NodeOf(own, 0).table.site.flags = kHasOptions;
         return 1;
     };
-    LoadedVI caller(calls, {}, {program.get()}, {}, "Caller.vi");
+    LoadedVI caller(asks, {}, {program.get()}, {}, "Caller.vi");
     caller.Init({program.get()});
     ServePanelsOfPrograms();
     DSHeader* const called = program->vi.Execution().DataBlock()->Header();
-    for (const bool isAborted : {false, true}) {
+    struct {
+        bool isAborted, wasOpen;  // a panel that was open stays open
+    } const calls[] = {{false, false}, {true, false}, {false, true}};
+    for (const auto& [isAborted, wasOpen] : calls) {
         const uint8_t isFalse = 0, isTrue = 1;
         EXPECT_EQ(0, WriteQXGlobal(called, 0, &isFalse, nullptr, nullptr));
+        if (wasOpen) Open();
         ASSERT_EQ(0, caller.vi.Execution().Go());
         const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
-        ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return shows() && CallerDataSpace(called); }));
         WSendCloseBox(HeapGetWindow(Heap()));
         ASSERT_TRUE(shows()) << "nobody else could answer";
         if (isAborted) {
@@ -396,6 +401,10 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
             EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
         }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
+        if (wasOpen) {
+            EXPECT_TRUE(shows() && !OnlyPanelAnswers(Heap())) << "from now on its user may close it";
+            ClosePanel(Heap());
+        }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !HeapGetWindow(Heap()); })) << isAborted;
     }
 }
