@@ -90,6 +90,7 @@ TEST_F(JSONTextTest, ValuesAreWritten) {
     EXPECT_EQ("\"\"", WriteIn(GetStringTDR(), LStrHandle{}));
     EXPECT_EQ("\"a/b\\t\\u0000\\u001F\\\"\"", WriteIn(GetStringTDR(), LongText("a/b\t\0\x1F\""s).Get()));
     EXPECT_EQ("\"\xC3\xBF" "a\"", WriteIn(GetStringTDR(), LongText("\xFF" "a").Get()));  // tests run without a locale
+    EXPECT_EQ("\"?!\"", WriteIn(GetStringTDR(), LongText("\xF4\x90\x80\x80!").Get()));   // beyond the last character
     for (const TDImpPtr& type :
          {GetPathTDR(), GetVariantTDR(), XMLKinds::Enum(kTCUInt8, {"a"}), GetComplex64TDR(), GetTimestampTDR()})
         EXPECT_EQ("-375000", WriteIn(type, std::array<uint64_t, 2>{}));
