@@ -147,13 +147,13 @@ SaveLoadErr LoadBinary::SkipChildren(uint32_t depth) {
     }
 }
 
-// Skips a value, or a marker with its children. An element without a value goes on with a marker.
+// Skips a value, or a marker with its children. An element without a value goes on with a marker, or is an empty text.
 SaveLoadErr LoadBinary::SkipTag(uint32_t depth) {
     const bool isMarker = IsMarker(), hasValue = m_size != 0;
     Consume();
     if (depth > TagStack::kMaxDepth) return kSLDamaged;
     if (isMarker) return hasValue ? SkipChildren(depth) : kSLDone;
-    if (hasValue) return kSLDone;
+    if (hasValue || !GoesOnWithMarker(m_in)) return kSLDone;
     if (SaveLoadErr err = ReadTag()) return err;
     return SkipTag(depth + 1);
 }

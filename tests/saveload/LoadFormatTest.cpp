@@ -156,6 +156,7 @@ TEST(LoadFormatTest, UnknownElementsAreSkippedWithAllThatIsInThem) {
     const Sample samples[] = {
         {kBinary2, HeapStream().Open(77).Open(78).Int(5, 1).Close(78).Close(77).Int(992, 3).Bytes()},
         {kLegacyBinary, "\x4D\0\xFD\4\xFE\x0C\xFD\1\x4E\0\xFC\4\0\0\0\1\5\1\1\xFC\0\xFD\0\x80\x03\xE0\4\0\0\0\3"s},
+        {kLegacyBinary, "\x4D\0\x80\x03\xE0\4\0\0\0\3"s},  // an empty text
         {kVerboseText, "(what = {(that = (1)a )}) (far = 3)"},
         {kXMLHeap, "<what><that> 1 </that><five/>x</what><far>3</far>"}};
     for (const Sample& sample : samples) {
