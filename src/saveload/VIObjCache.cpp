@@ -403,7 +403,8 @@ bool RTEHasObjCacheAccess() {
 bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date, int32_t* isLocked) {
     const PathRef path = RealPath(vi);
     const bool isInside = code.containerModDate;
-    const PathRef checked = isInside ? path.Parent() : path;
+    PathRef checked = isInside ? path.Parent() : path;
+    while (isInside && checked.Depth() && !checked.IsFile()) checked = checked.Parent();  // archives may have folders
     std::error_code failed;
     const uint64_t size = std::filesystem::file_size(checked.ToString(PathRefFormatUnix()), failed);
     return !failed && !FGetFileModDate(AutoPath(checked), nullptr, date, isLocked) &&

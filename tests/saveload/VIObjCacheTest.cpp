@@ -172,6 +172,18 @@ TEST_F(VIObjCacheTest, NobodyWritesWhileItIsRead) {
     ForgetDefaultPaths();
 }
 
+TEST_F(VIObjCacheTest, CodeFitsVIsInAnyFolderOfAnArchive) {
+    const PathRef archive = P(folder.Write("a.zip", "bytes"));
+    CompiledObject code;
+    ASSERT_EQ(0, FGetFileModDate(AutoPath(archive), nullptr, &code.containerModDate, nullptr));
+    code.containerSize = 5;
+    for (const char* const vi : {"a.zip/a.vi", "a.zip/more/of it/a.vi"}) {
+        uint32_t date = 0;
+        EXPECT_TRUE(GetAndCheckSrcModDate(LinkId("a.vi", 1, (folder / vi).c_str()), code, &date)) << vi;
+        EXPECT_EQ(code.containerModDate, date);
+    }
+}
+
 TEST_F(VIObjCacheTest, ADamagedDatabaseIsMadeAnew) {
     folder.Write("objFileDB.vidb", std::string(5000, 'x'));
     std::string bytes;
