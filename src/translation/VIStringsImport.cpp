@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "mgcore/VersionText.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLoading.h"
@@ -64,7 +65,7 @@ void ImportTitle(VirtualInstrument& vi, const StringsElement& title) {
     const ConstPStr old = vi.GetTitle();
     if ((old ? PStrToStdString(old) : "") == text) return;
     uint8_t name[256];
-    CToPStr(text.substr(0, 255).c_str(), name);
+    CToPStr(text.substr(0, MBCutLength(text.data(), text.size(), 255)).c_str(), name);
     if (vi.SetTitle(text.empty() ? nullptr : name)) title.Fail(kChangeFailed);
     UpdateVIWindowTitle(&vi);
 }

@@ -3,6 +3,7 @@
 
 #include "AppTexts.h"
 #include "FuzzTexts.h"
+#include "InUTF8.h"
 #include "TempFolder.h"
 #include "Texts.h"
 #include "actions/PanelClick.h"
@@ -502,6 +503,14 @@ TEST_F(VIStringsImportThreadTest, OneStepOfUndoTakesItBack) {
         EXPECT_EQ(before, texts());
         EXPECT_EQ(1, UndoRedo(&vi, kUndo));
     }
+}
+
+using VITitleThreadTest = InUTF8<VIStringsImportThreadTest>;
+TEST_F(VITitleThreadTest, EndsWithAWholeLetter) {
+    const std::string most(254, 'm');
+    const VIStringsFile file("<VI name=\"Test.vi\"><TITLE>" + most + "\xC3\xBC</TITLE></VI>");
+    EXPECT_EQ(0, ImportVISection(program->vi, file).error);
+    EXPECT_EQ(most, PStrToStdString(program->vi.GetTitle()));
 }
 
 TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
