@@ -146,14 +146,10 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
         case kTCVoid:
         case kTCVoidBlock:
             return 0;
-        case kTCBooleanU16: {
-            const uint16_t first = Load<uint16_t>(a);
-            return first == Load<uint16_t>(b) ? 0 : first ? 1 : -1;
-        }
-        case kTCBoolean: {
-            const uint8_t first = Load<uint8_t>(a);
-            return first == Load<uint8_t>(b) ? 0 : first ? 1 : -1;
-        }
+        case kTCBooleanU16:
+            return Order(Load<uint16_t>(a), Load<uint16_t>(b));
+        case kTCBoolean:
+            return Order(Load<uint8_t>(a), Load<uint8_t>(b));
         case kTCString:
         case kTCPict:
         case kTCTag:
