@@ -35,6 +35,11 @@ int32_t Order(uint64_t a, uint64_t b) {
     return a < b ? -1 : int32_t{a > b};
 }
 
+// For the order of sets, maps and objects each true is the same, whatever its byte. Elsewhere the bytes count.
+int32_t CompareBooleans(uint32_t a, uint32_t b, const Options& options) {
+    return options.ordering ? Order(a != 0, b != 0) : Order(a, b);
+}
+
 int32_t CompareTexts(LStrHandle a, LStrHandle b) {
     const int32_t aCount = a ? (*a)->cnt : 0, bCount = b ? (*b)->cnt : 0;
     if (!aCount || !bCount) return Order(aCount, bCount);
@@ -147,9 +152,9 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
         case kTCVoidBlock:
             return 0;
         case kTCBooleanU16:
-            return Order(Load<uint16_t>(a), Load<uint16_t>(b));
+            return CompareBooleans(Load<uint16_t>(a), Load<uint16_t>(b), options);
         case kTCBoolean:
-            return Order(Load<uint8_t>(a), Load<uint8_t>(b));
+            return CompareBooleans(Load<uint8_t>(a), Load<uint8_t>(b), options);
         case kTCString:
         case kTCPict:
         case kTCTag:

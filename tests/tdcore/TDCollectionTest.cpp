@@ -98,16 +98,17 @@ TEST_F(TDCollectionTest, MapsFindAndReplaceValues) {
 }
 
 // Instruments and libraries have other bytes for "true" than 1.
-TEST_F(TDCollectionTest, NoEntryIsLostToAnotherTrue) {
+TEST_F(TDCollectionTest, EveryTrueIsTheSameInAKey) {
     const TDImpPtr key = (MakeClusterTD() << GetBooleanTDR() << GetInt8TDR()).Canonical();
     Value map(MakeMapTD(key, GetInt32TDR()));
     auto*& values = *static_cast<GMap**>(map.Data());
     values = NewGMap(0, key, GetInt32TDR(), 0);
-    uint8_t keys[][2] = {{1, 5}, {0xFF, 3}, {0xFF, 5}, {1, 3}, {0, 4}};
-    for (int32_t i = 0; i < 5; i++) ASSERT_EQ(0, values->Insert(keys[i], kGCopy, &i, kGCopy, nullptr, nullptr));
+    uint8_t keys[][2] = {{1, 5}, {0xFF, 3}, {0, 4}, {0xFF, 5}, {1, 3}};
+    for (int32_t i = 0; i < 3; i++) ASSERT_EQ(0, values->Insert(keys[i], kGCopy, &i, kGCopy, nullptr, nullptr));
+    EXPECT_EQ(3u, values->Size());
     for (int32_t i = 0; i < 5; i++) {
         const auto* const found = static_cast<int32_t*>(values->Lookup(keys[i]));
-        EXPECT_TRUE(found && *found == i) << i;
+        EXPECT_TRUE(found && *found == i % 3) << i;
     }
 }
 
