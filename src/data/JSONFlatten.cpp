@@ -30,7 +30,7 @@ std::string_view AnsiStrToUtf8Str(std::string_view text, std::string* buffer) {
         wchar_t* end = wide.data() + wide.size();
         wide.resize(zd::pemso::ConvertToWide(text.data(), text.data() + text.size(), "", wide.data(), &end));
         for (wchar_t& c : wide)
-            if (c > 0x10FFFF) c = '?';  // the conversion reads longer sequences than there are characters
+            if (c > 0x10FFFF) c = '?';  // the conversion also reads numbers beyond the last character
         buffer->resize(6 * wide.size());
         buffer->resize(zd::pemso::WideToUtf8(wide.data(), wide.data() + wide.size(), buffer->data(),
                                              buffer->data() + buffer->size()));
