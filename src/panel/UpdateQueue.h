@@ -27,9 +27,9 @@ void SignalFPActivity(DSHeader* program);  // tells a program that the panel has
 // For the UI thread.
 void ServePanelsOfPrograms();              // lets programs open their panels from now on
 void ShowCallHere(VirtualInstrument& vi);  // shows a call's panel, whose viewer elsewhere has gone
-// The panel shows for a call that is under way, and would close with it if it hadn't been open before: without the panel
-// nobody could end the call.
+// The panel was opened for a call that is under way, and closes with it: without the panel nobody could end the call.
 bool IsPanelAwaited(const VirtualInstrument& vi);
+bool IsOpenPanelAwaited(const VirtualInstrument& vi);  // the same for a panel that was open before, and stays open
 void ProcessUpdateQueue(DSHeader* program);  // shows waiting updates now, before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
 void ShowNewestValues(

@@ -12,6 +12,7 @@
 #include "controls/String.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
+#include "editor/Quit.h"
 #include "editor/WindowList.h"
 #include "events/Above.h"
 #include "execsys/CodeProcs.h"
@@ -392,6 +393,9 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
         ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return shows() && CallerDataSpace(called); }));
         WSendCloseBox(HeapGetWindow(Heap()));
         ASSERT_TRUE(shows()) << "nobody else could answer";
+        SetEndsWithLastPanel(true);
+        EXPECT_EQ(!wasOpen, OnlyPanelAnswers(Heap())) << "the last panel ends the application";
+        SetEndsWithLastPanel(false);
         if (isAborted) {
             EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() & kVIDataSpaceRuns; }));
             Rect toolbar, band;
