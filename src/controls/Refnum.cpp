@@ -36,6 +36,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -392,7 +393,8 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
-    const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
+    const TDOMIdImpPtr id =
+        kind == kRefnumIVI ? MakeCanonicalIVIOMId(text.c_str()) : MakeCanonicalIOOMId(kind, text.c_str());
     const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
     if (!type) return call.Fail(kErrNoMemory);
     OMFindClass(id);

@@ -25,6 +25,7 @@
 #include "qxrt/Variant.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -32,6 +33,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "tdcore/Values.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 #include "windows/Input.h"
@@ -185,6 +187,19 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     text.value.GetString(&read);
     EXPECT_EQ("COM6", read);
     GetRefObjListService()->Release();
+}
+
+TEST_F(RefnumThreadTest, ValuesOfADriversClassThatProgramsSetCanBeSaved) {
+    constexpr uint32_t kSetClassOfDriver = 0x667CB800;
+    const StartTypes types;
+    const TDImpPtr before = MakeCanonicalRefnumTD(MakeCanonicalIVIOMId("IviScope"));
+    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, before, {0, 0, 40, 60});
+    QXLocalValue text(GetStringTDR());
+    text.SetString("IviDmm");
+    EXPECT_EQ(0, CallMethod(refnum, kSetClassOfDriver, {{}, text}));
+    const TDImpPtr read = LoadType(SavedType(ObjGetTDR(refnum)));
+    ASSERT_TRUE(read) << "a variant has its type with it";
+    EXPECT_STREQ("IviDmm", IOClassName(GetOMIdPtr(read)));
 }
 
 TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {
