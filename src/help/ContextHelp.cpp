@@ -147,7 +147,9 @@ BasicObject* FindExplained(ObjectHeap* heap, DoitStep path, Point where) {
         if (ObjIsKindOf(object, kPageClass) && HasOwnDescription(object)) described = object;
         if (path->kind == FourCC("FPSC")) innermost = path->object;
         if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
-        innermost = object;
+        // A part such as a slide's display, or the name in a reference, has no label: its control is explained.
+        const bool isPart = object->owner == innermost && static_cast<DDO*>(object)->partID;
+        if (!isPart || GetMainDDO(object) != object) innermost = object;
         if (HasOwnDescription(object)) described = object;
     }
     if (described || innermost) return described ? described : innermost;

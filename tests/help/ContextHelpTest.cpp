@@ -2,6 +2,8 @@
 
 #include "AppTexts.h"
 #include "FakeDesktop.h"
+#include "controls/IOName.h"
+#include "controls/Refnum.h"
 #include "controls/TypeDef.h"
 #include "dialogs/Above.h"
 #include "dialogs/Dialogs.h"
@@ -16,6 +18,7 @@
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/Help.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 #include "vicontrols/SubPanel.h"
@@ -178,6 +181,18 @@ TEST_F(ContextHelpThreadTest, ProgramsHearOfItWhileItsWindowIsClosed) {
     const auto& told = *static_cast<const ContextHelpUpdatedD*>(front.data);
     EXPECT_EQ("stop2", StrOf(told.label.Get()));
     EXPECT_EQ("Stop", StrOf(told.caption.Get()));
+
+    // So has a reference that of the name in it.
+    constexpr Rect kOfName = {10, 155, 30, 185};
+    auto* const device = AddControl<StdRefNum>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kRefNumClass,
+                                               MakeQXObjRefnumTD().Canonical(), kOfName);
+    AddText(AddPart<StdTag>(device, kTagClass, kRefnumNamePart, kOfName), kTextPart, kOfName);
+    AddText(device, kLabelPart, {40, 155, 50, 185})->SetText(reinterpret_cast<const uint8_t*>("Device"), 6);
+    events.Look(true);
+    events.Done();
+    MoveTo({20, 165});
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return (front = events.Look(false)).data; }));
+    EXPECT_EQ("Device", StrOf(static_cast<const ContextHelpUpdatedD*>(front.data)->label.Get()));
 
     // Beside its controls, a panel in a subpanel explains its own VI.
     std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
