@@ -108,11 +108,12 @@ static uint32_t Disabled(DDO* control, PropCall& call) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-// True also when the digits of a slide have the focus.
+// True also when the digits of a slide, or the name in a reference, have the focus.
 static bool HasFocus(const DDO* control) {
     const OHExtension* const extension = HeapExtension(control->heap);
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
-    return focus && (focus == control || (control->IsKindOf(kSlideClass) && IsDirectPart(control, focus)));
+    const bool isOfParts = control->IsKindOf(kSlideClass) || control->IsKindOf(kRefNumClass);
+    return focus && (focus == control || (isOfParts && IsDirectPart(control, focus)));
 }
 static uint32_t KeyFocus(DDO* control, PropCall& call) {
     const bool has = HasFocus(control);

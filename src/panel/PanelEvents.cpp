@@ -12,6 +12,7 @@
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -191,7 +192,10 @@ static BasicObject* ControlWithKeys(const ObjectHeap* heap) {
     constexpr int16_t kIndexDigits = 8002;
     BasicObject* control = HeapExtension(heap)->keyFocus;
     while (control && !control->IsKindOf(kDDOClass)) control = control->owner;
-    if (!control || ObjClassId(control) != kNumericClass) return control;
+    if (!control) return nullptr;
+    if (static_cast<Part*>(control)->partID == kRefnumNamePart && ObjIsKindOf(control->owner, kRefNumClass))
+        return control->owner;
+    if (ObjClassId(control) != kNumericClass) return control;
     for (BasicObject* above = control->owner; above; above = above->owner) {
         if (above->IsKindOf(kSlideClass)) return above;
         if (above->IsKindOf(kArrayClass)) return static_cast<Part*>(control)->partID == kIndexDigits ? above : control;
@@ -259,6 +263,8 @@ GivenKeyScope::GivenKeyScope(const WEvent& key, ObjectHeap* heap) {
     BasicObject* control = nullptr;
     m_reaches = !wanted || (FindPanelObject(wanted, &vi, &uid) && (control = VIUIDToObj(vi, uid)));
     if (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
+    if (Part* const name = ObjIsKindOf(control, kRefNumClass) ? FindPart(control, kRefnumNamePart) : nullptr)
+        control = name;
     ObjectHeap* const panel = control ? control->heap : HeapGetTop(heap);
     m_reaches = m_reaches && IsValidObjHeap(panel);
     if (!m_reaches || FocusOf(panel) == control) return;

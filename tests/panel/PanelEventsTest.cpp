@@ -8,6 +8,8 @@
 #include "controls/ArrayOfClusters.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/DefinedControl.h"
+#include "controls/IOName.h"
+#include "controls/Refnum.h"
 #include "controls/String.h"
 #include "controls/TypeDef.h"
 #include "editor/AppEvents.h"
@@ -15,13 +17,18 @@
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
 #include "execsupp/TextResults.h"
+#include "execsupp/RefObjList.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/PropCallHelper.h"
+#include "mgcore/ServiceRegistry.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
 #include "server/References.h"
+#include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDRefnumImp.h"
 #include "undo/Backups.h"
 #include "windows/Input.h"
 #include "windows/TrackingLoop.h"
@@ -362,6 +369,46 @@ TEST_F(PanelEventsThreadTest, AGivenKeyArrivesAlsoWhenTheControlIsAskedAfterward
     events.Done();
     EXPECT_TRUE(Ends());
     EXPECT_EQ(other, HeapExtension(Panel())->keyFocus);
+}
+
+TEST_F(PanelEventsThreadTest, KeysInANameAreThoseOfItsReference) {
+    constexpr Rect kPlace = {40, 20, 60, 80};
+    constexpr uint32_t kHasKeys = 0x6332002;
+    RegisterRefnumFactories();
+    ASSERT_EQ(0, GetRefObjListService()->Acquire());
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const device = AddControl<StdRefNum>(panel, kRefNumClass, NewRefnumTDOfKind(kRefnumVisa).Canonical(), kPlace);
+    auto* const name = AddPart<StdTag>(device, kTagClass, kRefnumNamePart, kPlace);
+    name->selLabFlags = StdTag::kAllowsOtherNames;
+    AddText(name, kTextPart, kPlace);
+    ::Click(window, 50, 50);
+    WindowsFixture::Pump();
+    PropRequest hasKeys(GetBooleanTDR());
+    hasKeys.Read(device, {kHasKeys});
+    EXPECT_TRUE(*static_cast<uint8_t*>(hasKeys.value.data));
+    const uint32_t ref = RefOfPanelObject(&program->vi, device->uid);
+    {
+        EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfControl, device->uid}});
+        Send(weKey, 'a', 27);
+        ASSERT_EQ(1, events.Take());
+        EXPECT_EQ(ref, events.Event<KeyDownD>().focus);
+        events.Done();
+    }
+    *static_cast<uint8_t*>(hasKeys.value.data) = false;
+    hasKeys.Write(device, {kHasKeys});
+    EXPECT_EQ(nullptr, HeapExtension(Panel())->keyFocus);
+
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}});
+    Send(weKey, 'b', 27);
+    ASSERT_EQ(1, events.Take());
+    events.Event<KeyDownD>().focus = ref;
+    events.Done();
+    WindowsFixture::Pump();
+    FinishKeyFocusEdit(Panel());
+    const AutoDSHandle<LStrHandle> typed(device->CopyName(device->owner->DataPtr(device, 0)));
+    EXPECT_EQ("b", StrOf(typed.Get())) << "a program gives it a key";
+    EndProgram();
+    GetRefObjListService()->Release();
 }
 
 // Else the next letter would take the place of the whole text.
