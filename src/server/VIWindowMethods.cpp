@@ -239,8 +239,9 @@ static BasicObject* ControlWithFocus(const ObjectHeap* panel) {
         if (!inner || !FocusWithin(inner)) break;
         focus = FocusWithin(inner);
     }
-    BasicObject* const owner = focus ? focus->owner : nullptr;  // the digits of a slide are a part of the slide
-    return ObjIsKindOf(owner, kSlideClass) && IsDirectPart(owner, focus) ? owner : focus;
+    BasicObject* const owner = focus ? focus->owner : nullptr;  // digits are a part of their slide, names of a reference
+    const bool isOfParts = ObjIsKindOf(owner, kSlideClass) || ObjIsKindOf(owner, kRefNumClass);
+    return isOfParts && IsDirectPart(owner, focus) ? owner : focus;
 }
 MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);

@@ -5,6 +5,8 @@
 #include "QXManager/Images.h"
 #include "TempFolder.h"
 #include "controls/Boolean.h"
+#include "controls/IOName.h"
+#include "controls/Refnum.h"
 #include "controls/Slide.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
@@ -37,6 +39,7 @@
 #include "server/VIProperties.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIState.h"
 #include "windows/Input.h"
@@ -142,6 +145,11 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
         AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {90, 10, 99, 30});
     EXPECT_EQ(0, VIDoMethod(*asked, ask));
     EXPECT_EQ(slide, ObjectOfRefnum(focus)) << "its digits are no control";
+    auto* const device =
+        AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTD().Canonical(), {90, 70, 99, 110});
+    HeapExtension(panel->heap)->keyFocus = AddPart<StdTag>(device, kTagClass, kRefnumNamePart, {90, 70, 99, 110});
+    EXPECT_EQ(0, VIDoMethod(*asked, ask));
+    EXPECT_EQ(device, ObjectOfRefnum(focus)) << "nor is the name in it";
     HeapExtension(panel->heap)->keyFocus = subPanel;
     subPanel->Remove();
     WindowsFixture::Pump();
