@@ -65,16 +65,18 @@ uint32_t* ReturnedIn(EventD* event) {
     return isKey ? ControlNamedIn(event) : nullptr;
 }
 
-// An action that waits on the viewer's machine until the program here has answered.
+// An action that waits on the viewer's machine until the program here has answered. Without an answer it is refused: the
+// viewer would take the answer to his next question for this one's.
 class ViewersQuestion final : public FilterEventData {
 public:
-    ViewersQuestion(uint32_t connection, uint32_t viKey, uint32_t object)
-        : m_connection(connection), m_viKey(viKey), m_object(object) {}
+    ViewersQuestion(uint32_t connection, uint32_t viKey, const FPEvent& asked)
+        : m_connection(connection), m_viKey(viKey), m_object(asked.object), m_type(asked.event) {}
     ~ViewersQuestion() override {
+        if (!m_isAnswered) Tell(true);
         if (menu) MenuRefRelease(menu);
     }
-    void CarryOut(EventD& answer) override { Tell(answer, false); }
-    void Refuse(EventD& answer) override { Tell(answer, true); }
+    void CarryOut(EventD&) override { Tell(false); }
+    void Refuse(EventD&) override { Tell(true); }
     std::weak_ptr<Event> event;
     uint32_t sent = 0, here = 0;  // what the viewer has sent for his menu or control, and the reference for it here
     uint32_t menu = 0;            // that reference, when it is for a menu: it is valid while the program is asked
@@ -89,7 +91,8 @@ private:
         const bool isOnPanel = FindPanelObject(now, &vi, &uid) && vi == keysOf && uid;
         return isOnPanel ? uid : now ? UINT32_MAX : 0;
     }
-    void Tell(const EventD& answer, bool isDiscarded) {
+    void Tell(bool isDiscarded) {
+        m_isAnswered = true;
         const Held<FPConnection> connection = FindFPConnection(m_connection);
         const EventPtr its = event.lock();
         if (uint32_t* const now = its ? ReturnedIn(&its->Data()) : nullptr) *now = ForViewer(*now);
@@ -97,13 +100,14 @@ private:
         if (!connection || (its && FlattenEvent(*its, &bytes))) return;
         auto message = std::make_shared<FPFilteredEvent>();
         message->object = m_object;
-        message->event = answer.type;
+        message->event = m_type;
         message->result = isDiscarded;
-        message->word = answer.source;
+        message->word = kSourceInterface;
         message->data.assign(bytes.begin(), bytes.end());
         connection->PostMessage(kFPServerEventDoneProcessingFilter, m_viKey, std::move(message));
     }
-    const uint32_t m_connection, m_viKey, m_object;
+    const uint32_t m_connection, m_viKey, m_object, m_type;
+    bool m_isAnswered = false;
 };
 
 uint32_t RefOfScale(VirtualInstrument* vi, const StdGraph& graph, const GraphScaleRngChgD& change) {
@@ -243,6 +247,10 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
 }
 
 static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
+    const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    std::unique_ptr<ViewersQuestion> question;
+    if (event.event & kIsQuestion)
+        question = std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event);
     ObjectHeap* const heap = vi.GetFPHeap();
     BasicObject* const control = heap && event.object ? HeapUIDToObj(heap, event.object) : nullptr;
     if (!heap || (event.object && !control)) return;
@@ -257,10 +265,7 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     const uint32_t* const returned = ReturnedIn(&its->Data());
     const uint32_t sent = returned ? *returned : 0;
     UseOwnReferences(&vi, control, &its->Data());
-    if (IsQuestion(its->Data())) {
-        const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
-        auto question =
-            std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event.object);
+    if (question) {
         question->event = its;
         question->sent = sent;
         question->here = returned ? *returned : 0;

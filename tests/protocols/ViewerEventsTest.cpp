@@ -9,6 +9,7 @@
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
@@ -57,6 +58,32 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
         EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
     }
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// Else the viewer takes the next answer for that to his first question, and each key or click comes one too late.
+TEST_F(ViewerEventsThreadTest, QuestionsAreAnsweredAlsoWhenTheProgramEndsMeanwhile) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    std::string bytes;
+    EventOf<MouseEventD> down(MakeEventD({vi->GetFPHeap(), kNumber, kOfControl}, kMouseDownQuestion), Point{3, 4}, 1u,
+                              0u);
+    ASSERT_EQ(0, FlattenEvent(down, &bytes));
+    EventStructure events(vi->Execution().DataBlock()->Header(),
+                          {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    for (const bool runs : {true, false}) {  // when the question comes
+        auto question = std::make_shared<FPEvent>();
+        question->object = kNumber;
+        question->event = kMouseDownQuestion;
+        question->data.assign(bytes.begin(), bytes.end());
+        viewer.Send(kFPClientEventOccur, viKey, question);
+        EXPECT_TRUE(!runs || PumpFor([&] { return IsPanelLocked(vi->GetFPHeap()); }));
+        events.Stop();
+        const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+        EXPECT_EQ(kMouseDownQuestion, answer.event) << runs;
+        EXPECT_EQ(1u, answer.result) << runs;
+    }
 }
 
 // Who loses control forgets what programs want to hear of.
