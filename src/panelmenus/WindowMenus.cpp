@@ -36,6 +36,7 @@
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -313,6 +314,9 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
         return 0;
     }
     if (event->what != wePostFilterMouseActivateMenu && AskForMenuActivation(heap, *event)) return 1;
+    // The button may be up by now. Titles that open no menu wait for that, and would take the next click for it.
+    if (event->what == wePostFilterMouseActivateMenu && !WIsHeldDown(*event))
+        PostEventToQueue(MissedReleaseOf(*event), false);
     const ObjWatcher panel(HeapExtension(heap));
     WEvent selection = {};
     selection.what = weMenuSelect;

@@ -626,6 +626,26 @@ TEST_F(RunTimeMenusThreadTest, MenusOpenForTheMouseWhenTheProgramLetsThem) {
         WindowsFixture::Pump();
         EXPECT_EQ(refuses ? "none" : "START PLANT:START", Next());
     }
+
+    // A title may be a command itself. The button is up when the program answers.
+    LongText name("Quick"), tag("QUICK");
+    InsertMenuItemsBlock insert = {};
+    insert.menu = ref;
+    insert.kind = kOneMenuItem;
+    insert.names = reinterpret_cast<UHandle>(name.Get());
+    insert.tags = reinterpret_cast<UHandle>(tag.Get());
+    insert.after = kAfterMenuPosition;
+    InsertMenuItems(&insert);
+    ASSERT_EQ(0, insert.err);
+    Click(window, bar.left + 70, bar.top + 8);
+    WindowsFixture::Pump();
+    ASSERT_EQ(1, events.TakeAndFinish());
+    const auto cancel = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+        SendKey(reinterpret_cast<WindHandle>(shown), XK_Escape);
+    };
+    PostUserProcEvent(cancel, reinterpret_cast<uint64_t>(window), 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ("QUICK QUICK", Next());
     EndProgram();
 }
 
