@@ -212,12 +212,12 @@ public:
     int32_t TitleAtPoint(Point global) const;  // 0: no title is there
     // Handle a press of the mouse on the bar, and the keys that lead to it; character 0 means the first title. False
     // when nothing was chosen.
-    bool Select(const Rect& r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID);
+    bool Select(const Rect& r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID, bool isReleased = false);
     bool Keyboard(const Rect& r, uint32_t character, int32_t* menuID, int32_t* item, uint64_t* itemID);
 
 private:
     MenuBar(const MenuBar& other, int32_t newMenuID) : ListMenu(other, newMenuID) {}
-    enum class How { kMouse, kKeys };
+    enum class How { kMouse, kClick, kKeys };  // kClick: the button is up by now
     void GetTitlePositions(std::vector<int32_t>* out) const;
     int32_t TitleAt(Point where) const;
     void DrawTitle(int32_t position, uint32_t look);

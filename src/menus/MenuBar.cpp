@@ -218,6 +218,8 @@ bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* cho
             code = pullDown.code;
             if (!code && !pullDown.toOtherTitle) *chosenMenu = pullDown.menuID;
             *chosenItem = pullDown.item;
+        } else if (how == How::kClick) {
+            code = Choose(title, chosenMenu, chosenItem);
         } else {
             code = TrackCommand(title, chosenMenu, chosenItem);
             if (bar.IsGone()) return false;
@@ -232,7 +234,8 @@ bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* cho
     return false;
 }
 
-bool MenuBar::Select(const Rect& r, Point where, int32_t* chosenMenu, int32_t* chosenItem, uint64_t* itemID) {
+bool MenuBar::Select(const Rect& r, Point where, int32_t* chosenMenu, int32_t* chosenItem, uint64_t* itemID,
+                     bool isReleased) {
     *chosenMenu = *chosenItem = 0;
     *itemID = 0;
     const PointerShapeScope arrow;
@@ -243,7 +246,7 @@ bool MenuBar::Select(const Rect& r, Point where, int32_t* chosenMenu, int32_t* c
     }
     SetLayout(r);
     const int32_t title = TitleAt(where);
-    const bool isChosen = title && TrackBar(title, How::kMouse, chosenMenu, chosenItem);
+    const bool isChosen = title && TrackBar(title, isReleased ? How::kClick : How::kMouse, chosenMenu, chosenItem);
     if (isChosen && held)
         *itemID = MenuGetItemIDAt(this, *chosenMenu, *chosenItem);
     else

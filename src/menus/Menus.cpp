@@ -161,9 +161,10 @@ static bool NothingChosen(int32_t* menuID, int32_t* item, uint64_t* itemID) {
     *itemID = 0;
     return false;
 }
-bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID) {
+bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID,
+                   bool isReleased) {
     MenuBar* const menu = AsBar(bar);
-    return menu ? menu->Select(*r, where, menuID, item, itemID) : NothingChosen(menuID, item, itemID);
+    return menu ? menu->Select(*r, where, menuID, item, itemID, isReleased) : NothingChosen(menuID, item, itemID);
 }
 bool MenuBarKeyboard(BaseMenu* bar, const Rect* r, uint32_t character, int32_t* menuID, int32_t* item,
                      uint64_t* itemID) {

@@ -201,8 +201,9 @@ static_assert(sizeof(MenuTrackEvent) <= sizeof(WEvent::data) && sizeof(MenuEvent
 // Bars are drawn in the window of a panel, and used while that window is set up; r: the place of the bar.
 void MenuBarDraw(BaseMenu* bar, const Rect* r, int32_t highlighted = 0);
 // Handle a press of the mouse on the bar, and the key that leads to it: a character chooses the title that has it, 0
-// the first one. False when nothing was chosen; all outputs are then 0.
-bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID);
+// the first one. False when nothing was chosen; all outputs are then 0. isReleased: the button is up by now.
+bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID,
+                   bool isReleased = false);
 bool MenuBarKeyboard(BaseMenu* bar, const Rect* r, uint32_t character, int32_t* menuID, int32_t* item,
                      uint64_t* itemID);
 void SetListMenuCheckMarkImage(int32_t image);  // for all lists; 0: the standard image

@@ -314,9 +314,8 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
         return 0;
     }
     if (event->what != wePostFilterMouseActivateMenu && AskForMenuActivation(heap, *event)) return 1;
-    // The button may be up by now. Titles that open no menu wait for that, and would take the next click for it.
-    if (event->what == wePostFilterMouseActivateMenu && !WIsHeldDown(*event))
-        PostEventToQueue(MissedReleaseOf(*event), false);
+    // The button may be up by now.
+    const bool isReleased = event->what == wePostFilterMouseActivateMenu && !WIsHeldDown(*event);
     const ObjWatcher panel(HeapExtension(heap));
     WEvent selection = {};
     selection.what = weMenuSelect;
@@ -326,7 +325,7 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     uint64_t command = 0;
     {
         const HeapPortScope port(heap);
-        if (!MenuBarSelect(bar, &place, event->input.where, &chosen.menuID, &item, &command)) return 0;
+        if (!MenuBarSelect(bar, &place, event->input.where, &chosen.menuID, &item, &command, isReleased)) return 0;
     }
     chosen.item = item;
     chosen.command = static_cast<uint32_t>(command);
