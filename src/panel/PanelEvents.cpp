@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -15,6 +16,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/MemoryManager.h"
@@ -94,8 +96,9 @@ static bool AnyElement(const BasicObject* control, const Function& function) {
 bool IsValueChangeRegistered(const BasicObject* control) {
     if (IsEventRegistered(EventsOfControl(control), kValueChangeEvent)) return true;
     const BasicObject* const wrapped = GetWrappedDDO(control);
+    const BasicObject* const element = ObjIsKindOf(control, kArrayClass) ? control->ContainedControl() : nullptr;
     return (wrapped && wrapped != control && IsValueChangeRegistered(wrapped)) ||
-           AnyElement(control, IsValueChangeRegistered);
+           (element && IsValueChangeRegistered(element)) || AnyElement(control, IsValueChangeRegistered);
 }
 
 namespace {
@@ -103,11 +106,37 @@ namespace {
 struct ValueChange {
     TDImpPtr type;
     const void *before, *now;
+    std::span<const int64_t> place;  // the rest of FPDCOData::changedPlace; empty for a change of the whole value
+    bool comesOrGoes = false;        // an array has got the value, or has lost it
 };
 
 }  // namespace
 
-// Raises the events of a cluster's elements before that of the cluster.
+static bool RaiseValueChanges(BasicObject* control, const ValueChange& change);
+
+// Raises the events of the element that was changed by itself. One that is new had the value of all new ones, and is a
+// change even if it keeps that.
+static bool RaiseElementChange(BasicObject* array, const ValueChange& change) {
+    const auto dimensions = size_t(ArrayNumDims(change.type));
+    BasicObject* const element = array->ContainedControl();
+    if (change.place.size() < dimensions || !element || !IsValueChangeRegistered(element)) return false;
+    const TDImpPtr type = GetEltTDRFromContainer(change.type);
+    const auto indexOf = [&](int32_t dimension) { return change.place[size_t(dimension)]; };
+    int found = 0;
+    const auto copyElement = [&](const void* value, QXDataPtr copy) {
+        QXDataPtr its = {type, FindArrayElement(change.type, value, indexOf)};
+        found += its.data != nullptr;
+        if (!its.data) its.data = array->DataPtr(element, kDataDefault);
+        return its.data && !copy.CopyFrom(its);
+    };
+    const QXLocalValue before(type), now(type);  // programs that are called may change the array
+    if (!copyElement(change.before, before) || !copyElement(change.now, now)) return false;
+    const bool comesOrGoes = change.comesOrGoes || found == 1;
+    return (comesOrGoes || CompareDataTDR(type, before.data, now.data, 0, 0)) &&
+           RaiseValueChanges(element, {type, before.data, now.data, change.place.subspan(dimensions), comesOrGoes});
+}
+
+// Raises the events of what is inside a control before its own.
 static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
     bool isRaised = false;
     const ObjWatcher watcher(control);
@@ -116,12 +145,17 @@ static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
         AnyElement(control, [&](BasicObject* element) {
             if (i >= change.type.NumElts()) return true;
             const uint32_t offset = change.type.EltOffset(i);
+            const bool isOnWay = !change.place.empty() && change.place[0] == i;
             const ValueChange its{GetEltTDR(change.type, i++), static_cast<const uint8_t*>(change.before) + offset,
-                                  static_cast<const uint8_t*>(change.now) + offset};
-            if (CompareDataTDR(its.type, its.before, its.now, 0, 0)) isRaised |= RaiseValueChanges(element, its);
+                                  static_cast<const uint8_t*>(change.now) + offset,
+                                  change.place.subspan(isOnWay ? 1 : change.place.size()),
+                                  isOnWay && change.comesOrGoes};
+            if (its.comesOrGoes || CompareDataTDR(its.type, its.before, its.now, 0, 0))
+                isRaised |= RaiseValueChanges(element, its);
             return !watcher;
         });
     }
+    if (change.type.IsArray() && ObjIsKindOf(control, kArrayClass)) isRaised = RaiseElementChange(control, change);
     if (!watcher) return isRaised;
     if (BasicObject* const wrapped = GetWrappedDDO(control); wrapped && wrapped != control)
         isRaised |= RaiseValueChanges(wrapped, change);
@@ -138,7 +172,8 @@ bool RaiseValueChange(BasicObject* control) {
     bool isRaised = false;
     if (std::exchange(data->hasOld, false)) {
         data->Retain();
-        isRaised = RaiseValueChanges(control, {data->Type(), data->old.data, data->operate.data});
+        const std::vector<int64_t> place = std::exchange(data->changedPlace, {});
+        isRaised = RaiseValueChanges(control, {data->Type(), data->old.data, data->operate.data, place});
         data->Release();
     }
     if (lives) FireVIRedraw(controller->heap);
@@ -155,7 +190,7 @@ void RaiseRepeatedValue(BasicObject* part) {
     if (!whole) return;
     const ObjWatcher lives(part);
     for (BasicObject* one = part; lives && one && one != whole && one != GetWrappedDDO(whole); one = one->owner)
-        if (one == part || ObjIsKindOf(one, kClusterClass)) RaiseSameValue(one);
+        if (one == part || ObjIsKindOf(one, kClusterClass) || ObjIsKindOf(one, kArrayClass)) RaiseSameValue(one);
 }
 std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const TDImpPtr& type, const void* before,
                                                const void* now) {

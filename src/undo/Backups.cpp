@@ -103,7 +103,11 @@ void Transaction::ExchangeValues(bool fromLast, bool tellsProgram) {
             const bool tells =
                 tellsProgram && FPHeapHasEventHandling(controller->heap) && IsValueChangeRegistered(controller->ddo);
             if (tells) data.hasOld = !data.old.CopyFrom(data.operate);
+            data.changedPlace.clear();
         }
+        // An array that grew for a new element has a backup for itself and one for that.
+        if (const auto& place = backup.Place().indices; !backup.Which() && place.size() > data.changedPlace.size())
+            data.changedPlace = place;
         backup.Exchange(backup.Which() ? data.defaultValue : data.operate);
     }
     for (const ValueBackup* const one : shown) {  // a program may close the panel in answer to any of them
@@ -170,10 +174,11 @@ static MgErr BackUp(FPDCO* controller, int32_t which, const ObjRecipe& place, co
 static const FPDCOData* gGrown;  // only compared: its next change is the reason for its growth
 
 // Programs get the old value with the event of the change.
-static MgErr NoteOldValue(const FPDCO* controller) {
+static MgErr NoteOldValue(const FPDCO* controller, const ObjRecipe& place) {
     if (!FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
     const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
     controller->data->hasOld = !err;
+    controller->data->changedPlace = place.indices;
     return err;
 }
 
@@ -185,8 +190,9 @@ MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
     const auto take = [&](ValueBackup& backup) { return backup.Take(value); };
     // without data: an element of an array that is about to grow, or has no value
     if (MgErr err = value.data ? BackUp(controller, data, place, take) : MgErr{kErrNone}) return err;
-    if (std::exchange(gGrown, nullptr) == controller->data && controller->data->hasOld) return kErrNone;
-    return data ? MgErr{kErrNone} : NoteOldValue(controller);
+    const bool isNoted = std::exchange(gGrown, nullptr) == controller->data && controller->data->hasOld;
+    if (isNoted && !data) controller->data->changedPlace = place.indices;
+    return data || isNoted ? MgErr{kErrNone} : NoteOldValue(controller, place);
 }
 
 MgErr BkUpBeforeGrowth(BasicObject* element, const std::vector<int32_t>& more, const void* newElement) {
@@ -201,7 +207,7 @@ MgErr BkUpBeforeGrowth(BasicObject* element, const std::vector<int32_t>& more, c
     MgErr err =
         BackUp(controller, 0, place, [&](ValueBackup& backup) { return backup.TakeGrowth(value, more, added); });
     if (!err) err = BackUp(controller, 0, ofElement, [&](ValueBackup& backup) { return backup.Take(added); });
-    if (!err) err = NoteOldValue(controller);
+    if (!err) err = NoteOldValue(controller, ofElement);
     gGrown = controller->data;
     return err;
 }

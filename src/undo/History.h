@@ -36,6 +36,7 @@ public:
     size_t Bytes() const { return m_bytes; }  // about what the value takes up
     FPDCO* Controller() const;                // null when the control or its value has gone
     int32_t Which() const { return m_which; }
+    const ObjRecipe& Place() const { return m_place; }
 
 private:
     struct Deleter {

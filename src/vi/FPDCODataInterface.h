@@ -25,6 +25,7 @@ public:
     const TDImpPtr& Type() const { return operate.type; }
     QXDataPtr operate, defaultValue, old;  // the present value, the value to reset to, and the one before a change
     bool hasOld = false;                   // there was a change that programs haven't been told of
+    std::vector<int64_t> changedPlace;     // where in the value that was: the indices of an ObjRecipe
 
 private:
     FPDCOData() = default;

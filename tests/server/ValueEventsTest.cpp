@@ -1,4 +1,5 @@
 #include "Texts.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/String.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/ClusterPane.h"
@@ -124,6 +125,37 @@ TEST_F(ValueEventsThreadTest, ElementsOfClustersAreWrittenByThemselves) {
     Write(kSignalValue, type, whole, cluster);
     for (const int32_t expected : {1, 2, -43})
         EXPECT_EQ(expected, events.TakeAndFinish()) << "also the element that keeps its value";
+    EndProgram();
+}
+
+// Whoever waits for the element or for what is in it hears of it, once, unless the whole array was written.
+TEST_F(ValueEventsThreadTest, ElementsOfArraysAreWrittenByThemselves) {
+    constexpr uint32_t kSignalValue = 0x6332024;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    const TDImpPtr element = (MakeClusterTD() << GetInt32TDR()).Canonical();
+    IndexArray* const array = AddArrayOfClusters(panel, element, {40, 20, 60, 80}, 1);
+    auto* const number = AddToClusters<DDO>(array, kNumericClass, GetInt32TDR(), {0, 0, 20, 40});
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, number->uid},
+                                     {2, 0, kValueChangeEvent, kOfControl, array->element->uid},
+                                     {3, 0, kValueChangeEvent, kOfControl, array->uid}});
+    QXLocalValue whole(ObjGetTDR(array));
+    ASSERT_EQ(0, whole.SetArraySize(2));
+    QXDataPtr(whole.Element(0).Element(0)).SetInt32(7);
+    Write(kSignalValue, whole.type, whole.data, array);
+    for (const int32_t expected : {3, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    const struct {
+        int32_t index, before, now;
+    } kCases[] = {{1, 0, 5}, {1, 5, 5}, {0, 7, 8}, {2, 0, 0}, {5, 0, 9}};  // the last two are new
+    for (const auto& c : kCases) {
+        array->SetFirstIndices({c.index});
+        int32_t value = c.now;
+        Write(kSignalValue, GetInt32TDR(), &value, number);
+        ASSERT_EQ(1, events.Take()) << c.index;
+        EXPECT_EQ(c.before, *static_cast<const int32_t*>(events.Event<ValueChangedD>().oldValue));
+        EXPECT_EQ(c.now, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+        events.Done();
+        for (const int32_t expected : {2, 3, -43}) EXPECT_EQ(expected, events.TakeAndFinish()) << c.index;
+    }
     EndProgram();
 }
 

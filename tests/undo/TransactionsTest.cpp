@@ -292,4 +292,27 @@ TEST_F(UndoEventsThreadTest, WhatAProgramAnswersIsUndoneByItself) {
     EndProgram();
 }
 
+TEST_F(UndoEventsThreadTest, TheProgramHearsOfTheElementThatComesBack) {
+    IndexArray* const array = AddNumberArray(static_cast<SuperCluster*>(HeapExtension(Panel())->root), 1, 1, 2);
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, array->element->uid},
+                                     {2, 0, kValueChangeEvent, kOfControl, array->uid}});
+    constexpr int32_t kDataChange = 12;
+    array->GoToCell({0, 1});
+    EXPECT_EQ(0, BeginTransaction(&program->vi, kDataChange, nullptr, kSingle));
+    void* const value = array->DataPtr(array->element, 0);
+    ASSERT_EQ(0, BkUpDSObject(Panel(), array->element, 0));
+    *static_cast<int32_t*>(value) = 5;
+    EXPECT_TRUE(RaiseValueChange(array));
+    EXPECT_EQ(0u, EndTransaction(&program->vi));
+    for (const int32_t expected : {1, 2, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    array->SetFirstIndices({3});
+    EXPECT_EQ(0, UndoRedo(&program->vi, kUndo));
+    ASSERT_EQ(1, events.Take());
+    EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().oldValue));
+    EXPECT_EQ(0, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+    for (const int32_t expected : {2, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    EndProgram();
+}
+
 }  // namespace
