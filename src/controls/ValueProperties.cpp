@@ -96,7 +96,6 @@ uint32_t ShowValue(DDO* control, const void* data, const PropCall& call) {
 }
 uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
     const ObjWatcher lives(control);
-    const bool isThere = DataOf(control, kDataIfThere);  // not behind the end of an array
     void* const data = DataOf(control, 0);
     if (!data) return call.Fail(kErrBadArg);
     const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
@@ -123,7 +122,6 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     call.partOrder = control->partOrder;
     if (!repeated.empty()) GiveValueAhead(control);
     RaiseRepeatedElements(control, repeated);
-    if (lives && raisesEvent && isRepeated && isThere) RaiseRepeatedValue(control);
     return lives ? reply : 0;
 }
 uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {

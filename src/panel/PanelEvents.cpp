@@ -106,37 +106,32 @@ namespace {
 struct ValueChange {
     TDImpPtr type;
     const void *before, *now;
-    std::span<const int64_t> place;  // the rest of FPDCOData::changedPlace; empty for a change of the whole value
-    bool comesOrGoes = false;        // an array has got the value, or has lost it
+    std::span<const int64_t> place;  // the rest of FPDCOData::changedPlace
 };
 
 }  // namespace
 
 static bool RaiseValueChanges(BasicObject* control, const ValueChange& change);
 
-// Raises the events of the element that was changed by itself. One that is new had the value of all new ones, and is a
-// change even if it keeps that.
+// Raises the events of the element that was changed by itself.
 static bool RaiseElementChange(BasicObject* array, const ValueChange& change) {
     const auto dimensions = size_t(ArrayNumDims(change.type));
     BasicObject* const element = array->ContainedControl();
     if (change.place.size() < dimensions || !element || !IsValueChangeRegistered(element)) return false;
     const TDImpPtr type = GetEltTDRFromContainer(change.type);
-    const auto indexOf = [&](int32_t dimension) { return change.place[size_t(dimension)]; };
-    int found = 0;
     const auto copyElement = [&](const void* value, QXDataPtr copy) {
-        QXDataPtr its = {type, FindArrayElement(change.type, value, indexOf)};
-        found += its.data != nullptr;
-        if (!its.data) its.data = array->DataPtr(element, kDataDefault);
-        return its.data && !copy.CopyFrom(its);
+        const auto indexOf = [&](int32_t dimension) { return change.place[size_t(dimension)]; };
+        void* its = FindArrayElement(change.type, value, indexOf);
+        if (!its) its = array->DataPtr(element, kDataDefault);  // the value of all new ones
+        return its && !copy.CopyFrom({type, its});
     };
     const QXLocalValue before(type), now(type);  // programs that are called may change the array
-    if (!copyElement(change.before, before) || !copyElement(change.now, now)) return false;
-    const bool comesOrGoes = change.comesOrGoes || found == 1;
-    return (comesOrGoes || CompareDataTDR(type, before.data, now.data, 0, 0)) &&
-           RaiseValueChanges(element, {type, before.data, now.data, change.place.subspan(dimensions), comesOrGoes});
+    return copyElement(change.before, before) && copyElement(change.now, now) &&
+           RaiseValueChanges(element, {type, before.data, now.data, change.place.subspan(dimensions)});
 }
 
-// Raises the events of what is inside a control before its own.
+// Raises the events of what is inside a control before its own: of what was changed by itself, even if it kept its value,
+// and of all else that differs.
 static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
     bool isRaised = false;
     const ObjWatcher watcher(control);
@@ -148,9 +143,8 @@ static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
             const bool isOnWay = !change.place.empty() && change.place[0] == i;
             const ValueChange its{GetEltTDR(change.type, i++), static_cast<const uint8_t*>(change.before) + offset,
                                   static_cast<const uint8_t*>(change.now) + offset,
-                                  change.place.subspan(isOnWay ? 1 : change.place.size()),
-                                  isOnWay && change.comesOrGoes};
-            if (its.comesOrGoes || CompareDataTDR(its.type, its.before, its.now, 0, 0))
+                                  change.place.subspan(isOnWay ? 1 : change.place.size())};
+            if (isOnWay || CompareDataTDR(its.type, its.before, its.now, 0, 0))
                 isRaised |= RaiseValueChanges(element, its);
             return !watcher;
         });
@@ -182,15 +176,6 @@ bool RaiseValueChange(BasicObject* control) {
 static void RaiseSameValue(BasicObject* control) {
     const void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     if (value) RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, value, value, ObjGetTDR(control));
-}
-void RaiseRepeatedValue(BasicObject* part) {
-    const BasicObject* const controller = FindDCOOwner(part);
-    const BasicObject* const whole =
-        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
-    if (!whole) return;
-    const ObjWatcher lives(part);
-    for (BasicObject* one = part; lives && one && one != whole && one != GetWrappedDDO(whole); one = one->owner)
-        if (one == part || ObjIsKindOf(one, kClusterClass) || ObjIsKindOf(one, kArrayClass)) RaiseSameValue(one);
 }
 std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const TDImpPtr& type, const void* before,
                                                const void* now) {

@@ -67,15 +67,13 @@ void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // for the mouse
 std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow);
 Point PointForSource(const EventSource& source, Point inWindow);  // in the coordinates of the source's panel
 
-// All functions from here on answer whether somebody got the event. RaiseRepeatedValue is for a program that has given
-// a part of a control the value it already had, and wants that to be an event: the part and the clusters around it
-// raise one.
-void RaiseRepeatedValue(BasicObject* part);
-// These do the same for a cluster that gets a value. The elements that keep their values are listed before, and raise
-// their events afterwards. Elements that change raise theirs with the cluster.
+// For a program that gives a cluster a value, and wants that to be an event: the elements that keep their values are
+// listed before, and raise their events afterwards. Elements that change raise theirs with the cluster.
 std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const TDImpPtr& type, const void* before,
                                                const void* now);
 void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicObject*>& elements);
+
+// All functions from here on answer whether somebody got the event.
 bool OpenDocumentApplicationEvent(Path document);
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
 bool FireVIRedraw(ObjectHeap* heap);  // the panel of a running program shows something new
