@@ -51,8 +51,8 @@ int32_t CellSlotOf(const BasicObject* control) {
 QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
     BasicObject* const controller = control ? control->owner : nullptr;
     if (!controller) return {};
-    if (!ObjIsKindOf(controller, kFPDCOClass))  // the control lies in a cluster or a type definition
-        return {ObjGetTDR(control), controller->DataPtr(control, kDataWritten)};
+    if (!ObjIsKindOf(controller, kFPDCOClass))  // the control lies in another one
+        return {ObjGetTDR(control), controller->DataPtr(control, kDataShown)};
     const FPDCOData* const data = vi.FPData().GetDCORecord(static_cast<const FPDCO*>(controller)->GetDCOIndex());
     return data ? data->operate : QXDataPtr();
 }
@@ -258,7 +258,6 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     if (!IsEventRegistered(source, event.event)) return;
     const std::string_view bytes(reinterpret_cast<const char*>(event.data.data()), event.data.size());
     const bool isCellEdit = event.event == kCellEditEvent || event.event == kCellEditQuestion;
-    // Only a change asks for the value: an empty array gets an element by that.
     const QXDataPtr value = event.event == kValueChangeEvent ? ValueOf(vi, control) : QXDataPtr();
     const EventPtr its = GenerateEvent(source, event.event, bytes, value, isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;

@@ -208,7 +208,8 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     events.Done();
 }
 
-TEST_F(ViewerEventsThreadTest, TheMouseOfAViewerAddsNoElements) {
+// Here the array may show other elements than there.
+TEST_F(ViewerEventsThreadTest, EventsOfAViewerAddNoElements) {
     constexpr Rect kPlace = {40, 20, 60, 80};
     PanelViewer viewer(PumpFor);
     const uint32_t viKey = Attach(viewer);
@@ -221,12 +222,20 @@ TEST_F(ViewerEventsThreadTest, TheMouseOfAViewerAddsNoElements) {
     element->bounds = kPlace;
     element->typeDesc = AddTypeToVI(array->heap, GetBooleanTDR());
     array->element = element;
-    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseEnterEvent, kOfControl, element->uid}});
-    EXPECT_EQ(element->uid, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
-    EventOf<MouseEnterD> enters(MakeEventD({vi->GetFPHeap(), element->uid, kOfControl}, kMouseEnterEvent));
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseEnterEvent, kOfControl, element->uid},
+                                                                  {7, 0, kValueChangeEvent, kOfControl, element->uid}});
+    for (int i = 0; i < 2; i++)
+        EXPECT_EQ(element->uid, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    const EventSource source{vi->GetFPHeap(), element->uid, kOfControl};
+    EventOf<MouseEnterD> enters(MakeEventD(source, kMouseEnterEvent));
     Happens(viewer, viKey, enters, &events);
-    EXPECT_EQ(0, (QXDataPtr{type, array->owner->DataPtr(array, 0)}.ArrayElementCount()));
     events.Done();
+    const uint8_t before = 0, now = 1;
+    EventOf<ValueChangedD> changed(MakeEventD(source, kValueChangeEvent), &before, &now, GetBooleanTDR());
+    Happens(viewer, viKey, changed, &events);
+    EXPECT_EQ(1, *static_cast<const uint8_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+    EXPECT_EQ(0, (QXDataPtr{type, array->owner->DataPtr(array, 0)}.ArrayElementCount()));
 }
 
 TEST_F(ViewerEventsThreadTest, ViewersChooseWhatMenusOffer) {
