@@ -130,15 +130,17 @@ uint32_t RefOfCursor(VirtualInstrument* vi, const StdGraph& graph, const CursorE
 }
 // Replaces the references in a viewer's event by ones of this machine. As sent, they are numbers of the viewer's
 // machine, or anything else, and might stand for somebody else's objects here.
-void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD* event) {
-    const auto* const graph =
-        control && ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
-    const ObjectHeap* const panel = vi->GetFPHeap();
-    // Older viewers send references of their machines. Then the control that the event comes from is meant.
-    const auto named = [&](uint32_t sent) {
-        const uint32_t uid = HeapUIDToObj(panel, sent) ? sent : control ? control->uid : 0;
-        return TypeDefOfControl(vi->GetFPHeap(), uid);
-    };
+void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, Event& its) {
+    EventD* const event = &its.Data();
+    if (uint32_t* const named = ControlNamedIn(event)) {
+        // Older viewers send references of their machines. Then the control that the event comes from is meant.
+        ObjectHeap* const panel = vi->GetFPHeap();
+        const uint32_t uid = HeapUIDToObj(panel, *named) ? *named : control ? control->uid : 0;
+        // 0 is the panel for a menu, and nothing for a key.
+        const bool isKey = its.Slot() == KeyEventD::kSlot || its.Slot() == KeyUpD::kSlot;
+        *named = uid || !isKey ? RefOfPanelObject(vi, TypeDefOfControl(panel, uid)) : 0;
+    }
+    const auto* const graph = ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
     switch (event->type) {
         case kUserMenuSelectionEvent:
         case kAppMenuSelectionEvent:
@@ -149,21 +151,17 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
             RTMGetCurVIsMenu(vi, &static_cast<MenuActivationD*>(event)->menu);
             break;
         case kShortcutMenuActivationQuestion: {
-            auto* const menu = static_cast<PopUpActivationD*>(event);
-            NewViewersMenuRef(vi, menu->menu, &menu->menu);
-            menu->object = RefOfPanelObject(vi, named(menu->object));
+            uint32_t& menu = static_cast<PopUpActivationD*>(event)->menu;
+            NewViewersMenuRef(vi, menu, &menu);
             break;
         }
         case kUserShortcutMenuSelectionEvent:
         case kAppShortcutMenuSelectionEvent:
         case kShortcutMenuSelectionQuestion:
         case kPlotMenuSelectionQuestion:
-        case kCursorMenuSelectionQuestion: {
-            auto* const chosen = static_cast<PopUpSelectedD*>(event);
-            chosen->menu = 0;
-            chosen->object = RefOfPanelObject(vi, named(chosen->object));
+        case kCursorMenuSelectionQuestion:
+            static_cast<PopUpSelectedD*>(event)->menu = 0;
             break;
-        }
         case kScaleRangeChangeEvent:
         case kAutoscaleRangeChangeEvent: {
             auto* const change = static_cast<GraphScaleRngChgD*>(event);
@@ -178,12 +176,6 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
             cursor->cursorRef = graph ? RefOfCursor(vi, *graph, *cursor) : 0;
             break;
         }
-        default:
-            if (uint32_t* const focus = ControlNamedIn(event)) {
-                const uint32_t uid = named(*focus);
-                *focus = uid ? RefOfPanelObject(vi, uid) : 0;
-            }
-            break;  // other events have no references
     }
 }
 
@@ -263,7 +255,7 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     if (!its) return;
     const uint32_t* const returned = ReturnedIn(&its->Data());
     const uint32_t sent = returned ? *returned : 0;
-    UseOwnReferences(&vi, control, &its->Data());
+    UseOwnReferences(&vi, control, *its);
     if (question) {
         question->event = its;
         question->sent = sent;
