@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -90,6 +91,13 @@ uint32_t StdBool::SetValue(bool newValue) {
     return kReplyValueChanged | Redisplay();
 }
 
+bool IsLatchedBoolean(const BasicObject* control) {
+    return ObjClassId(control) == kBooleanClass && control->objFlags & StdBool::kLatches;
+}
+bool IsHeldUntilReleased(const BasicObject* control) {
+    return ObjClassId(control) == kBooleanClass && control->objFlags & StdBool::kBackOnRelease &&
+           IsBoolTracked(control);
+}
 // Whether a program takes back each press. It doesn't do so within clusters, and dialogs of the engine have none.
 bool StdBool::IsLatched() const {
     return objFlags & kLatches && IsTopLevelDDO(this, true) && GetPanelDataSpace(heap);

@@ -2,11 +2,11 @@
 // written, some raise an event, as if the user had entered it.
 #include <vector>
 
-#include "controls/Boolean.h"
 #include "controls/RadioCluster.h"
 #include "execsys/DataSpace.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GiveToProgram.h"
@@ -146,8 +146,7 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
 
 // A latched Boolean goes back when the program has read it. Another reader in between would take its value away.
 bool IsLatchedWhileRunning(const DDO* control) {
-    if (ObjClassId(control) != kBooleanClass) return false;
-    if (!(control->objFlags & StdBool::kLatches) || control->objFlags & kObjIndicator) return false;
+    if (!IsLatchedBoolean(control) || control->objFlags & kObjIndicator) return false;
     const bool isAllowed = GetSetting("disableDialogVIsAndLatchButtonsForAutomation");
     const VirtualInstrument* const vi = HeapGetVI(control->heap);
     return !isAllowed && vi && vi->GetExecState() > kVIIsIdle;

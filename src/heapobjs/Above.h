@@ -81,7 +81,9 @@ void FlipMethodTerminal(const FPDCO& control);  // the control before its change
 // Shows the value that a program has written last to a control, before the program asks how it is shown. False:
 // the control has gone, as events that this raises may close the panel.
 bool ShowNewestValue(BasicObject* inControl);
-uint32_t ShowEnteredNumber(DDO* control);  // coerces the control's value to its range, and shows it
+uint32_t ShowEnteredNumber(DDO* control);              // coerces the control's value to its range, and shows it
+bool IsLatchedBoolean(const BasicObject* control);     // whether it goes back by itself once a program has read it
+bool IsHeldUntilReleased(const BasicObject* control);  // whether the user presses a Boolean that goes back after that
 // Resets a latched Boolean to its default value after a program has read it. A Boolean that latches until it is
 // released keeps its value as long as the user presses it. state: bit 0 the value that was read, bit 1 the default.
 void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBuffer* buffer, const void* observer,

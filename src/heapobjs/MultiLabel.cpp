@@ -17,7 +17,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/TrackedObject.h"
 #include "mgcore/Strings.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/Input.h"
@@ -112,14 +111,10 @@ static int32_t ValuesWithTexts(const MultiLabel* label) {  // 0: each text is an
     constexpr int16_t kThreeStateText = 110;
     return label->partID == kButtonTextPart ? 2 : label->partID == kThreeStateText ? 3 : 0;
 }
-static bool IsLatched(const BasicObject* control) {
-    constexpr uint32_t kLatches = 0x20000;
-    return ObjClassId(control) == kBooleanClass && control->objFlags & kLatches;
-}
 int32_t MultiLabel::EntryOfValue() const {
     const int32_t values = ValuesWithTexts(this);
     // Programs see a latched button pressed only for a moment: what they call it meanwhile is its name there, too.
-    if (!values || index < values || IsLatched(owner)) return index;
+    if (!values || index < values || IsLatchedBoolean(owner)) return index;
     return values == 2 ? 3 - index : index - values;
 }
 MgErr MultiLabel::SetEntryAndHeld(int32_t i, std::string_view text) {
@@ -128,7 +123,6 @@ MgErr MultiLabel::SetEntryAndHeld(int32_t i, std::string_view text) {
     return values && held < TextCount() ? SetEntry(held, text) : MgErr{kErrNone};
 }
 MgErr MultiLabel::Rename(std::string_view text) {
-    constexpr uint32_t kBackOnRelease = 0x10000;
     const int32_t entry = EntryOfValue();
     const auto textAt = [this](int32_t i) {
         ConstPStr const its = i >= 0 && i < TextCount() ? CPStrIndex(buf, i) : nullptr;
@@ -138,7 +132,7 @@ MgErr MultiLabel::Rename(std::string_view text) {
     MgErr err = SetEntryAndHeld(entry, text);
     // A latched button has one name, pressed or not, unless its texts differ. Only one that stays pressed until it is
     // released gets a name for that.
-    const bool hasOneName = IsLatched(owner) && !(owner->objFlags & kBackOnRelease && IsBoolTracked(owner));
+    const bool hasOneName = IsLatchedBoolean(owner) && !IsHeldUntilReleased(owner);
     for (int32_t i = 0; hasOneName && !err && i < TextCount(); i++)
         if (textAt(i) == before) err = SetEntry(i, text);
     return err;
