@@ -68,10 +68,6 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
         if (!DPtInRect(PackPoint(tool.where), &bounds)) m_wheelState = kWheelIsAway;
         return 0;
     }
-    const auto takeItself = [&](uint32_t answer) {
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
-        return answer;
-    };
     if (!HeapTakesAllInput(heap)) {
         const bool isDisabled = ObjIsDisabled(this, true);
         // Programs hear of clicks that do nothing, also on a wrapped control, but not on what is in a disabled one.
@@ -95,7 +91,8 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (action != kSwallowedAction || tool.kind != kPopUpTool || objFlags & kObjNoPopUp || partID == kElementPart)
         return action;
     if (!record.popUp.object && !(objFlags & kObjNotHit)) record.popUp.object = this;
-    return takeItself(kPopUpAction);
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return kPopUpAction;
 }
 
 // Indicators take no clicks, except for parts that only change how the value is seen: cells can be selected and sized,
