@@ -103,7 +103,7 @@ bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
 void VIToVILinkRef::BeforePatch(LinkObj& refee) {
     VirtualInstrument* const vi = GetRefer().GetVI();
     const LinkIdentity &wanted = GetIdentity(), &found = refee.GetIdentity();
-    const bool isOtherName = wanted.GetQualifiedName().CompareNoCase(found.GetQualifiedName()) != 0;
+    const bool isOtherName = !wanted.GetQualifiedName().IsSameInAnyCase(found.GetQualifiedName());
     m_hadOtherName |= isOtherName;
     if (vi && (isOtherName || wanted.GetContext() != found.GetContext()))
         NotifyVIOfChangedLink(*vi, "VIToVILinkRef::PatchCore", refee.GetIdentity());

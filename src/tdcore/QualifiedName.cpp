@@ -11,13 +11,6 @@ namespace {
 
 const std::string kNoName;
 
-template <class Compare>
-int32_t CompareLists(const std::vector<std::string>& a, const std::vector<std::string>& b, Compare compare) {
-    for (size_t i = 0; i < a.size() && i < b.size(); i++)
-        if (const int order = compare(a[i], b[i])) return order < 0 ? -1 : 1;
-    return static_cast<int32_t>(a.size()) - static_cast<int32_t>(b.size());
-}
-
 // Parses "a:b". "::" counts as one separator, and a separator at the end adds no name.
 std::vector<std::string> Parse(std::string_view text) {
     std::vector<std::string> names;
@@ -98,11 +91,11 @@ MgErr QualifiedName::ToString(std::string* text) const {
 }
 
 int32_t QualifiedName::Compare(const QualifiedName& other) const {
-    return CompareLists(m_names, other.m_names, [](auto& a, auto& b) { return a.compare(b); });
+    const auto order = m_names <=> other.m_names;
+    return order < 0 ? -1 : order > 0;
 }
-int32_t QualifiedName::CompareNoCase(const QualifiedName& other) const {
-    return CompareLists(m_names, other.m_names,
-                        [](auto& a, auto& b) { return IsSameNameInAnyCase(a, b) ? 0 : StdStringCaseCmp(a, b); });
+bool QualifiedName::IsSameInAnyCase(const QualifiedName& other) const {
+    return std::ranges::equal(m_names, other.m_names, IsSameNameInAnyCase);
 }
 
 bool QualifiedName::StartsWithSameNames(const QualifiedName& other, int32_t count) const {

@@ -35,8 +35,8 @@ public:
 
     // Compares the bytes name by name. A list that is the beginning of another one is smaller.
     int32_t Compare(const QualifiedName& other) const;
-    int32_t CompareNoCase(const QualifiedName& other) const;
     bool operator==(const QualifiedName& other) const { return m_names == other.m_names; }
+    bool IsSameInAnyCase(const QualifiedName& other) const;
     bool StartsWithSameNames(const QualifiedName& other, int32_t count) const;
 
     // u32 count | the names, each a length byte and at most 255 bytes

@@ -110,8 +110,8 @@ TEST(QualifiedNameTest, OrderEditsAndBytes) {
     QualifiedName name = make("a:b");
     EXPECT_LT(name.Compare(make("a:b:c")), 0);
     EXPECT_GT(make("a:c").Compare(make("a:b:c")), 0);
-    EXPECT_EQ(0, make("A").CompareNoCase(make("a")));
-    EXPECT_EQ(-1, make(std::string("a\0b", 3)).CompareNoCase(make(std::string("A\0c", 3))));
+    EXPECT_TRUE(make("A:b").IsSameInAnyCase(make("a:B")));
+    EXPECT_FALSE(make(std::string("a\0b", 3)).IsSameInAnyCase(make(std::string("A\0c", 3))));
     EXPECT_EQ(12u, make("ab:c:de").FlatSize(kRunningVersion));
     name = make("x");
     name.PrependNames(make("L:C:m"), 1);
