@@ -264,15 +264,17 @@ MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
 
 // --- Functions that the glue code of a built library calls
 
+static void GiveText(std::string_view message, char* text, int32_t size) {
+    if (!text || size < 1) return;
+    const size_t length = MBCutLength(message.data(), message.size(), static_cast<size_t>(size - 1));
+    memcpy(text, message.data(), length);
+    text[length] = 0;
+}
+
 MgErr WaitQXDLLReady(QXClientRef client, char* text, int32_t size) {
     MgErr err = kErrNone;
     const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
-    if (text && size > 0) {
-        const std::string message = !library ? "Invalid client" : err ? library->ErrorText() : std::string();
-        const size_t length = MBCutLength(message.data(), message.size(), static_cast<size_t>(size - 1));
-        memcpy(text, message.data(), length);
-        text[length] = 0;
-    }
+    GiveText(!library ? "Invalid client" : err ? std::string_view(library->ErrorText()) : "", text, size);
     return err;
 }
 
@@ -325,11 +327,7 @@ void ReleaseThreadEC() {}
 static thread_local std::unique_ptr<std::string> gLastError;
 
 void QXGetLastErrorMsg(char* text, int32_t size) {
-    if (!text || size < 1) return;
-    const size_t most = static_cast<size_t>(size - 1);
-    const size_t length = gLastError ? MBCutLength(gLastError->data(), gLastError->size(), most) : 0;
-    if (length) memcpy(text, gLastError->data(), length);
-    text[length] = 0;
+    GiveText(gLastError ? std::string_view(*gLastError) : "", text, size);
 }
 void QXClearLastErrorMsg() {
     if (gLastError) gLastError->clear();
