@@ -169,25 +169,23 @@ void EnsureLinkObj(CProjectItem& item) {
         if (item.HasEmptyURL() && !LookupLinkObj(identity, kAnyVILink)) return;  // the item has no file yet
         ProjectLinkRef* ref = FindProjectRef(identity, *project);
         const bool isNew = !ref;
+        const PathRef path = item.GetResolvedPath();
+        const auto hasIt = [&](const CProjectItem* other) {
+            return other->GetResolvedPath().Compare(path, PathRef::kExact);
+        };
         const auto excludesIt = [&](const CProjectItem* other) {
-            return OwnerOfFile(*other) == OwnerOfFile(item) ||
-                   !other->GetResolvedPath().Compare(item.GetResolvedPath(), PathRef::kExact);
+            return OwnerOfFile(*other) == OwnerOfFile(item) || !hasIt(other);
         };
         const bool isTaken = ref ? std::ranges::any_of(ref->items, excludesIt) : IsNameInUse(identity);
         if (isTaken && !IsClassDataOrStatechartMember(identity)) {
             if (item.TestFlags(kItemIsDuplicate)) return;
             item.SetFlags(kItemIsDuplicate, true);
             gDuplicates.push_back(item.GetLife());
-            const PathRef path = item.GetResolvedPath();
-            const auto hasIt = [&](const CProjectItem* other) {
-                return other->GetResolvedPath().Compare(path, PathRef::kExact);
-            };
             if (ref && std::ranges::any_of(ref->items, hasIt)) item.SetFlags(kItemIsRefused, true);
             return;
         }
         // Others may wait whose files are there.
-        if (item.TestFlags(kItemIsDuplicate) && !FExistsUseContainer(AutoPath(item.GetResolvedPath()), nullptr, 0))
-            return;
+        if (item.TestFlags(kItemIsDuplicate) && !FExistsUseContainer(AutoPath(path), nullptr, 0)) return;
         item.ClearFlags(kItemIsDuplicate | kItemIsRefused);
         if (isNew) ref = new ProjectLinkRef(identity, *project);
         ref->items.push_back(&item);
