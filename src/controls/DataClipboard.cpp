@@ -66,6 +66,7 @@ void ChangeHeld(const BasicObject* control, QXDataPtr value, KindTest isSought,
         return ChangeHeld(static_cast<const TypeDef*>(control)->Inner(), value, isSought, change);
     if (ObjIsKindOf(control, kArrayClass)) {
         const DDO* const element = static_cast<const IndexArray*>(control)->Element();
+        if (isSought == HasLimits && CoerceNumbers(element, value)) return;
         QXArrayDataPtr one = value.ArrayElementPtr();
         for (int64_t left = one.data ? value.ArrayElementCount() : 0; left > 0; left--) {
             ChangeHeld(element, one, isSought, change);
@@ -149,8 +150,6 @@ static uint32_t PasteWithinLimits(DDO* control, const QXDataPtr& value) {
     if (!isContainer || !Holds(control, HasLimits)) return PasteOverSelected(control, value);
     const QXLocalValue own(ObjGetTDR(control));
     if (QXDataPtr(own).CopyFrom(value)) return kReplyFailed;
-    const auto* const array = ObjIsKindOf(control, kArrayClass) ? static_cast<const IndexArray*>(control) : nullptr;
-    if (array && CoerceNumbers(array->Element(), own)) return PasteOverSelected(control, own);
     ChangeHeld(control, own, HasLimits, [](const BasicObject* number, QXDataPtr& its) {
         if (HasSameLayout(its.type, ObjGetTDR(number))) CoerceWhole(static_cast<const DDO*>(number), its.data);
     });
