@@ -179,13 +179,13 @@ static uint32_t GlyphStretches(StdBool* control, PropCall& call) {
 
 static constexpr PropRow kRows[] = {
     {0x6333801, 0x6333803, By<ButtonSize>},
-    {0x6333804, By<&StdBool::TextsProperty>},
+    {kTextsOfButton, By<&StdBool::TextsProperty>, kPropToldThird},
     {0x6333805, By<&StdBool::ColorsProperty>},
-    {0x6333806, By<PropertyOfPart, kButtonTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x6333806, By<PropertyOfPart, kButtonTextPart, 0u>, kPropTextRef, kPropRefFlags, kTextsOfButton},
     {0x6333807, By<&StdBool::LockTextProperty>, kPropBool},
     {0x6333808, Refuse<kErrNotServed>, kPropBool},
     {0x6333809, By<IsPressed>, kPropBool, kPropLookFlags | kPropReadOnlyFlag},
-    {0x633380A, By<&StdBool::SeveralTextsProperty>, kPropBool},
+    {0x633380A, By<&StdBool::SeveralTextsProperty>, kPropBool, kPropLookFlags | kPropToldSecond},
     {0x633380B, By<KeyBindingProperty, KeyAction::Toggle>, kPropAnyType, kPropStateFlags},
     {0x633380C, By<GlyphStretches>, kPropBool},
 };

@@ -390,12 +390,12 @@ static constexpr PropRow kMapRows[] = {
     {0x12558800, 0x12558805, By<PropertyAs, 0x16099800u>},
 };
 static constexpr MethodRow kSetMethods[] = {
-    {0x4E878C00, By<&CollectionDDO::ScrollTo, true>},
-    {0x99FB400, By<&CollectionDDO::ScrollTo, true>},
+    {0x4E878C00, By<&CollectionDDO::ScrollTo, true>, kMethodForViewers},
+    {0x99FB400, By<&CollectionDDO::ScrollTo, true>, kMethodForViewers},
 };
 static constexpr MethodRow kMapMethods[] = {
-    {0x16099400, By<&CollectionDDO::ScrollTo, false>},
-    {0x12558400, By<&CollectionDDO::ScrollTo, false>},
+    {0x16099400, By<&CollectionDDO::ScrollTo, false>, kMethodForViewers},
+    {0x12558400, By<&CollectionDDO::ScrollTo, false>, kMethodForViewers},
 };
 static const PropRows gSetProperties(kSetRefClass, kSetRows), gMapProperties(kMapRefClass, kMapRows);
 static const MethodRows gSetMethods(kSetRefClass, kSetMethods), gMapMethods(kMapRefClass, kMapMethods);

@@ -65,7 +65,7 @@ static constexpr MethodRow kRows[] = {
     {0x6331C0E, By<StartDragOf>},
     {0x6331C0F, RefuseCall<kErrNotSupported>},
     {0x6331C11, 0x6331C13, RefuseCall<kErrNotSupported>},
-    {0x6331C14, By<EndEdit>},
+    {0x6331C14, By<EndEdit>, kMethodForViewers},
     {0x6331C15, RefuseCall<kErrNotSupported>},
 };
 static const MethodRows gMethods(kControlRefClass, kRows);

@@ -300,7 +300,7 @@ static uint32_t DefaultName(StdTag* control, PropCall& call) {
     return refnum ? control->DefaultNameProperty(refnum, call) : ValueOfName(control, 1, call);
 }
 uint32_t StdTag::NameTextProperty(PropCall& call) {
-    constexpr uint32_t kTextOfLabel = 0x632D800;  // a property that brings the text up to date first
+    // The property brings the text up to date first.
     if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kErrNoPart);
     const LStrHandle* const name = call.String();
     return TakeText(name ? LStrHandleToStdString(*name) : std::string());

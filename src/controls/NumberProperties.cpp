@@ -247,9 +247,9 @@ static uint32_t TextWidth(StdNumeric* number, PropCall& call) {
 static constexpr PropRow kNumericRows[] = {
     {0x633B000, 0x633B002, By<NumberPrecisionProperty, kErrTypeNotSupported>},
     {0x633B003, By<Representation>, kPropAnyType, kPropLookFlags | kPropOfEditors},
-    {0x633B004, 0x633B007, By<RangeProperty>, kPropAnyType, kPropStateFlags},
+    {0x633B004, 0x633B007, By<RangeProperty>, kPropAnyType, kPropStateFlags | kPropToldFourth, 0x633B004},
     {0x633B008, By<CoerceProperty>, kPropAnyType, kPropStateFlags},
-    {0x633B00A, By<Unit>, kPropTextRef, kPropRefFlags},
+    {0x633B00A, By<Unit>, kPropTextRef, kPropRefFlags | kPropToldFirst},
     {0x633B00B, 0x633B00E, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
     {0x633B00F, By<NumberFormatProperty, kErrTypeNotSupported>, kPropString},
     {0x633B010, By<KeyBindingProperty, KeyAction::Increment>, kPropAnyType, kPropStateFlags},

@@ -405,12 +405,12 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
 }
 
 static constexpr MethodRow kVISAMethods[] = {
-    {0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>},
-    {0x43106C00, By<&StdRefNum::SetClass, kRefnumVisa>},
+    {0x6354B000, By<&StdRefNum::SetClass, kRefnumVisa>, kMethodForViewers},
+    {0x43106C00, By<&StdRefNum::SetClass, kRefnumVisa>, kMethodForViewers},
 };
 static constexpr MethodRow kIVIMethods[] = {
-    {0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>},
-    {0x10CC2800, By<&StdRefNum::SetClass, kRefnumIVI>},
+    {0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>, kMethodForViewers},
+    {0x10CC2800, By<&StdRefNum::SetClass, kRefnumIVI>, kMethodForViewers},
 };
 static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<kErrNotServed>}};
 static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<kErrNotServed>}};

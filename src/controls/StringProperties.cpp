@@ -242,7 +242,7 @@ static constexpr PropRow kRows[] = {
     {0x6345815, By<&StdString::GlyphProperty>},
 };
 static constexpr MethodRow kMethods[] = {
-    {0x6345400, By<&StdString::FitToText>, kPropNoData},
+    {0x6345400, By<&StdString::FitToText>, kPropNoData, kPropLookFlags | kMethodForViewers},
     {0x6345401, By<&StdString::GetLine>, kPropNoData},
     {0x6345402, By<OffsetAtPoint>, kPropNoData},
     {0x6345403, By<&StdString::AppendText>, kPropNoData},

@@ -144,8 +144,8 @@ uint32_t ZScaleSettingsProperty(StdGraph* graph, PropCall& call) {
 static constexpr PropRow kChartRows[] = {
     {0x6342801, By<PlotLegendProperty, LegendProp::Visible>, kPropBool, kPropStateFlags},
     {0x6342803, By<DisplaysProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6342804, By<CurrentPlotProperty>, kPropI32, kPropStateFlags},
-    {0x6342805, By<PlotRefProperty>, kPropPlotRef, kPropRefFlags},
+    {0x6342804, By<CurrentPlotProperty>, kPropI32, kPropStateFlags | kPropChoosesPart | kPropOfPlot | kPropOfPlotArea},
+    {0x6342805, By<PlotRefProperty>, kPropPlotRef, kPropRefFlags | kPropOfPlot},
     {0x6342806, By<UpdateModeProperty>, kPropI32},
     {0x6342807, By<IsStacked>, kPropBool, kPropLookFlags | kPropOfEditors},
     {0x6342808, By<HistoryProperty>, kPropAnyType, kPropStateFlags},

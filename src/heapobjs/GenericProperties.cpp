@@ -197,7 +197,7 @@ static uint32_t Redraw(BasicObject* object, MethodCall&) {
 }
 static constexpr MethodRow kObjectMethods[] = {
     {0x632A400, RefuseCall<kErrNotWhileRunning>},
-    {0x632A401, By<Reveal>},
+    {kRevealMethod, By<Reveal>, kMethodForViewers},
     {0x632A402, 0x632A404, RefuseCall<kErrNotWhileRunning>},
     {0x632A405, By<Redraw>},
     {0x632A406, 0x632A407, RefuseCall<kErrNotWhileRunning>},

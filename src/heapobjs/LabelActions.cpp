@@ -62,7 +62,7 @@ static uint32_t ToDefaultPlace(Label* label, MethodCall&) {
     SetHeapDocMod(label->heap, kObjAdopted);
     return kReplyResized;
 }
-static constexpr MethodRow kMethods[] = {{0x632D400, By<ToDefaultPlace>, kPropNoData}};
+static constexpr MethodRow kMethods[] = {{0x632D400, By<ToDefaultPlace>, kPropNoData, kPropLookFlags | kMethodForViewers}};
 static const MethodRows gMethods(kTextRefClass, kMethods);
 
 uint32_t Label::Message(int32_t code, ObjMessage& message) {

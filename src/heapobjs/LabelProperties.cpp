@@ -214,14 +214,14 @@ uint32_t Visible(Label* label, PropCall& call) {
     return CosmeticVisibleProperty(label, call);
 }
 
-constexpr uint32_t kFirstOfText = 0x632D800, kLastOfText = 0x632D81B;
+constexpr uint32_t kLastOfText = 0x632D81B;
 constexpr PropRow kRows[] = {
-    {kFirstOfText, By<Text>, kPropString},
-    {0x632D801, By<TextFontProperty, kWholeFont>},
-    {0x632D802, 0x632D804, By<Selection>, kPropAnyType, kPropStateFlags},
+    {kTextOfLabel, By<Text>, kPropString},
+    {kFontOfText, By<TextFontProperty, kWholeFont>},
+    {kSelection, kSelectionEnd, By<Selection>, kPropAnyType, kPropStateFlags},
     {0x632D805, By<FirstLine>, kPropAnyType, kPropStateFlags},
     {0x632D806, By<FitsText>},
-    {0x632D807, 0x632D80D, By<FontItem>},
+    {0x632D807, kColorOfText, By<FontItem>},
     {0x632D80E, 0x632D810, By<TextColorsProperty>},
     {0x632D811, By<IsUTF16>},
     {0x632D812, 0x632D814, By<SizeOfText>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
@@ -239,7 +239,7 @@ const PropRows gProperties(kTextRefClass, kRows);
 }  // namespace
 
 uint32_t Label::Property(PropCall& call) {
-    if (call.Id() >= kFirstOfText && call.Id() <= kLastOfText) {
+    if (call.Id() >= kTextOfLabel && call.Id() <= kLastOfText) {
         if (!textRec) return call.Fail(kErrNoText);
         if (!BringUpToDate(this)) return call.Fail(kErrNoObject);
     }

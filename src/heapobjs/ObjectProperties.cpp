@@ -108,6 +108,9 @@ const PropInfo* QXObjClassPropertyInfo(int32_t classId, uint32_t id, const PropP
 const PropInfo* QXObjFindPropertyInfoById(uint32_t id) {
     return RowOfClass<PropCall>(kAnyClass, id);
 }
+const PropInfo* QXObjFindMethodInfoById(uint32_t id) {
+    return RowOfClass<MethodCall>(kAnyClass, id);
+}
 
 uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path) {
     if (path.count < 1 || path.count > kMostPropPathIds) return UINT32_MAX;

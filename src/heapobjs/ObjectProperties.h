@@ -33,6 +33,26 @@ enum PropFlags : uint32_t {
     kPropOfEditors = 0x2000000,
     kPropNotWritten = 0x4000000,
 
+    // Viewers on other machines repeat the method: it changes how the panel looks, and nothing else.
+    kMethodForViewers = 0x8000000,
+    // Viewers who come later are told what programs have written. Programs choose a plot, a cursor or a scale by its
+    // number, and then change it: the property is that number, or belongs to the part that they have chosen.
+    kPropChoosesPart = 0x2000,
+    kPropOfXScale = 0x4000,
+    kPropOfYScale = 0x8000,
+    kPropOfPlot = 0x10000,
+    kPropOfPlotArea = 0x20000,
+    kPropOfCursor = 0x40000,
+    kPropOfBus = 0x80000,
+    kPropOfThumb = 0x100000,
+    kPropPartFlags = 0x1FC000,
+    // First they are told what others depend on, since it says what their numbers mean, or which items there are.
+    kPropToldFirst = 0x80000000,
+    kPropToldSecond = 0xA0000000,
+    kPropToldThird = 0xC0000000,
+    kPropToldFourth = 0xE0000000,  // all others come next
+    kPropToldLast = 0x20000000,
+
     kPropLookFlags = kPropWhileRunning | kPropNeedsPanel | kPropOnUIThread | kPropOnTargets,
     kPropStateFlags = kPropLookFlags | kPropInStrictTypeDefs,
     kPropRefFlags = kPropStateFlags | kPropHasRefs,
@@ -82,6 +102,11 @@ struct PropInfo {
     uint32_t first, last;  // the range of ids that share the row
     int16_t type;          // for a method, the type of its result
     uint32_t flags;
+    // Some properties limit each other, or are only for the value that the control has just then. Later viewers are told
+    // this one instead: an array of such, or a cluster of those with the next ids. 0: none
+    uint32_t whole;
+
+    int32_t Turn() const { return int32_t(flags) >> 29; }  // kPropToldFirst has the least one
 };
 
 template <class Call>
@@ -92,11 +117,14 @@ struct ObjFunction {
 
 template <class Call>
 struct ObjRow : PropInfo {
-    constexpr ObjRow(uint32_t id, ObjFunction<Call> its, int16_t of = kPropAnyType, uint32_t with = kPropLookFlags)
-        : ObjRow(id, id, its, of, with) {}
+    constexpr ObjRow(uint32_t id, ObjFunction<Call> its, PropFlags besides)
+        : ObjRow(id, its, kPropAnyType, kPropLookFlags | besides) {}
+    constexpr ObjRow(uint32_t id, ObjFunction<Call> its, int16_t of = kPropAnyType, uint32_t with = kPropLookFlags,
+                     uint32_t whole = 0)
+        : ObjRow(id, id, its, of, with, whole) {}
     constexpr ObjRow(uint32_t from, uint32_t to, ObjFunction<Call> its, int16_t of = kPropAnyType,
-                     uint32_t with = kPropLookFlags)
-        : PropInfo{from, to, of, with}, function(its) {}
+                     uint32_t with = kPropLookFlags, uint32_t whole = 0)
+        : PropInfo{from, to, of, with, whole}, function(its) {}
     ObjFunction<Call> function;
 };
 using PropRow = ObjRow<PropCall>;
@@ -183,12 +211,16 @@ template <MgErr kError>
 inline constexpr auto RefuseCall = By<RefuseMethod<kError>>;
 
 constexpr int32_t kMostPropPathIds = 10;
+// Ids that not only their rows name.
+constexpr uint32_t kRevealMethod = 0x632A401, kKeyFocusProperty = 0x6332002, kTextOfLabel = 0x632D800;
+constexpr uint32_t kTextsOfButton = 0x6333804, kNamesOfItems = 0x633C807;
 
 // Describes a property; null when neither the class nor its ancestors have it. With a path, describes the last id, and
 // the class is that of the object at which the path begins.
 const PropInfo* QXObjClassPropertyInfo(int32_t classId, uint32_t id, const PropPath* path = nullptr);
 const PropInfo* QXObjClassMethodInfo(int32_t classId, uint32_t id);
 const PropInfo* QXObjFindPropertyInfoById(uint32_t id);  // finds the id in any class
+const PropInfo* QXObjFindMethodInfoById(uint32_t id);
 // Answers the last id of a path, and sets *classId to the class that has it. UINT32_MAX when a step leads nowhere.
 uint32_t QXObjResolvePropertyPath(int32_t* classId, const PropPath& path);
 // The flags of a property. All bits are set when neither the class nor the entry describes it.

@@ -4,6 +4,9 @@
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/PartProperties.h"
 
+constexpr uint32_t kFontOfText = 0x632D801, kColorOfText = 0x632D80D;  // properties
+constexpr uint32_t kSelection = 0x632D802, kSelectionStart = 0x632D803, kSelectionEnd = 0x632D804;
+
 // The attributes of a font, by the numbers that programs use. kWholeFont is a cluster of the others in this order.
 enum FontAttribute : int32_t {
     kWholeFont = 0,

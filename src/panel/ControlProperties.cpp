@@ -346,7 +346,7 @@ static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag,
 static constexpr PropRow kRows[] = {
     {0x6332000, By<Visible>, kPropBool, kPropStateFlags},
     {0x6332001, By<Disabled>, kPropU8, kPropStateFlags},
-    {0x6332002, By<KeyFocus>, kPropBool, kPropStateFlags},
+    {kKeyFocusProperty, By<KeyFocus>, kPropBool, kPropStateFlags},
     {0x6332003, By<Blinking>, kPropBool, kPropStateFlags},
     {0x6332004, By<TextOfPart, kCaptionPart>, kPropTextRef, kPropRefFlags},
     {0x6332005, By<TextOfPart, kLabelPart>, kPropTextRef, kPropRefFlags},

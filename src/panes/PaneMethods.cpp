@@ -89,7 +89,7 @@ static uint32_t Reorder(Pane* pane, MethodCall& call) {
 
 static constexpr MethodRow kMethods[] = {
     {0x64AFA402, 0x64AFA407, RefuseCall<kErrNotServed>},
-    {0x64AFA408, By<SetScaling>},
+    {0x64AFA408, By<SetScaling>, kMethodForViewers},
     {0x64AFA409, By<GetScaling>},
     {0x64AFA40A, By<ConvertPoint, true>},
     {0x64AFA40B, By<ConvertPoint, false>},

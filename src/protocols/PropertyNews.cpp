@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "QXManager/TextRecord.h"
@@ -24,11 +25,13 @@
 #include "server/Above.h"
 #include "server/Application.h"
 #include "server/MethodParameters.h"
+#include "tables/TableControl.h"
 #include "tables/Tree.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "vi/Above.h"
+#include "vicontrols/SubPanel.h"
 
 namespace {
 
@@ -41,48 +44,18 @@ bool CanBeTold(const PropEntry& entry) {
     return isWritten && !entry.type.IsRefnum() && !IsValueProperty(entry);
 }
 
-constexpr uint32_t kReveal = 0x632A401;
-
-// The methods that viewers repeat: they change how the panel looks, and nothing else. All others stay with the program,
-// whatever the other machine asks: they may write files or the clipboard, or give answers that only the program wants.
-// New values are told by themselves.
+// Viewers repeat these methods. All others stay with the program, whatever the other machine asks: they may write files
+// or the clipboard, or give answers that only the program wants. New values are told by themselves.
 bool IsForViewers(uint32_t method) {
-    constexpr struct {
-        uint32_t first, last;
-    } kMethods[] = {
-        {kReveal, kReveal},        // an object flashes, and comes into view before
-        {0x632D400, 0x632D400},    // a label goes to its place
-        {0x6331C14, 0x6331C14},    // what is being typed is taken over
-        {0x6337004, 0x6337007},    // symbols in lists
-        {0x6337C00, 0x6337C00},    // a header of a table; its other cells are its value
-        {0x6337C06, 0x6337C06},    // likewise
-        {0x6345400, 0x6345400},    // a text gets the height that it needs
-        {0x18D99405, 0x18D99408},  // symbols in lists with columns
-        {0x64AFA408, 0x64AFA408},  // how a pane grows
-        {0x72583C01, 0x72583C01},  // a subpanel becomes empty
-        {0x756A3803, 0x756A3809},  // items of trees: they come, go, are opened, sorted and shown
-        {0x756A380C, 0x756A380C},  // one moves
-        {0x756A380E, 0x756A380E},  // one gets another tag
-        {0x756A3811, 0x756A3814},  // symbols in trees
-        {0x756A3817, 0x756A3817},  // many items come
-        {0x4E878C00, 0x4E878C00},  // the member that a set shows
-        {0x99FB400, 0x99FB400},    // likewise
-        {0x12558400, 0x12558400},  // the member that a map shows
-        {0x16099400, 0x16099400},  // likewise
-        {0x6354B000, 0x6354B000},  // the class of an instrument
-        {0x667CB800, 0x667CB800},  // likewise
-        {0x10CC2800, 0x10CC2800},  // likewise
-        {0x43106C00, 0x43106C00},  // likewise
-    };
-    return std::any_of(std::begin(kMethods), std::end(kMethods),
-                       [method](const auto& one) { return method >= one.first && method <= one.last; });
+    const PropInfo* const row = QXObjFindMethodInfoById(method);
+    return row && row->flags & kMethodForViewers;
 }
 
 // A viewer in control sends back each value that changes at his place: an old one could replace what the program has
-// written since.
+// written since. Such are the cells of a table, except its headers.
 bool SetsValue(const MethodRequest& request) {
     const MethodParameters given(request);
-    const bool isOfTable = request.id == 0x6337C00 || request.id == 0x6337C06;
+    const bool isOfTable = request.id == kSetCell || request.id == kSetCell2;
     return isOfTable && given.Number(1, -1) >= 0 && given.Number(2, -1) >= 0;
 }
 
@@ -120,7 +93,7 @@ std::shared_ptr<const FPPropertyCall> CallFor(const QXObjRef& ref, uint32_t meth
         delete its;
     };
     auto call = std::make_unique<FPPropertyCall>();
-    call->isFlash = method == kReveal;
+    call->isFlash = method == kRevealMethod;
     call->call.assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
     const ObjectWords words = WordsOf(ref);
     std::copy(words.begin(), words.end(), call->id);
@@ -140,36 +113,23 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     }
 }
 
-// Programs choose a plot, a cursor, a scale, a bus, a plot area or a thumb by its number, and then change it. Scales
-// come first, since they say what the places of cursors mean.
-struct PartChoice {
-    uint32_t id;  // the property with the number
-    struct {
-        uint32_t first, last;
-    } changes[3];  // properties of the chosen part, and references that lead to it
-};
-constexpr PartChoice kPartChoices[] = {
-    {0x6341C10, {{0x6341C0B, 0x6341C0B}, {0x6341C08, 0x6341C0A}}},  // a scale, and its grid
-    {0x6341C11, {{0x6341C0C, 0x6341C0C}, {0x6341C08, 0x6341C0A}}},
-    {0x6342804, {{0x6342805, 0x6342805}, {0x6341C00, 0x6341C02}, {0x6341C05, 0x6341C07}}},  // a plot, and its area
-    {0x6343403, {{0x6343404, 0x6343404}}},
-    {0x393E8C02, {{0x393E8C03, 0x393E8C03}}},
-    {0x393E8C10, {{0x6341C00, 0x6341C02}, {0x6341C05, 0x6341C07}, {0x393E8C0D, 0x393E8C0F}}},  // a plot area
-    {0x6343405, {{0x6343406, 0x6343406}}},                                                     // a cursor
-    {0x6344C05, {{0x6344C06, 0x6344C06}}},
-    {0x393E8C04, {{0x393E8C05, 0x393E8C05}}},
-    {0x1EE9D009, {{0x1EE9D00B, 0x1EE9D00C}}},  // a bus
-    {0x393E8C16, {{0x393E8C17, 0x393E8C18}}},
-    {0x633F803, {{0x633F804, 0x633F806}}},  // a thumb
-};
-bool IsAboutPart(const PartChoice& choice, uint32_t id) {
-    return std::ranges::any_of(choice.changes, [id](const auto& its) { return id >= its.first && id <= its.last; });
+// The numbers by which programs choose a part. Scales come first, since they say what the places of cursors mean.
+const std::vector<const PropRow*>& PartChoices() {
+    static const auto all = [] {
+        std::vector<const PropRow*> found;
+        for (const PropRows* its = PropRows::First(); its; its = its->next)
+            for (const PropRow& row : std::span(its->rows, its->count))
+                if (row.flags & kPropChoosesPart) found.push_back(&row);
+        std::ranges::sort(found, {}, [](const PropRow* row) { return row->flags & kPropPartFlags; });
+        return found;
+    }();
+    return all;
 }
 // Reads or writes the number of the chosen part. Neither a program nor a viewer hears of it. False: there is none.
-bool AccessChoice(const QXObjRef& ref, const PartChoice& choice, int32_t* number, uint32_t flags) {
+bool AccessChoice(const QXObjRef& ref, const PropRow& choice, int32_t* number, uint32_t flags) {
     PropEntry entry;
     entry.flags = flags;
-    entry.id = choice.id;
+    entry.id = choice.first;
     entry.type = GetInt32TDR();
     entry.data = number;
     PropCall call;
@@ -179,41 +139,13 @@ bool AccessChoice(const QXObjRef& ref, const PartChoice& choice, int32_t* number
     return object && !call.error;
 }
 
-constexpr uint32_t kKeyFocus = 0x6332002, kText = 0x632D800, kFontOfText = 0x632D801, kColorOfText = 0x632D80D;
-constexpr uint32_t kSelection = 0x632D802, kSelectionStart = 0x632D803, kSelectionEnd = 0x632D804;
-constexpr uint32_t kNamesOfItems = 0x633C807, kTextsOfButton = 0x6333804;
-
-// The order in which who comes later is told what a program has written of an object. First comes what others depend
-// on, since it says what their numbers mean, or which items there are. Some properties limit each other, or are only
-// for the value that the control has just then. In the place of these he is told the whole to which they belong.
-constexpr struct Rank {
-    uint32_t first = 0, last = 0;  // the properties
-    uint32_t whole = 0;            // 0: each is told by itself
-    uint32_t elements = 0;         // the whole is a cluster with so many; 0: an array
-    uint32_t label = 0;            // only the properties of this text are meant
-} kRanks[] = {
-    {kText, kText, 0, 0, 0x633B00A},  // a unit
-    {0x633E001, 0x633E005},           // the items of a ring,
-    {kText, kText, kNamesOfItems, 0, 0x633C812},
-    {kNamesOfItems, kNamesOfItems},                // and their names
-    {0x633380A, 0x633380A},                        // whether a button has several texts,
-    {kText, kText, kTextsOfButton, 0, 0x6333806},  // and these
-    {kTextsOfButton, kTextsOfButton},
-    {0x632F00B, 0x632F00B},                // whether a scale is logarithmic,
-    {0x6330801, 0x6330803, 0x6330801, 2},  // its offset and multiplier
-    {0x6331401, 0x6331403, 0x6331401, 2},
-    {0x633B004, 0x633B007, 0x633B004, 3},  // the limits of a number
-    {},                                    // all others
-    {0x632F004, 0x632F009, 0x632F004, 5},  // the range of a scale
-};
-
 // The properties that programs have written, without their values. A viewer who comes later loads the panel as it was
 // saved, and is told what they are now.
 struct WrittenProperty {
     std::vector<uint32_t> path;  // ids; the last one is the property's own
     TDImpPtr type;
-    const Rank* rank;
-    std::set<std::pair<const PartChoice*, int32_t>> parts = {};  // those whose property it is; empty: the object's own
+    int32_t turn;                                             // as its row says
+    std::set<std::pair<const PropRow*, int32_t>> parts = {};  // those whose property it is; empty: the object's own
 };
 struct WrittenOfObject {
     std::vector<WrittenProperty> properties;
@@ -229,23 +161,24 @@ std::map<const VirtualInstrument*, WrittenOfVI>& AllWritten() {
     return all;
 }
 
-// Leads the path of a property to the whole to which it belongs.
-const Rank* FindRank(std::vector<uint32_t>* path) {
-    const auto isIt = [path](const Rank& one) {
-        const bool isOfLabel = path->size() == 2 && path->front() == one.label;
-        return path->back() >= one.first && path->back() <= one.last && (!one.label || isOfLabel);
-    };
-    const Rank* const found = std::ranges::find_if(kRanks, isIt);
-    if (found == std::end(kRanks)) return std::ranges::find(kRanks, 0u, &Rank::first);
-    if (!found->whole) return found;
-    if (found->label) path->pop_back();
-    path->back() = found->whole;
-    return found;
+PropInfo RowOf(uint32_t property) {
+    const PropInfo* const row = QXObjFindPropertyInfoById(property);
+    return row ? *row : PropInfo();
 }
-TDImpPtr TypeOfWhole(const Rank& rank, const TDImpPtr& part) {
-    if (!rank.elements) return MakeArrayTD(1, part);
+// Leads the path of a property to the whole to which it belongs.
+PropInfo LeadToWhole(std::vector<uint32_t>* path) {
+    const bool isTextOfPart = path->size() == 2 && path->back() == kTextOfLabel;
+    const PropInfo row = RowOf(isTextOfPart ? path->front() : path->back());
+    if (!row.whole) return row;
+    if (isTextOfPart) path->pop_back();
+    path->back() = row.whole;
+    return RowOf(row.whole);
+}
+TDImpPtr TypeOfWhole(uint32_t whole, const TDImpPtr& part) {
+    uint32_t next = whole + 1;
+    if (RowOf(next).whole != whole) return MakeArrayTD(1, part);
     TDWMultiContainer all = MakeClusterTD();
-    for (uint32_t i = 0; i < rank.elements; i++) all << part;
+    for (; RowOf(next).whole == whole; next++) all << part;
     return all.Canonical();
 }
 
@@ -253,9 +186,10 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
     std::vector<uint32_t> path = {entry.id};
     if (entry.flags & PropEntry::kHasPath && entry.path)
         path.assign(entry.path->ids, entry.path->ids + entry.path->count);
-    const uint32_t first = path.front(), id = path.back();
+    const uint32_t id = path.back(), flags = RowOf(path.front()).flags;
+    const uint32_t partFlags = flags & kPropChoosesPart ? 0 : flags & kPropPartFlags;
     WrittenOfVI& all = AllWritten()[ref.GetVI()];
-    if (path.size() == 1 && id == kKeyFocus) {
+    if (path.size() == 1 && id == kKeyFocusProperty) {
         if (*static_cast<const uint8_t*>(entry.data))
             all.focus = WordsOf(ref);
         else if (all.focus == WordsOf(ref))
@@ -265,16 +199,16 @@ void NoteWritten(const QXObjRef& ref, const PropEntry& entry) {
     WrittenOfObject& its = all.ofObjects[WordsOf(ref)];
     its.hasCells |= path.size() == 1 && ChoosesCells(id);
     its.hasWords |= id >= kSelection && id <= kSelectionEnd;
-    const Rank* const rank = FindRank(&path);
+    const int32_t turn = LeadToWhole(&path).Turn();
     auto at = std::ranges::find(its.properties, path, &WrittenProperty::path);
     if (at == its.properties.end()) {
-        const TDImpPtr type = path.back() == id ? entry.type : TypeOfWhole(*rank, entry.type);
-        at = std::ranges::upper_bound(its.properties, rank, {}, &WrittenProperty::rank);
-        at = its.properties.insert(at, {std::move(path), type, rank});
+        const TDImpPtr type = path.back() == id ? entry.type : TypeOfWhole(path.back(), entry.type);
+        at = std::ranges::upper_bound(its.properties, turn, {}, &WrittenProperty::turn);
+        at = its.properties.insert(at, {std::move(path), type, turn});
     }
-    for (const PartChoice& choice : kPartChoices)
-        if (int32_t part; IsAboutPart(choice, first) && AccessChoice(ref, choice, &part, PropEntry::kRead))
-            at->parts.insert({&choice, part});
+    for (const PropRow* const choice : PartChoices())
+        if (int32_t part; partFlags & choice->flags && AccessChoice(ref, *choice, &part, PropEntry::kRead))
+            at->parts.insert({choice, part});
 }
 
 void PostProperties(FPServerConnection& connection, uint32_t viKey, const QXObjRef& ref,
@@ -334,17 +268,17 @@ private:
 };
 
 // Adds what programs have written for parts of one kind, and which of them is chosen.
-void AddParts(QXObjRef& ref, const PartChoice& choice, std::vector<WrittenProperty>& written, PropertiesNow* now) {
+void AddParts(QXObjRef& ref, const PropRow& choice, std::vector<WrittenProperty>& written, PropertiesNow* now) {
     std::set<int32_t> parts;
     for (const WrittenProperty& one : written)
         for (const auto& [by, part] : one.parts)
             if (by == &choice) parts.insert(part);
     const bool isChosen = std::ranges::any_of(
-        written, [&choice](const WrittenProperty& one) { return one.path == std::vector{choice.id}; });
+        written, [&choice](const WrittenProperty& one) { return one.path == std::vector{choice.first}; });
     int32_t before;
     if ((parts.empty() && !isChosen) || !AccessChoice(ref, choice, &before, PropEntry::kRead)) return;
     PropEntry number;
-    number.id = choice.id;
+    number.id = choice.first;
     number.type = GetInt32TDR();
     for (int32_t part : parts) {
         if (!AccessChoice(ref, choice, &part, 0)) continue;  // it has gone
@@ -425,7 +359,7 @@ void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry) {
     texts.id = ObjIsKindOf(control, kBooleanClass) ? kTextsOfButton
                : ObjIsKindOf(control, kRingClass)  ? kNamesOfItems
                                                    : 0;
-    if (entry.id != kText || !texts.id) return NoteWritten(ref, entry);
+    if (entry.id != kTextOfLabel || !texts.id) return NoteWritten(ref, entry);
     texts.type = MakeArrayTD(1, entry.type);
     WithObject(*vi, WordsOf(*control), [&texts](const QXObjRef& its) { NoteWritten(its, texts); });
 }
@@ -465,7 +399,7 @@ void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrumen
             // The object is such a part itself. What a program has written by the graph moves the range of a scale.
             if (ref.GetObjSubKind() || ObjIsKindOf(object, kScaleClass))
                 for (WrittenProperty& one : its.properties) now.Add(one);
-            for (const PartChoice& choice : kPartChoices) AddParts(ref, choice, its.properties, &now);
+            for (const PropRow* const choice : PartChoices()) AddParts(ref, *choice, its.properties, &now);
             now.Post(connection, viKey);
             if (!its.hasWords) return;
             const auto postWords = [&](const BasicObject* one) { PostWords(connection, viKey, vi, one); };
@@ -479,7 +413,7 @@ void TellNewViewerOfKeyFocus(FPServerConnection& connection, const VirtualInstru
     uint8_t hasFocus = 1;
     PropEntry entry;
     entry.flags = 0;
-    entry.id = kKeyFocus;
+    entry.id = kKeyFocusProperty;
     entry.type = GetBooleanTDR();
     entry.data = &hasFocus;
     WithObject(vi, *found->second.focus, [&](const QXObjRef& ref) { PostProperties(connection, viKey, ref, {entry}); });
@@ -488,11 +422,10 @@ void ForgetWrittenProperties(const VirtualInstrument& vi) {
     AllWritten().erase(&vi);
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
-    constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;
     if (ChangesItems(request.id) && ref.GetVI()) AllWritten()[ref.GetVI()].ofObjects[WordsOf(ref)].hasCells = true;
     if (!HasActiveObserver(ref.GetVI())) return;
     if (IsForViewers(request.id) && !SetsValue(request)) Tell(ref, request.id, request.parameters, request.count);
-    if (request.id == kInsertIntoSubPanel || request.id == kRemoveFromSubPanel) FPServerUpdateSubPanels(*ref.GetVI());
+    if (request.id == StdSubPanel::kInsert || request.id == StdSubPanel::kRemove) FPServerUpdateSubPanels(*ref.GetVI());
 }
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
@@ -510,8 +443,7 @@ MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
                   ? MgErr{kErrForbidden}
                   : its.Inflate(body, method ? kTSObjDoMethodSend : kTSObjAttrVectorSend, {int32_t(classId), method});
         const auto count = static_cast<int32_t>(its.Entries().size());
-        const PropInfo* const row = method ? QXObjClassMethodInfo(int32_t(classId), method) : nullptr;
-        uint64_t flags = row ? row->flags : 0;
+        uint64_t flags = 0;
         for (int32_t i = 0; i < count && !method; i++)
             flags |= QXObjPropEltFlags(int32_t(classId), its.Entries()[size_t(i)]);
         if (!err && flags & kPropNotRemote) err = kErrForbidden;

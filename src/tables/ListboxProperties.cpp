@@ -376,24 +376,28 @@ static constexpr MethodRow kListboxMethods[] = {
     {0x06337001, By<TakeClick, &ListboxData::doubleClickedRow>},
     {0x06337002, By<GetSymbol>},
     {0x06337003, By<GetSymbols>},
-    {0x06337004, By<SetSymbol>},
-    {0x06337005, By<SetSymbols>},
-    {0x06337006, By<ResetSymbol>},
-    {0x06337007, By<ResetSymbols>},
+    {0x06337004, By<SetSymbol>, kMethodForViewers},
+    {0x06337005, By<SetSymbols>, kMethodForViewers},
+    {0x06337006, By<ResetSymbol>, kMethodForViewers},
+    {0x06337007, By<ResetSymbols>, kMethodForViewers},
 };
 static constexpr MethodRow kMulticolumnMethods[] = {
     {0x18D99400, By<TakeClick, &ListboxData::doubleClickedRow>},
     {0x18D99401, By<TakeClick, &ListboxData::clickedHeader>},
     {0x18D99403, By<GetSymbol>},
     {0x18D99404, By<GetSymbols>},
-    {0x18D99405, By<SetSymbol>},
-    {0x18D99406, By<SetSymbols>},
-    {0x18D99407, By<ResetSymbol>},
-    {0x18D99408, By<ResetSymbols>},
+    {0x18D99405, By<SetSymbol>, kMethodForViewers},
+    {0x18D99406, By<SetSymbols>, kMethodForViewers},
+    {0x18D99407, By<ResetSymbol>, kMethodForViewers},
+    {0x18D99408, By<ResetSymbols>, kMethodForViewers},
 };
 static constexpr MethodRow kTreeMethods[] = {
-    {0x756A380F, By<GetSymbol>},  {0x756A3810, By<GetSymbols>},  {0x756A3811, By<SetSymbol>},
-    {0x756A3812, By<SetSymbols>}, {0x756A3813, By<ResetSymbol>}, {0x756A3814, By<ResetSymbols>},
+    {0x756A380F, By<GetSymbol>},
+    {0x756A3810, By<GetSymbols>},
+    {0x756A3811, By<SetSymbol>, kMethodForViewers},
+    {0x756A3812, By<SetSymbols>, kMethodForViewers},
+    {0x756A3813, By<ResetSymbol>, kMethodForViewers},
+    {0x756A3814, By<ResetSymbols>, kMethodForViewers},
 };
 static const PropRows gListboxProperties(kListboxRefClass, kListboxRows),
     gMulticolumnProperties(kMulticolumnListboxRefClass, kMulticolumnRows);

@@ -441,8 +441,12 @@ static constexpr PropRow kRows[] = {
     {0x06338019, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
 };
 static constexpr MethodRow kMethods[] = {
-    {0x06337C00, By<SetCell>},          {0x06337C02, RefuseCall<kErrNotSupported>},  {0x06337C03, By<ExportMethod>},
-    {0x06337C04, By<CellsToClipboard>}, {0x06337C05, RefuseCall<kErrNoSpreadsheet>}, {0x06337C06, By<SetCell>},
+    {kSetCell, By<SetCell>, kMethodForViewers},
+    {0x06337C02, RefuseCall<kErrNotSupported>},
+    {0x06337C03, By<ExportMethod>},
+    {0x06337C04, By<CellsToClipboard>},
+    {0x06337C05, RefuseCall<kErrNoSpreadsheet>},
+    {kSetCell2, By<SetCell>, kMethodForViewers},
 };
 static const PropRows gProperties(kTableRefClass, kRows);
 static const MethodRows gMethods(kTableRefClass, kMethods);

@@ -17,6 +17,8 @@ private:
     void DrawMarking() const;
 };
 
+constexpr uint32_t kSetCell = 0x6337C00, kSetCell2 = 0x6337C06;  // two methods that do the same
+
 class TableControl final : public SelectingTable {
 public:
     MgErr EndLoadData(HeapLoad& load) override;

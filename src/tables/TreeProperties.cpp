@@ -468,11 +468,23 @@ static uint32_t ItemAtPoint(Tree* tree, MethodCall& call) {  // point | column |
 }
 
 static constexpr MethodRow kMethods[] = {
-    {0x756A3800, By<Next>},        {0x756A3801, By<Parent>},        {0x756A3802, By<PathTo>},
-    {0x756A3803, By<Delete>},      {0x756A3804, By<AddChild>},      {0x756A3805, By<Append>},
-    {0x756A3806, By<Open>},        {0x756A3807, By<Sort>},          {0x756A3808, By<Show>},
-    {0x756A3809, By<OpenAll>},     {0x756A380A, By<DoubleClicked>}, {0x756A380B, RefuseCall<kErrNotSupported>},
-    {0x756A380C, By<Move>},        {0x756A380D, By<FirstChild>},    {0x756A380E, By<SetTag>},
-    {0x756A3815, By<ItemAtPoint>}, {0x756A3816, By<Previous>},      {0x756A3817, By<AddMany>},
+    {0x756A3800, By<Next>},
+    {0x756A3801, By<Parent>},
+    {0x756A3802, By<PathTo>},
+    {0x756A3803, By<Delete>, kMethodForViewers},
+    {0x756A3804, By<AddChild>, kMethodForViewers},
+    {0x756A3805, By<Append>, kMethodForViewers},
+    {0x756A3806, By<Open>, kMethodForViewers},
+    {0x756A3807, By<Sort>, kMethodForViewers},
+    {0x756A3808, By<Show>, kMethodForViewers},
+    {0x756A3809, By<OpenAll>, kMethodForViewers},
+    {0x756A380A, By<DoubleClicked>},
+    {0x756A380B, RefuseCall<kErrNotSupported>},
+    {0x756A380C, By<Move>, kMethodForViewers},
+    {0x756A380D, By<FirstChild>},
+    {0x756A380E, By<SetTag>, kMethodForViewers},
+    {0x756A3815, By<ItemAtPoint>},
+    {0x756A3816, By<Previous>},
+    {0x756A3817, By<AddMany>, kMethodForViewers},
 };
 static const MethodRows gMethods(kTreeRefClass, kMethods);

@@ -519,8 +519,8 @@ uint32_t StdSubPanel::RemoveMethod(MethodCall&) {
 
 static constexpr uint32_t kMethodFlags = kPropLookFlags | kMethodWithoutUndo;
 static constexpr MethodRow kMethods[] = {
-    {0x72583C00, By<&StdSubPanel::InsertMethod>, kPropNoData, kMethodFlags},
-    {0x72583C01, By<&StdSubPanel::RemoveMethod>, kPropNoData, kMethodFlags},
+    {StdSubPanel::kInsert, By<&StdSubPanel::InsertMethod>, kPropNoData, kMethodFlags},
+    {StdSubPanel::kRemove, By<&StdSubPanel::RemoveMethod>, kPropNoData, kMethodFlags | kMethodForViewers},
     {0x72583C02, RefuseCall<kErrNotByPrograms>, kPropNoData, kMethodFlags},
     {0x72583C03, By<&StdSubPanel::InsertFromElsewhereMethod>, kPropNoData, kMethodFlags},
     {0x6331C00, RefuseCall<kErrControlKind>},

@@ -49,6 +49,7 @@ public:
     bool IsOfIdleVI() const;  // the VI is idle, so its subpanels must be empty
 
     // Properties and methods for programs, see heapobjs/ObjectProperties.h.
+    static constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01;  // methods
     uint32_t FlagProperty(uint32_t flag, PropCall& call);
     uint32_t InsertMethod(MethodCall& call);
     uint32_t InsertFromElsewhereMethod(MethodCall& call);  // shows the panel of a program on another machine

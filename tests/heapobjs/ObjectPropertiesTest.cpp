@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <span>
+
 #include "TestApp.h"
 #include "heapobjs/HeapClasses.h"
 #include "typedesc/ObjectClasses.h"
@@ -22,6 +25,23 @@ TEST(ObjectPropertiesTest, ClassesKnowTheirOwnProperties) {
     for (const auto& one : cases)
         EXPECT_TRUE(QXObjClassPropertyInfo(QXObjClassOfHeapClass(one.heapClass), one.property)) << one.heapClass;
     EXPECT_TRUE(QXObjClassMethodInfo(QXObjClassOfHeapClass(305), 0x50F27007));
+}
+
+// Viewers on other machines are told of a property by its id alone.
+template <class Call>
+void ExpectRowsToAgree() {
+    constexpr uint32_t kForViewers = kMethodForViewers | kPropChoosesPart | kPropPartFlags | kPropToldFourth;
+    std::map<uint32_t, std::pair<uint32_t, uint32_t>> known;
+    for (const auto* its = ObjRows<Call>::First(); its; its = its->next)
+        for (const auto& row : std::span(its->rows, its->count))
+            for (uint32_t id = row.first; id <= row.last; id++) {
+                const std::pair says(row.flags & kForViewers, row.whole);
+                EXPECT_EQ(says, known.try_emplace(id, says).first->second) << std::hex << id;
+            }
+}
+TEST(ObjectPropertiesTest, RowsOfSeveralClassesTellViewersTheSame) {
+    ExpectRowsToAgree<PropCall>();
+    ExpectRowsToAgree<MethodCall>();
 }
 
 // Programs reach a scale through its control.
