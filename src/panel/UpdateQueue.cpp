@@ -338,7 +338,6 @@ class PanelsOfPrograms final : public IFrontPanelExec {
     void ShowForCall(DSHeader* program, uint8_t options) override {
         ObjectHeap* const heap = program->vi->GetFPHeap();
         const bool isOpen = heap && HeapGetWindow(heap);
-        if (isOpen) program->callOptions |= options & kCloses;  // it stays open, but the caller waits for its user
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
         if (ShowPanelToViewer(*program->vi)) {
             program->panelWasShown = kShownElsewhere;
@@ -506,12 +505,6 @@ void ShowCallHere(VirtualInstrument& vi) {
 bool IsPanelAwaited(const VirtualInstrument& vi) {
     const DSHeader* const program = ProgramOf(&vi);
     return program && program->panelWasShown && program->callOptions & kCloses && !program->entryQE.rAction;
-}
-bool IsOpenPanelAwaited(const VirtualInstrument& vi) {
-    const DSHeader* const program = ProgramOf(&vi);
-    if (!program || !(program->callOptions & kCloses) || program->entryQE.rAction) return false;
-    const DSHeader* const caller = CallerDataSpace(program);
-    return caller && !caller->proxyCaller;
 }
 void ServePanelsOfPrograms() {
     SetFrontPanelExec(&gPanels);

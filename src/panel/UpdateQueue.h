@@ -29,7 +29,6 @@ void ServePanelsOfPrograms();              // lets programs open their panels fr
 void ShowCallHere(VirtualInstrument& vi);  // shows a call's panel, whose viewer elsewhere has gone
 // The panel was opened for a call that is under way, and closes with it: without the panel nobody could end the call.
 bool IsPanelAwaited(const VirtualInstrument& vi);
-bool IsOpenPanelAwaited(const VirtualInstrument& vi);  // the same for a panel that was open before, and stays open
 void ProcessUpdateQueue(DSHeader* program);  // shows waiting updates now, before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
 void ShowNewestValues(

@@ -96,8 +96,7 @@ void RequestVIWindowTitleUpdate(VirtualInstrument* vi) {
 bool OnlyPanelAnswers(ObjectHeap* heap) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (!vi || IsCalledByHost(*vi)) return false;
-    const bool isAwaited = IsRunAwaited(*vi) || IsOpenPanelAwaited(*vi);
-    if (!IsPanelAwaited(*vi) && (!isAwaited || ApplicationEndsWithPanels(heap))) return false;
+    if (!IsPanelAwaited(*vi) && (!IsRunAwaited(*vi) || ApplicationEndsWithPanels(heap))) return false;
     const bool isSuspended = vi->GetExecState() == kVIRunsTopLevel || vi->GetExecState() == kVIIsSuspended;
     return !isSuspended && !WIsAssimilated(HeapGetWindow(heap));  // a host may have destroyed its window already
 }

@@ -12,7 +12,6 @@
 #include "controls/String.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
-#include "editor/Quit.h"
 #include "editor/WindowList.h"
 #include "events/Above.h"
 #include "execsys/CodeProcs.h"
@@ -30,7 +29,6 @@
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPanelImage.h"
-#include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
@@ -370,32 +368,25 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     program->vi.windowFlags = kFrameStatePanel;
     program->vi.flags |= viShowsWhenCalled | viClosesAfterCall;
     ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
-    const Diagram asks = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+    const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
         if (state != kDiagram) return kEndOfDiagram;
         Call(own, element, 0, kDiagram + 1);
         constexpr uint32_t kHasOptions = 1;
         LoadedVI::NodeOf(own, 0).table.site.flags = kHasOptions;
         return 1;
     };
-    LoadedVI caller(asks, {}, {program.get()}, {}, "Caller.vi");
+    LoadedVI caller(calls, {}, {program.get()}, {}, "Caller.vi");
     caller.Init({program.get()});
     ServePanelsOfPrograms();
     DSHeader* const called = program->vi.Execution().DataBlock()->Header();
-    struct {
-        bool isAborted, wasOpen;  // a panel that was open stays open
-    } const calls[] = {{false, false}, {true, false}, {false, true}};
-    for (const auto& [isAborted, wasOpen] : calls) {
+    for (const bool isAborted : {false, true}) {
         const uint8_t isFalse = 0, isTrue = 1;
         EXPECT_EQ(0, WriteQXGlobal(called, 0, &isFalse, nullptr, nullptr));
-        if (wasOpen) Open();
         ASSERT_EQ(0, caller.vi.Execution().Go());
         const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
-        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return shows() && CallerDataSpace(called); }));
+        ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
         WSendCloseBox(HeapGetWindow(Heap()));
         ASSERT_TRUE(shows()) << "nobody else could answer";
-        SetEndsWithLastPanel(true);
-        EXPECT_EQ(!wasOpen, OnlyPanelAnswers(Heap())) << "the last panel ends the application";
-        SetEndsWithLastPanel(false);
         if (isAborted) {
             EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() & kVIDataSpaceRuns; }));
             Rect toolbar, band;
@@ -405,10 +396,6 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
             EXPECT_EQ(0, WriteQXGlobal(called, 0, &isTrue, nullptr, nullptr));
         }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
-        if (wasOpen) {
-            EXPECT_TRUE(shows() && !OnlyPanelAnswers(Heap())) << "from now on its user may close it";
-            ClosePanel(Heap());
-        }
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !HeapGetWindow(Heap()); })) << isAborted;
     }
 }
