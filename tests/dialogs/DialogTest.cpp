@@ -535,11 +535,12 @@ TEST_F(DialogThreadTest, ProceduresDrawAndOperateItemsOfTheirOwn) {
     std::set<int32_t> seen;
     const DialogProc operate = [](WEvent* event, ObjectHeap*, void* seen) {
         if (event->what < weDlgUserMouse || event->what > weDlgUserDraw) return 0;
-        static_cast<std::set<int32_t>*>(seen)->insert(event->what);
         DialogItemEvent item = ItemEventOf(*event);
         EXPECT_EQ(kOwn, item.item);
-        const bool isPress =
-            event->what == weDlgUserMouse && static_cast<const ToolRecord*>(item.record)->kind == kPressTool;
+        const bool isMouse = event->what == weDlgUserMouse;
+        const bool isPress = isMouse && static_cast<const ToolRecord*>(item.record)->kind == kPressTool;
+        // The pointer may lie above the item from the start.
+        if (!isMouse || isPress) static_cast<std::set<int32_t>*>(seen)->insert(event->what);
         item.reply = isPress ? uint32_t{kButtonAction} : 0;
         std::memcpy(event->data, &item, sizeof item);
         return 1;
