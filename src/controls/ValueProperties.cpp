@@ -100,9 +100,8 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (!data) return call.Fail(kErrBadArg);
     const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
     const StdGraph* const chart = AsChart(control);
-    const int32_t byBytes = !raisesEvent;  // -0 equals 0, so that it is no event, but it has to be stored
-    const bool isRepeated = !CompareData(value.type, 0, value.data, data, 0, 0, byBytes);
-    if (!raisesEvent && !chart && isRepeated) {
+    constexpr int32_t kByBytes = 1;  // -0 equals 0, but it has to be stored
+    if (!raisesEvent && !chart && !CompareData(value.type, 0, value.data, data, 0, 0, kByBytes)) {
         constexpr int32_t kSceneGraphClass = 305;  // the scene may have changed behind the same reference
         return ObjClassId(control) == kSceneGraphClass ? ShowValue(control, data, call) : 0;
     }

@@ -239,10 +239,11 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
 }
 
 static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
-    const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     std::unique_ptr<ViewersQuestion> question;
-    if (event.event & kIsQuestion)
+    if (event.event & kIsQuestion) {
+        const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
         question = std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event);
+    }
     ObjectHeap* const heap = vi.GetFPHeap();
     BasicObject* const control = heap && event.object ? HeapUIDToObj(heap, event.object) : nullptr;
     if (!heap || (event.object && !control)) return;
