@@ -81,6 +81,7 @@ bool DisposeHeapIfClosed(VirtualInstrument& vi) {
     return heap && !HeapGetWindow(heap) && DisposeHeapIfDisposable(heap, master);
 }
 bool DisposeHeapIfIdle(VirtualInstrument& vi) {
+    if (IsVIInUse(*vi.GetMasterVI())) return false;  // programs have changed the panel for this run
     ObjectHeap* const heap = vi.GetFPHeap();
     return heap && !HeapGetWindow(heap) && DisposableHeap(heap) && DisposeHeapIfClosed(vi);
 }

@@ -18,6 +18,7 @@
 #include "mgcore/Strings.h"
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
+#include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/UpdateQueue.h"
 #include "tdcore/QualifiedName.h"
@@ -146,8 +147,10 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
         const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
+        // Programs that go on may call it again, and have changed the panel for this run.
+        const bool isNeeded = vi->Execution().ReservedCount() && !IsCalledByHost(*vi);
         EndCallOfHost(*vi);
-        CloseOpenPanel(*vi, false);
+        isNeeded ? ClosePanel(heap) : CloseOpenPanel(*vi, false);
         // A call may wait for an answer on this panel: then the target shows it again.
         if (IsValidVI(vi) && isViewed && vi->GetExecState() & kVIIsReserved) LetGoOfOwnPanel(*vi);
         if (!IsValidVI(vi)) return;

@@ -56,6 +56,9 @@ TEST_F(PanelUnloadingTest, APanelGoesWhenNobodyNeedsIt) {
     ASSERT_EQ(0, ChangeEventRegistrations({&keys, 1}));
     EXPECT_FALSE(DisposeHeapIfClosed(*vi)) << "a program has registered for its keys, and may open it again";
     DestroyEventQueue(queue);
+    vi->SetExecState(kVIRuns);
+    EXPECT_FALSE(DisposeHeapIfIdle(*vi)) << "its controls look as programs have set them for this run";
+    vi->SetExecState(kVIIsIdle);
     EXPECT_TRUE(DisposeHeapIfClosed(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
     EXPECT_FALSE(DisposeHeapIfClosed(*vi));
