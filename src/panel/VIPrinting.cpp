@@ -457,6 +457,7 @@ MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly
     }
     if (!WStartUserInterface()) return kErrNotSupported;
     if (job && !showDialog && (*job)->printer) return PRecordPrinterOpen(job);
+    if (const MgErr err = LoadPanelHeap(*vi)) return err;  // the VI's print record comes with it
     const PrintJob printing(window);
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (!record) return kErrNoMemory;
