@@ -60,7 +60,7 @@ static bool EndsMeanwhile(const std::function<void()>& call, const Wait& wait) {
     return hasEnded;
 }
 
-bool WaitForSystem(std::function<void()> call) {
+bool WaitForSystem(std::function<void()> call, int32_t mostMs) {
     Waits& all = All();
     uint32_t stops;
     {
@@ -69,7 +69,11 @@ bool WaitForSystem(std::function<void()> call) {
         stops = all.stops;
     }
     return EndsMeanwhile(call, [&](std::unique_lock<std::mutex>& lock, const bool& hasEnded) {
-        all.changed.wait(lock, [&] { return hasEnded || all.stops != stops; });
+        const auto isOver = [&] { return hasEnded || all.stops != stops; };
+        if (mostMs < 0)
+            all.changed.wait(lock, isOver);
+        else
+            all.changed.wait_for(lock, std::chrono::milliseconds(mostMs), isOver);
     });
 }
 

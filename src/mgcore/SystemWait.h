@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <functional>
 
-// False: the engine ends. The call may continue: so it must own everything that it uses.
-bool WaitForSystem(std::function<void()> call);
+// False: the engine ends, or so many milliseconds are over (-1: no limit). The call may continue: so it must own
+// everything that it uses.
+bool WaitForSystem(std::function<void()> call, int32_t mostMs = -1);
 
 void StopSystemWaits();  // ends all waits, and refuses new ones until AllowSystemWaits
 void AllowSystemWaits();

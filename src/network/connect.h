@@ -14,9 +14,9 @@ MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
 std::string NCOwnName();  // the name of this machine
 
 // Does the same as NCIPToStr2 without waiting for the resolver, which a thread does. The callback may be called at
-// once. An address that can't be looked up now is given as a dotted quad.
+// once. An address that can't be looked up now, or within mostMs (-1: no limit), is given as a dotted quad.
 using NCTextCallback = void (*)(ConstPStr text, uint64_t refcon);
-void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon);
+void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon, int32_t mostMs = -1);
 // Runs something that waits for the resolver on a thread of its own. False: there are too many such threads. The end of
 // the connection manager waits for them. peer: the address of the machine that needs it, which never gets all threads.
 bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer = 0);

@@ -102,16 +102,16 @@ static bool AskForAddresses(const std::string& name, std::vector<uint32_t>* out)
     if (isAnswered) *out = host->all;
     return !out->empty();
 }
-static bool AskForName(uint32_t ip, std::string* name) {
+static bool AskForName(uint32_t ip, std::string* name, int32_t mostMs) {
     const auto host = std::make_shared<Host>(Host{{}, ip, {}});
-    const bool isAnswered = WaitForSystem([host] {
+    const auto ask = [host] {
         char name[NI_MAXHOST];
         const sockaddr_in address = ToSystemAddress(host->ip, 0);
         if (!getnameinfo(reinterpret_cast<const sockaddr*>(&address), sizeof address, name, sizeof name, nullptr, 0,
                          NI_NAMEREQD))
             host->name = name;
-    });
-    if (isAnswered) *name = host->name;
+    };
+    if (WaitForSystem(ask, mostMs)) *name = host->name;
     return !name->empty();
 }
 
@@ -162,18 +162,21 @@ MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address) {
     return err;
 }
 
-MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
+static MgErr IPToStr(uint32_t ip, PStr text, int32_t numericOnly, int32_t mostMs) {
     bool allowed;
     if (const MgErr err = AllowsLookUp(&allowed, !numericOnly, kStatReverseLookUps)) return err;
     return TryMgErr([&] {
         std::string name;
-        if (!allowed || numericOnly || !AskForName(ip, &name) || name.size() > 255) {
+        if (!allowed || numericOnly || !AskForName(ip, &name, mostMs) || name.size() > 255) {
             char numbers[INET_ADDRSTRLEN];
             const sockaddr_in address = ToSystemAddress(ip, 0);
             name = inet_ntop(AF_INET, &address.sin_addr, numbers, sizeof numbers);
         }
         StdStringToPStr(name, text);
     });
+}
+MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
+    return IPToStr(ip, text, numericOnly, -1);
 }
 
 namespace {
@@ -219,6 +222,7 @@ struct TextOfIP {
     uint32_t ip;
     NCTextCallback callback;
     uint64_t refcon;
+    int32_t mostMs;
 };
 
 }  // namespace
@@ -229,14 +233,14 @@ bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer) {
     return std::ranges::count_if(gLookUps, isIts) < kMostOfPeer && BeginLocked(&gLookUps, run, argument, peer);
 }
 
-void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon) {
+void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon, int32_t mostMs) {
     bool allowed = false;
     if (!numericOnly && !AllowsLookUp(&allowed, false, kStatReverseLookUps) && allowed) {
-        auto wanted = std::make_unique<TextOfIP>(TextOfIP{ip, callback, refcon});
+        auto wanted = std::make_unique<TextOfIP>(TextOfIP{ip, callback, refcon, mostMs});
         const auto look = [](void* argument) {
             const std::unique_ptr<TextOfIP> its(static_cast<TextOfIP*>(argument));
             uint8_t text[256];
-            its->callback(NCIPToStr2(its->ip, text, 0) ? nullptr : text, its->refcon);
+            its->callback(IPToStr(its->ip, text, 0, its->mostMs) ? nullptr : text, its->refcon);
         };
         if (NCLookUpLater(look, wanted.get())) {
             wanted.release();

@@ -257,8 +257,9 @@ void CheckTCPPeer(const TCPAccessList& list, uint32_t address, bool strict, Peer
             const std::unique_ptr<Peer> done(reinterpret_cast<Peer*>(named));
             done->answer(true, name, done->refcon);
         };
+        constexpr int32_t kPatienceMs = 2000;  // the peer waits, and a lost name server says nothing
         const uint32_t ip = peer->address;
-        NCIPToStrLater(ip, false, hasName, reinterpret_cast<uint64_t>(peer.release()));
+        NCIPToStrLater(ip, false, hasName, reinterpret_cast<uint64_t>(peer.release()), kPatienceMs);
     };
     CheckTCPAccess(list, address, strict, isChecked, reinterpret_cast<uint64_t>(new Peer{address, answer, refcon}));
 }
