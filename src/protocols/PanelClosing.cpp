@@ -120,7 +120,8 @@ MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& p
     uint8_t text[256];
     CToPStr(peer.c_str(), text);
     NCAddr address = {};
-    if (const MgErr err = StrToNCAddrWithPort(text, port, &address)) return err;
+    int32_t patienceMs = 2000;  // all windows wait, too
+    if (const MgErr err = StrToNCAddrInTime(text, port, &patienceMs, &address)) return err;
     const auto isThere = [&](const FPConnection& its) {
         return its.peer.ip == address.ip && its.peer.port == address.port;
     };
