@@ -75,6 +75,8 @@ HResult GetProjectOrvel(IpzOrvel4** orvel, CProjectServerSite** site) {
     const MgErr err = TryMgErr([&] {
         if (!gRegistrar) gRegistrar = NewComObject<CProjectRegistrar>(CProjectRegistrar::kEditsProjects);
         result = gRegistrar->CacheProviders();
+        // It looks for modules only once, and they may be there for the next project.
+        if (result < 0) std::exchange(gRegistrar, nullptr)->Release();
         const GetOrvel entry = result < 0 ? nullptr : FindOrvelEntry();
         if (!entry) return void(result = kHResultFail);
         InterfaceRef<IUnknown> object;

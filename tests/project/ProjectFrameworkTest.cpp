@@ -962,4 +962,19 @@ TEST_F(ProjectFrameworkThreadTest, LeavesMembersOfALibraryBelowIt) {
     PumpThrice();
 }
 
+class LateModulesTest : public InstalledProjectTest {
+protected:
+    LateModulesTest() {
+        const std::string modules = "projectProviderSearchPaths=\"" + (folder / "modules") + "\"\n";
+        settingsFile = folder.Write("my.conf", "[QXRT]\n" + modules);
+    }
+};
+TEST_F(LateModulesTest, ProjectsOpenAsSoonAsTheyAreThere) {
+    for (int32_t i = 0; i < 2; i++) EXPECT_FALSE(Open(kItems, 1328));
+    const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::filesystem::create_directory_symlink(built / "standins/Framework/Providers", folder / "modules");
+    EXPECT_TRUE(Open(kItems));
+    PumpThrice();
+}
+
 }  // namespace
