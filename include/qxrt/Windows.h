@@ -127,8 +127,8 @@ enum { kNormalWindow = 0, kHiddenWindow = 1, kMinimizedWindow = 2, kMaximizedWin
 QX_EXPORT int32_t WGetWindowState(WindHandle window);
 QX_EXPORT void WSetWindowState(WindHandle window, int32_t state, uint32_t activate);
 
-/* The screen that contains a point, or information about one of the screens, which count from 1. Outputs may be
- * null. */
+/* The screen that contains a point or is nearest to it, or information about one of the screens, which count from 1.
+ * Outputs may be null. */
 QX_EXPORT void WGetScreenRect(Point p, Rect* out);
 QX_EXPORT MgErr WGetScreenInfo(int16_t screen, Rect* r, int32_t* depth); /* 1: no such screen */
 QX_EXPORT int32_t WScreenCount(void);

@@ -171,9 +171,10 @@ void ApplyLook(ObjectHeap* heap, DocWndRec* record, WindowStateChange change) {
             const Point at = record->mEdittimePos;
             place = {at.v, at.h, int16_t(at.v + record->mEdittimeHeight), int16_t(at.h + record->mEdittimeWidth)};
         }
-        Rect screen;
+        Rect screen, next;
         WGetScreenRect({place.top, place.left}, &screen);
-        if (place.top < screen.top) PinRectToScreen(look.style, &place);
+        WGetScreenRect({place.top, int16_t(place.right - 1)}, &next);  // it may hang over from a higher one
+        if (place.top < std::min(screen.top, next.top)) PinRectToScreen(look.style, &place);
         if (std::memcmp(&place, &was, sizeof place)) WSize(window, &place, 0, 0);
     }
     if (!lives || held.IsGone()) return;

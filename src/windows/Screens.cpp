@@ -75,17 +75,15 @@ void ForgetScreens() {
     std::copy(std::begin(kUsualFrames), std::end(kUsualFrames), gFrames);
 }
 
+// The nearest screen, since windows may hang over the edge of all, and screens needn't fill the display.
 void WGetScreenRect(Point p, Rect* out) {
-    *out = {};
-    for (const Rect& screen : Screens()) {
-        if (DPtInRect(PackPoint(p), &screen)) {
-            *out = screen;
-            return;
-        }
-    }
-    if (!gDisplay) return;
-    const int screen = DefaultScreen(gDisplay);
-    DSetRect(out, 0, 0, DisplayWidth(gDisplay, screen), DisplayHeight(gDisplay, screen));
+    const auto distance = [p](const Rect& r) {
+        return std::max({r.left - p.h, p.h - r.right + 1, 0}) + std::max({r.top - p.v, p.v - r.bottom + 1, 0});
+    };
+    const std::vector<Rect>& screens = Screens();
+    const auto nearest = std::min_element(screens.begin(), screens.end(),
+                                          [&](const Rect& a, const Rect& b) { return distance(a) < distance(b); });
+    *out = nearest == screens.end() ? Rect{} : *nearest;
 }
 MgErr WGetScreenInfo(int16_t screen, Rect* r, int32_t* depth) {
     const std::vector<Rect>& screens = Screens();
