@@ -70,17 +70,19 @@ static bool FollowScreen(OHExtension* panel, WindHandle window) {
     if ((panel->vi->windowFlags & (kFollowsScreen | kFillsScreen)) != kFollowsScreen) return false;
     Rect screen, r;
     WGetScreenRect({0, 0}, &screen);
-    const Point before = std::exchange(panel->screenRes, Point{screen.bottom, screen.right});
-    if (before.v <= 0 || before.h <= 0 || (before.v == screen.bottom && before.h == screen.right)) return false;
+    const Point size = {int16_t(RectHeight(&screen)), int16_t(RectWidth(&screen))};
+    const Point before = std::exchange(panel->screenRes, size);
+    if (before.v <= 0 || before.h <= 0 || (before.v == size.v && before.h == size.h)) return false;
     WGetContentRect(window, &r);
+    WGetScreenRect({r.top, r.left}, &screen);
     const int32_t height = r.bottom - r.top, width = r.right - r.left;
-    const auto scale = [](int16_t* first, int16_t* last, int32_t now, int32_t then) {
-        const int32_t size = std::min((*last - *first) * now / then, now), middle = (*first + *last) / 2;
-        *first = int16_t(std::clamp(middle - size / 2, 0, now - size));
-        *last = int16_t(*first + size);
+    const auto scale = [](int16_t* first, int16_t* last, int32_t start, int32_t end, int32_t now, int32_t then) {
+        const int32_t length = std::min((*last - *first) * now / then, end - start), middle = (*first + *last) / 2;
+        *first = int16_t(std::clamp(middle - length / 2, start, end - length));
+        *last = int16_t(*first + length);
     };
-    scale(&r.top, &r.bottom, screen.bottom, before.v);
-    scale(&r.left, &r.right, screen.right, before.h);
+    scale(&r.top, &r.bottom, screen.top, screen.bottom, size.v, before.v);
+    scale(&r.left, &r.right, screen.left, screen.right, size.h, before.h);
     Rect now;
     WSize(window, &r, 0, 0);
     WGetContentRect(window, &now);

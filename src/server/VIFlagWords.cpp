@@ -48,7 +48,7 @@ static void NoteScreen(const VirtualInstrument& vi, uint16_t before, uint16_t no
     if (!panel || !((before ^ now) & kFollowsScreen)) return;
     Rect screen = {};
     if (now & kFollowsScreen) WGetScreenRect({0, 0}, &screen);
-    panel->screenRes = {screen.bottom, screen.right};
+    panel->screenRes = {int16_t(RectHeight(&screen)), int16_t(RectWidth(&screen))};
 }
 static void SetWindowFlags(VirtualInstrument& vi, uint16_t flags) {
     constexpr uint16_t kBands = kFrameStatePanel | kFrameMenuBar;
