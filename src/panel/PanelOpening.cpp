@@ -131,24 +131,25 @@ WindowPlan PlanWindow(const OHExtension& extension) {
         const Point corner = SavedCorner(extension);
         plan.place = {corner.v, corner.h, corner.v, corner.h};
     }
-    Rect shell = {}, &place = plan.place;
+    Rect shell = {}, screen, &place = plan.place;
+    WGetScreenRect({place.top, place.left}, &screen);
+    const bool isWhole = isNew || place.left >= screen.right || place.top >= screen.bottom;
     if (ComputeWindowLook(extension.heap).style & kDecoratedStyle) WGetShellRect(kPanelStyle, &shell);
     if (shell.top) PinRectToScreen(kPanelStyle, &place);  // without a title bar it may touch the edge
-    Rect screen;
-    WGetScreenRect({plan.place.top, plan.place.left}, &screen);
     const bool mayHaveSize = extension.pRuntimeType == kRunCentered || extension.pRuntimeType == kRunAtPlace;
     const bool hasSize =
         mayHaveSize && extension.pUseStoredSize && extension.pRuntimeWidth > 0 && extension.pRuntimeHeight > 0;
     const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
     const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
     const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
-    // A new window is put completely on the screen, if possible. Others keep their size, and only begin there.
+    // A new window is put completely on the screen, if possible, and so is one whose own screen is missing. Others keep
+    // their size, and only begin there.
     const Rect most = isNew ? screen : WholeDisplay();
     const int32_t firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
     const int32_t w = std::clamp(width, kSmallest, std::max(kSmallest, most.right - most.left - shell.left));
     const int32_t h = std::clamp(height, kSmallest, std::max(kSmallest, most.bottom - most.top - shell.top));
-    const int32_t left = std::max(firstLeft, std::min<int32_t>(place.left, screen.right - (isNew ? w : kSmallest)));
-    const int32_t top = std::max(firstTop, std::min<int32_t>(place.top, screen.bottom - (isNew ? h : kSmallest)));
+    const int32_t left = std::max(firstLeft, std::min<int32_t>(place.left, screen.right - (isWhole ? w : kSmallest)));
+    const int32_t top = std::max(firstTop, std::min<int32_t>(place.top, screen.bottom - (isWhole ? h : kSmallest)));
     place = {int16_t(top), int16_t(left), int16_t(top + h), int16_t(left + w)};
     return plan;
 }

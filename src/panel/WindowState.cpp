@@ -136,6 +136,12 @@ Rect PlaceForRun(const OHExtension& panel, const WindowLook& look, Rect now) {
     if (!panel.pUseStoredPos) return now;
     DOffsetRect(&now, int16_t(panel.pRuntimeLeft + shell.left - now.left),
                 int16_t(panel.pRuntimeTop + shell.top - now.top));
+    Rect screen;
+    WGetScreenRect({now.top, now.left}, &screen);
+    if (!DSectRect(&now, &screen, nullptr)) {  // the one for which the place was chosen is missing
+        screen = Grown(screen, shell, -1);
+        PinRectInRect(&screen, &now);
+    }
     return now;
 }
 
