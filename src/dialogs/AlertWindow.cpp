@@ -117,8 +117,8 @@ void Alert::FitMessage(int32_t rowWidth, int32_t bandHeight, const Rect& screen)
 
 void Alert::LayOut() {
     constexpr int32_t kBelowButtons = 35, kBelowText = 25;
-    Rect screen;
-    WGetScreenRect({10, 10}, &screen);
+    Rect screen = {};
+    WGetScreenInfo(1, &screen, nullptr);
     const int32_t row = MakeButtons();
     int32_t high = 0;
     for (const Rect& button : m_buttons) high = std::max(high, RectHeight(&button));

@@ -315,8 +315,8 @@ std::vector<DialogItemText> RoomyItems(const DialogText& dialog) {
     constexpr int32_t kFrame = 40;
     Point32 letters;
     TMeasureText(kLetters, sizeof kLetters - 1, gStandardFonts.dialog, &letters);
-    Rect screen;
-    WGetScreenRect({0, 0}, &screen);
+    Rect screen = {};
+    WGetScreenInfo(1, &screen, nullptr);
     const int32_t room = RectHeight(&screen) - kFrame;
     Point32 size = {1, 1};
     int32_t fromList = 0;  // how much of its height it can do without

@@ -44,8 +44,8 @@ int32_t DlgGetFrontWindowRect(Rect* content) {
 
 // Centers the window with its frame; a third of the free height is above it.
 static void PutInMiddle(WindHandle window, Rect* r, bool across, bool down) {
-    Rect screen, shell;
-    WGetScreenRect({0, 0}, &screen);
+    Rect screen = {}, shell;
+    WGetScreenInfo(1, &screen, nullptr);
     WGetShellRect(WGetStyle(window), &shell);
     const int32_t width = RectWidth(r), height = RectHeight(r);
     const int32_t h = screen.left + shell.left + (RectWidth(&screen) - width - shell.left - shell.right) / 2;

@@ -50,9 +50,9 @@ public:
         PathRef file;
         if (!IsDisplayNamed() || !WStartUserInterface() || FResDir(&file)) return;
         if (IGetFile(&file.Append("pictures").Append("start.png"), &m_image, 0)) return;
-        Rect picture, screen;
+        Rect picture, screen = {};
         IGetRect(m_image, &picture);
-        WGetScreenRect({0, 0}, &screen);
+        WGetScreenInfo(1, &screen, nullptr);
         DOffsetRect(&picture, (screen.left + screen.right - RectWidth(&picture)) / 2,
                     (screen.top + screen.bottom - RectHeight(&picture)) / 2);
         const auto handle = [](WEvent* event, uint64_t self, Wind_t*) {

@@ -53,8 +53,8 @@ struct Staggering {
 // Divides the area into places for windows, so that the last window ends where the area does.
 Staggering PlanPlaces() {
     constexpr int32_t kMargin = 2, kBottom = 50, kLeft = 270, kTop = 25, kWidth = 765, kHeight = 350;
-    Rect screen, shell;
-    WGetScreenRect({0, 0}, &screen);
+    Rect screen = {}, shell;
+    WGetScreenInfo(1, &screen, nullptr);
     WGetShellRect(kPanelStyle, &shell);
     const Rect area = {int16_t(screen.top + kMargin + shell.top + kTop),
                        int16_t(screen.left + kMargin + shell.left + kLeft), int16_t(screen.bottom - kMargin - kBottom),

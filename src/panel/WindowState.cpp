@@ -78,6 +78,7 @@ Rect ScreenForRun(int32_t monitor) {
     int32_t depth;
     if (monitor >= 1 && monitor <= WScreenCount() && !WGetScreenInfo(int16_t(monitor), &screen, &depth)) return screen;
     Rect front = {};
+    WGetScreenInfo(1, &front, nullptr);  // when there is no window
     if (const WindHandle window = WActiveDocWind(0)) WGetContentRect(window, &front);
     WGetScreenRect(MiddleOf(front), &screen);
     return screen;
