@@ -381,9 +381,11 @@ void WHandleConfigureNotify(XEvent* event) {
     // The window manager takes the frame off a hidden window, and puts the content where the frame began.
     if (w.visible || w.minimized || w.assimilated) WSetGlobalPos(window, x, y);
     if (held.IsGone()) return;
-    const int screen = DefaultScreen(gDisplay);
-    const bool isLarge = x < 50 && y < 50 && configured.width >= DisplayWidth(gDisplay, screen) - 49 &&
-                         configured.height >= DisplayHeight(gDisplay, screen) - 199;
+    Rect screen;
+    WGetScreenRect({static_cast<int16_t>(y + configured.height / 2), static_cast<int16_t>(x + configured.width / 2)},
+                   &screen);
+    const bool isLarge = x < screen.left + 50 && y < screen.top + 50 && configured.width >= Width(screen) - 49 &&
+                         configured.height >= Height(screen) - 199;
     if (gSupportsNetState) {
         // The window's handler needs the new state together with the new size, but some window managers change the size
         // first, so the notification of the state may come later. A maximized window that appears has its own size
