@@ -71,6 +71,8 @@ uint32_t KindOf(uint32_t style) {
 
 void ForgetScreens() {
     gScreens.clear();
+}
+void ForgetFrames() {
     gMeasured.clear();
     std::copy(std::begin(kUsualFrames), std::end(kUsualFrames), gFrames);
 }

@@ -161,6 +161,7 @@ void CloseUserInterface(bool isEnd) {
     gHasLostAdopted = false;
     WCloseDisplay();
     ForgetScreens();
+    ForgetFrames();
     gAtoms = {};
     gSupportsNetState = gSupportsWinState = false;
 }

@@ -156,6 +156,7 @@ void WHandlePropertyNotify(_XEvent* event);
 MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position);
 void StoreShellInsets(uint32_t style, const Rect& insets);
 void ForgetScreens();
+void ForgetFrames();
 
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
