@@ -162,8 +162,11 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
         XResizeWindow(gDisplay, w.xWindow, static_cast<unsigned>(width), static_cast<unsigned>(height));
     }
     XSync(gDisplay, 0);
-    // It may be maximized when it shows. Without a window manager it may still be so large from before.
-    if (!w.visible && !w.minimized && !maximized && (sizes || gSupportsNetState)) w.normalRect = r;
+    if (!w.visible && !w.minimized && !maximized) {  // it may be maximized when it shows
+        DOffsetRect(&w.normalRect, r.left - w.normalRect.left, r.top - w.normalRect.top);
+        // Without a window manager it may still be so large from before.
+        if (sizes || gSupportsNetState) w.normalRect = r;
+    }
     if (gCurWind == window) WSetPort(window);
     WSetGlobalPos(window, r.left, r.top, true);
     if (!held.IsGone()) NotifySizeChange(window, width, height, maximized != 0, true);
