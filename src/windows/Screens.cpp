@@ -138,10 +138,9 @@ void WGetShellRect(uint32_t style, Rect* out) {
         return;
     }
     Frame& frame = FrameOf(style);
+    if (!frame.isLoaded && gDisplay && !HasWindowManager()) return void(*out = {});  // one may start later
     Rect stored;
-    if (!frame.isLoaded && gDisplay && !HasWindowManager())
-        frame.insets = {};
-    else if (!frame.isLoaded && !CfgGetDefault(FourCC("Rect"), frame.setting, &stored))
+    if (!frame.isLoaded && !CfgGetDefault(FourCC("Rect"), frame.setting, &stored))
         frame.insets = {stored.top, stored.left, static_cast<int16_t>(stored.bottom - stored.top),
                         static_cast<int16_t>(stored.right - stored.left)};
     frame.isLoaded = true;
