@@ -20,6 +20,7 @@
 #include "mgcore/Settings.h"
 #include "qxrt/Strings.h"
 #include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 #include "windows/Desktop.h"
 #include "windows/Display.h"
 #include "windows/GLContexts.h"
@@ -138,7 +139,17 @@ void Dispatch(const WEvent& event) {
     DropDocument(&copy);  // nobody gets events while the application ends
 }
 
-enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
+enum class Interface { kStopped, kReady, kAwaitsDisplay, kFailed, kRunning } gState;
+
+// Looks for a display that was missing, once in a second: the X library may print each time why there is none.
+bool HasDisplayCome() {
+    static uint32_t lookedAt;
+    if (MilliSecs() - lookedAt < 1000) return false;
+    lookedAt = MilliSecs();
+    Display* const display = XOpenDisplay(nullptr);
+    if (display) XCloseDisplay(display);
+    return display;
+}
 
 void CloseUserInterface(bool isEnd) {
     if (gState != Interface::kRunning) return UninitImageMgr();  // images can be made without a display
@@ -202,9 +213,15 @@ IServiceObject* GetWindowManagerService() {
 }
 
 bool WStartUserInterface() {
-    if (gState != Interface::kReady) return gState == Interface::kRunning && DisplayFile() >= 0;
+    const bool isLate = gState == Interface::kAwaitsDisplay;
+    if (isLate ? !HasDisplayCome() : gState != Interface::kReady)
+        return gState == Interface::kRunning && DisplayFile() >= 0;
     gState = Interface::kFailed;  // so that the user is told only once
-    if (WOpenDisplay()) return false;
+    if (WOpenDisplay()) {
+        // That of this machine may start after the engine. To look for another machine's may take minutes.
+        if (!isLate && *XDisplayName(nullptr) == ':') gState = Interface::kAwaitsDisplay;
+        return false;
+    }
     gState = Interface::kRunning;
     gPreviousHandler = XSetErrorHandler(nullptr);
     const XErrorHandler standard = XSetErrorHandler(HandleXError);
