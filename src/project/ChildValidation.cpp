@@ -302,24 +302,27 @@ static ChildRefusal ValidatePlace(CProjectItem& parent, CProjectItem& item, uint
     return MayJoinLibrary(parent, item) ? kChildAllowed : kChildIsInLibrary;
 }
 
+bool IsNameRefused(CProjectItem& parent, const CProjectItem& item, const std::string& name, bool isCopied) {
+    const bool isContainer = item.TypeShowsChildren() && !item.TypeHas(kTypeIsLibrary) && !item.TypeHas(kTypeIsVI);
+    if (isContainer && name.empty()) return true;
+    return (item.IsFolder() || item.IsOfType(kItemTypeHyperlink) || item.IsOfType(kItemTypeHelpItem)) &&
+           HasChildLike(parent, isCopied ? nullptr : &item, name, item.GetTypeGUID());
+}
+
 ChildRefusal ValidateChild(CProjectItem& parent, CProjectItem& item, uint32_t flags) {
     constexpr uint32_t kTracesValidation = 4;
     if (TestProjectInternalOptions(kTracesValidation))
         DbgMsg(kDPrintf) << "ValidateExistingItem: " << parent.GetName().c_str() << ", " << item.GetName().c_str();
     if (parent.IsWithin(item) && !item.IsProject()) return kChildRefused;
     if (IsTargetFolderMisplaced(item.GetTypeGUID(), parent) && !item.IsProject()) return kChildRefused;
-    const bool isContainer = item.TypeShowsChildren() && !item.TypeHas(kTypeIsLibrary) && !item.TypeHas(kTypeIsVI);
-    if (isContainer && item.GetName().empty()) return kChildRefused;
+    const bool isPlacedCopy = (flags & kChildIsPlaced) && (flags & kChildIsCopied);
+    if (IsNameRefused(parent, item, item.GetName(), isPlacedCopy)) return kChildRefused;
     if (item.IsDependenciesOrBuild()) {
         const CProjectItem* last = parent.TypeHas(kTypeIsTarget) ? parent.GetLastChild() : nullptr;
         if (last && item.IsDependencies()) last = last->GetPreviousSibling();
         if (last != &item) return kChildRefused;
     }
     if (item.IsProject() && !item.GetProject()->FindTargetItem()) return kChildRefused;
-    const bool isPlacedCopy = (flags & kChildIsPlaced) && (flags & kChildIsCopied);
-    if ((item.IsFolder() || item.IsOfType(kItemTypeHyperlink) || item.IsOfType(kItemTypeHelpItem)) &&
-        HasChildLike(parent, isPlacedCopy ? nullptr : &item, item.GetName(), item.GetTypeGUID()))
-        return kChildRefused;
     if (flags & kChildIsPlaced)
         if (const ChildRefusal refused = ValidatePlace(parent, item, flags)) return refused;
     if (FindOwner(&parent, kItemTypeClass) && ContainsLibrary(item)) return kLibraryInClass;

@@ -31,4 +31,6 @@ ChildRefusal ValidateNewChild(CProjectItem& parent, const QXGuidType& type, cons
                               const PathRef& path);
 // Whether libraries list items of this type, or this library has the item already.
 bool CanProjectItemJoinLibrary(const QXLibrary& library, CProjectItem& item);
+// Whether the item can't have the name there: a project with such an item can't be opened.
+bool IsNameRefused(CProjectItem& parent, const CProjectItem& item, const std::string& name, bool isCopied);
 ChildRefusal ValidateChild(CProjectItem& parent, CProjectItem& item, uint32_t flags);

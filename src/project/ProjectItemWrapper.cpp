@@ -13,6 +13,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThThread.h"
 #include "project/Aliases.h"
+#include "project/ChildValidation.h"
 #include "project/LibraryProjectItem.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
@@ -131,7 +132,8 @@ HResult CProjectItemWrapper::GetName(wchar_t** out) {
 HResult CProjectItemWrapper::SetName(const wchar_t* name) {
     if (!name) return kHResultNullPointer;
     return OnItem([&](CProjectItem& item) {
-        item.SetName(Utf8FromWide(name));
+        const std::string text = Utf8FromWide(name);
+        if (!item.GetParent() || !IsNameRefused(*item.GetParent(), item, text, false)) item.SetName(text);
         return kHResultOK;
     });
 }
