@@ -84,8 +84,9 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
     Handled handled = Handled::kYes;
     err = TryMgErr([&]() -> MgErr { return handled = Handle(message), kErrNone; });
     if (err) DbgMsg(kDWarnInternal) << "FPConnection: " << FPOpCodeName(message.opCode) << " ended with " << err;
-    if ((message.opCode == kFPClientCloseInstrument || message.opCode == kFPServerCloseInstrument) && !NumInstruments())
-        CloseNow(kErrGeneric);
+    // The program may have closed more panels of this viewer, who is told so first.
+    if (message.opCode == kFPClientCloseInstrument && !NumInstruments()) Close();
+    if (message.opCode == kFPServerCloseInstrument && !NumInstruments()) CloseNow(kErrGeneric);
     const State state = GetState();
     if (state == kClosing || state == kClosed) return Handled::kLater;
     Acknowledge(message.number);
