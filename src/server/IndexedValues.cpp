@@ -95,8 +95,8 @@ MgErr WriteConverted(const NamedControl& control, const QXDataPtr& from) {
         variant = *static_cast<QxVariant* const*>(from.data);
         if (!variant) variant = &none;
         if (control.Type().IsVariant()) return control.WriteVariant(*variant);
-    } else if (control.Type().CmpTD(from.type) & kTDItemsDiffer) {
-        return kErrCannotConvert;  // the value could become another item
+    } else if (control.Type().CmpTD(from.type, kCmpTellLosses | kCmpOfValues) & kTDUnconvertible & ~kTDValueDecides) {
+        return kErrCannotConvert;  // the value could become another item, or get another unit
     }
     MgErr err = kErrNone;
     QXLocalValue value(control.Type(), &err);
