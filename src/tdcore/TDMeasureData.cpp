@@ -337,6 +337,11 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     if (IsExpressDynamic() && destinationType.IsArrayBase())
         return GetEltTDR(m_elt, 0).CopyDataConvert(destinationType, source, destination, options);
     const auto otherKind = static_cast<int16_t>(-int32_t{destinationType.TypeCode()});
+    if (IsExpressDynamic() && destinationType.HasEnum()) {  // which limits the number to its items
+        double number = 0;
+        const MgErr err = manager->CopyConvertDynamicData(source, &number, m_flavor, -kTCFloat64, options);
+        return err ? err : GetFloat64TDR().CopyDataConvert(destinationType, &number, destination, options);
+    }
     if (IsExpressDynamic()) return manager->CopyConvertDynamicData(source, destination, m_flavor, otherKind, options);
     if (!IsAnalogWaveform()) return kErrBadArg;
 
