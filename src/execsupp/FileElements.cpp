@@ -88,6 +88,7 @@ MgErr ReadArray(File file, const TDImpPtr& element, int32_t* dims, int32_t nDims
     // A part of them isn't read, either.
     if (all && size && left != kUnknownFileSize && left / size > INT32_MAX) return kErrNoMemory;
     if (size && left != kUnknownFileSize) room = most = static_cast<size_t>(std::min<uint64_t>(wanted, left / size));
+    if (all && !records && !size && element.IsFixedSize()) room = most = 0;  // without bytes there is no end of them
     if (const MgErr err = array.Resize(room)) return err;
     size_t got = 0;
     MgErr err = kErrNone;
