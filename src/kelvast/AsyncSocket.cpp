@@ -98,7 +98,10 @@ public:
         if (!DemoAddress().empty() && text.starts_with(DemoAddress())) return StartDemo();
         NCAddr remote;
         MgErr err = ParseAddress(text, &remote);
-        if (err) return Told(err);
+        if (err) {
+            Connected(attempt, err, 0);
+            return Told(err);
+        }
         uint32_t connection = 0;
         const uint64_t refcon = m_number << 32 | (attempt & 0xFFFFFFFF);
         err = NCConnectLow(nullptr, &remote, OnConnected, refcon, timeoutMs, &connection, 0, nullptr, 1);
