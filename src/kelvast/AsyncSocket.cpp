@@ -312,7 +312,7 @@ private:
         {
             const std::lock_guard lock(m_mutex);
             if (attempt != m_attempt) return;
-            if (!err) m_connection = connection;
+            m_connection = err ? 0 : connection;  // one that failed has gone already
         }
         const ClientRef client = Client();
         if (!client) return;
