@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Strings.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
@@ -113,7 +114,8 @@ MgErr RenameTemplates(uint64_t context) {
             continue;
         }
         const std::string& old = vi->Identity().GetName();
-        const std::string base = old.substr(0, std::min(old.rfind('.'), kLongest)) + " " + std::to_string(last);
+        const size_t kept = MBCutLength(old.data(), std::min(old.rfind('.'), old.size()), kLongest);
+        const std::string base = old.substr(0, kept) + " " + std::to_string(last);
         const std::string extension = vi->GetKind() == kControlVI ? ".ctl" : ".vi";
         LinkIdentity identity = MakeNewNameIdentity(*vi, base + extension, nullptr);
         for (int32_t i = 1; !identity.IsNull() && IsIdentityInUse(identity); i++)
