@@ -54,6 +54,7 @@ void PressDebugKey(char key) {
         ~Forced() { gDebugSwitches.debugkeys = before; }
     } forced;
     for (const char one : {'D', key}) {
+        if (one == 'D' && DebugKeysArmed()) continue;  // shortly after another key "D" is a command itself
         WEvent event = {};
         event.what = 6;
         event.input.modifiers = kModifiers;
