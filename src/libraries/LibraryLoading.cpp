@@ -421,11 +421,13 @@ static LinkObj* FindByOtherPath(const LinkIdentity& found) {
         if (path.IsOfRootKind(PathRef::kAbsolute)) FGetCanonicalPath(AutoPath(path), file.Var());
         return PathRef(file);
     };
+    const auto place = [&](const PathRef& path) { return real(path.Parent()).Append(path.ElementName()); };
     for (LinkObj* const one : FindNamesakes(found, kLibraryLink)) {
         if (one->GetIdentity().GetContext() != found.GetContext() || one->GetFlags() & kLinkObjNeverMatches) continue;
-        const PathRef file = real(RealPath(found)), path = RealPath(one->GetIdentity());
+        const PathRef wanted = RealPath(found), file = real(wanted), path = RealPath(one->GetIdentity());
         if (!file.IsAPath() || !path.Depth()) continue;
-        if (file.Compare(real(path.Parent()).Append(path.ElementName()), PathRef::kExact)) return one;
+        const PathRef its = place(path);  // in that folder every file may be a link
+        if (file.Compare(its, PathRef::kExact) || place(wanted).Compare(its, PathRef::kExact)) return one;
     }
     return nullptr;
 }
