@@ -19,6 +19,7 @@
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
@@ -135,8 +136,12 @@ static uint32_t StepNow(DDO* control, ActionRecord& record) {
     const ObjWatcher lives(control);
     uint32_t typed = 0;
     if (text && text->objFlags & kTextHasChanged) {  // the user steps from the number that he has typed
+        // Complex ones have no steps, and stay as they are being typed.
+        if (!GetIncDecHandler(SingleNumberType(control))) return 0;
         SetTextHasChanged(text, false);
         typed = CommitNumberText(control);
+        // Programs hear of that one, too, but not of an array's index.
+        if (lives && control->partID != kIndexDisplayPart) DCOCheckReply(FindDCOOwner(control), typed);
         if (!lives) return kReplyFailed;
         NoteSelection(control, step);
     }
