@@ -19,6 +19,7 @@
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -174,10 +175,12 @@ static bool IsTool(int32_t partID) {
 static struct {
     StdPixMap::Image before;  // the image before the press
     Point start, anchor;      // where the next line begins, and where the mouse was pressed
+    Point last;               // where the last one ended
     uint32_t color;
     bool isStraight;  // Shift was down: lines go across, upright or aslant, and rectangles become squares
     enum { kNotYet, kUpright, kAcross } axis;
     bool isOutside;
+    bool isUntold;       // the program has had no event for what was painted since the press
     int32_t toolBefore;  // the tool before the one that picks colours
 } gPainting;
 
@@ -272,7 +275,9 @@ uint32_t StdPixMap::UseToolOnAll() {
 uint32_t StdPixMap::Paint(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Part* const area = FindPart(this, kContentPart);
-    if (!area || event == weMouseUp || event == weAbortTrack) return 0;
+    if (event == weMouseUp || event == weAbortTrack)
+        return std::exchange(gPainting.isUntold, false) ? uint32_t{kReplyValueChanged} : 0;
+    if (!area) return 0;
     Point at = PixelAt(*area, record.where);
     if (event == weMouseDown) {
         ReadImage(ShownValueOf(this), &gPainting.before);
@@ -321,7 +326,15 @@ uint32_t StdPixMap::Paint(const ActionRecord& record) {
         default:
             return 0;
     }
-    return kReplyTrackOn | Change(image);
+    const Point last = std::exchange(gPainting.last, at);
+    if (event == weMouseDown) return kReplyTrackOn | Change(image);
+    if (last.v == at.v && last.h == at.h) return kReplyTrackOn;
+    // Programs hear of the rest at the release. While they handle an event, only the latest place of the mouse is kept,
+    // and a line would lose its bends.
+    if (!std::exchange(gPainting.isUntold, true) && BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    const uint32_t reply = Change(image);
+    GiveValueAhead(this);
+    return kReplyTrackOn | (reply & ~uint32_t{kReplyValueChanged});
 }
 uint32_t StdPixMap::ChooseSwatch(int32_t swatchPart) {
     const Part* const swatch = FindPart(this, swatchPart);

@@ -274,6 +274,7 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
         return tracksOn;
     }
     gFloating.by = {int16_t(gFloating.by.v + step.v), int16_t(gFloating.by.h + step.h)};
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const uint32_t reply = Change(gFloating.Composed());
     oUpdate(area, 0);
     return tracksOn | reply;
