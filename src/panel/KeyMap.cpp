@@ -18,6 +18,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/SuperCluster.h"
 #include "heapobjs/SystemControls.h"
@@ -405,6 +406,8 @@ uint32_t BoundAction::Send(BasicObject* object, uint32_t action, ActionRecord& r
     const bool isNested = top != m_heap;
     NewDoEventContext context;
     const ObjWatcher lives(object);
+    // What changes in a cluster or an array goes into the value that the program has written last.
+    if (!IsTopLevelDDO(object, true) && !ShowNewestValue(object)) return 0;
     if (!ObjBuildDoitPath(object, {.includeSubPanels = true})) return kReplyFailed;
     record.heap = m_heap;
     uint32_t reply = 0;
