@@ -128,8 +128,9 @@ static constexpr bool IsForTable(int32_t item) {
 static bool CanChangeTable(const IndexArray* array, const QXDataPtr& value, const std::vector<int64_t>& place,
                            int32_t item) {
     const int32_t dimension = IsForRows(item) ? 0 : 1;
+    const bool inserts = item == kInsertRow || item == kInsertColumn;  // behind the last ones at the end
     return place.size() == 2 && value.type.DimSize(uint32_t(dimension)) == TDArrayBaseImp::kVariable &&
-           array->ElementAt(value.data, place);
+           (inserts ? value.ArrayElementCount() > 0 : array->ElementAt(value.data, place) != nullptr);
 }
 static uint32_t ChangeTable(IndexArray* array, const QXDataPtr& value, const std::vector<int64_t>& place,
                             int32_t item) {
@@ -151,8 +152,9 @@ uint32_t IndexArray::ChangeElements(int32_t item) {
     if (its.size() != size_t(std::max(Dimensions(), 0))) its = PlaceInCell(cell);
     if (IsForTable(item)) return ChangeTable(this, value, its, item);
     if (HasFixedSize() || its.empty()) return 0;
-    const int64_t place = its[0], count = item == kEmpty ? 0 : value.ArrayElementCount();
-    if (item != kEmpty && (place < 0 || place >= count)) return 0;
+    const int64_t count = item == kEmpty ? 0 : value.ArrayElementCount();
+    const int64_t place = item == kInsertElement ? std::min(its[0], count) : its[0];  // behind the last one at the end
+    if (item != kEmpty && (place < 0 || place >= count + (item == kInsertElement))) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     MgErr err = kErrNone;
     if (item == kEmpty) {
@@ -181,10 +183,9 @@ void IndexArray::OfferElementItems(ActionRecord& record, bool isOnCell) {
         AddShortcutItem(record, change, isOnCell && value.data && CanChangeTable(this, value, its, change));
     if (Dimensions() != 1) return;
     const int64_t place = its.empty() ? -1 : its[0];
-    const bool isElement = isOnCell && value.data && value.type.IsArray() && place >= 0 &&
-                           place < value.ArrayElementCount() && !HasFixedSize();
-    AddShortcutItem(record, kInsertElement, isElement);
-    AddShortcutItem(record, kDeleteElement, isElement);
+    const bool isPlace = isOnCell && value.data && value.type.IsArray() && place >= 0 && !HasFixedSize();
+    AddShortcutItem(record, kInsertElement, isPlace);
+    AddShortcutItem(record, kDeleteElement, isPlace && place < value.ArrayElementCount());
 }
 // Of several arrays around the clicked object only the innermost one offers its items. Each array has a section in the
 // menu, as in DoElementItem.
