@@ -79,6 +79,7 @@ uint32_t WriteRadioButton(DDO* button, RadioCluster* cluster, bool presses, bool
         if (const MgErr err = BkUpDSObject(cluster->heap, cluster, 0)) return call.Fail(err);
     value.SetInt32(now);
     if (!call.suppressDraw) oDisplayVal(cluster, nullptr, value.data, 0);
+    if (lives && raisesEvent && now == before) RaiseRepeatedElements(cluster, {button});
     if (lives && raisesEvent)
         cluster->RaiseButtonChanges(RadioValueToIndex(cluster, before), RadioValueToIndex(cluster, now));
     return lives ? uint32_t{kReplyValueChanged} : 0;
