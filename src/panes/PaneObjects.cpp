@@ -43,7 +43,7 @@ int32_t PlaceAmongObjects(const BasicObject* container, const ObjList* list, con
 static bool Reorder(ObjList** list, int32_t from, int32_t mode) {
     const int32_t last = (*list)->count - 1, step = mode == kToFront || mode == kForward ? -1 : 1;
     int32_t to = mode == kToFront ? 0 : mode == kToBack ? last : from + step;
-    while (to > 0 && to < last && (mode == kForward || mode == kBackward) &&
+    while (to >= 0 && to <= last && (mode == kForward || mode == kBackward) &&
            ObjClassId((*list)->At(to)) == kAttachmentClass)
         to += step;
     if (to < 0 || to > last || to == from) return false;
