@@ -304,7 +304,12 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
     InvalObj(heap, &before);
     InvalObj(heap, &all);
     bounds = UnionOfPartRects(this);
-    if (TabControl* const control = Owner()) control->bounds = UnionOfPartRects(control);
+    // A type definition around the control takes its clicks.
+    for (BasicObject* at = Owner(); ObjIsKindOf(at, kTabControlClass) || ObjIsKindOf(at, kTypeDefClass);
+         at = at->owner) {
+        auto* const control = static_cast<DDO*>(at);
+        control->bounds = UnionOfPartRects(control);
+    }
     return tabs;
 }
 int32_t TabArray::TabAt(Point p) {
