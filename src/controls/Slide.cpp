@@ -387,7 +387,8 @@ void StdSlide::DrawValueParts(const void* value, int32_t state) {
                 face = isTracked;
             data = &face;
         }
-        DrawPart(this, data, object, state);
+        // Of several thumbs only the active one blinks.
+        DrawPart(this, data, object, part && part->partOrder == activeThumb ? state : int32_t{kDrawAll});
     });
 }
 // Of several thumbs the active one looks different. A thumb that is held does so when it has a picture for that.
