@@ -264,6 +264,7 @@ private:
 
 uint32_t Listbox::StoreCellText(CellIndex cell, const std::string& text) {
     if (CellText(cell) == text) return 0;
+    if (cell.row >= ItemCount() && !ItemsAreWritten()) return 0;  // a program has removed the item meanwhile
     const bool tells = FPHeapHasEventHandling(heap);
     if (tells && IsEventRegistered(EventsOfControl(this), kCellEditQuestion)) {
         const EventSource source = EventsOfControl(this);
