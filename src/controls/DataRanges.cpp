@@ -203,8 +203,9 @@ static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least
     const long double stepped = CoerceToIncrement(modes, &found, isWhole ? 1e-15 : 1e-6, 0, 0, step,
                                                   whole + Fixed128ToExtended({passed.fraction, 0}));
     *status |= found;
-    return found & kCoerced ? Fixed128Add(Fixed128Subtract(time, {passed.fraction, 0}), FromSeconds(stepped - whole))
-                            : time;
+    if (!(found & kCoerced)) return time;
+    const long double by = AsMeant(stepped - whole, 1e-15L, {std::round(stepped - whole)});
+    return Fixed128Add(Fixed128Subtract(time, {passed.fraction, 0}), FromSeconds(by));
 }
 static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
     const uint32_t modes = control->dsw & DDO::kRangeBits;
