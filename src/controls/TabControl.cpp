@@ -437,8 +437,8 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isEnabled = HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true));
     const bool isBehind = PageAt(CurrentPage()) != page;
     // Keys may do no more than the mouse.
-    if (operates && (!isEnabled || (isBehind && !leadsHere))) return kReplyNotTaken;
-    const bool comesHere = leadsHere && isBehind && !ObjIsHidden(this, true);
+    if (operates && (!isEnabled || ObjIsHidden(this, true) || (isBehind && !leadsHere))) return kReplyNotTaken;
+    const bool comesHere = leadsHere && isBehind;
     if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;
