@@ -16,7 +16,6 @@
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -100,7 +99,7 @@ bool RecolorIntensityImage(StdGraph* graph) {
     const IntensityData* const record = graph->intensity;
     if (!KeepsImages() || graph->IsChart() || !record || !record->bitmap || !ColorTableOf(graph)) return false;
     if (graph->cachedImage || graph->objFlags & kGraphDisplayPending || !HeapGetWindow(graph->heap) ||
-        !ObjIsShown(graph) || ObjOrOwnerIsGreyed(graph, true))
+        !IsDrawnNow(graph) || ObjOrOwnerIsGreyed(graph, true))
         return false;
     const ObjCoordSystemScope port(graph);
     const ClipScope clipped(record->bounds);
