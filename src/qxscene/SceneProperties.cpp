@@ -366,7 +366,8 @@ MgErr Read(SceneElement& element, const Property& property, PropEntry& entry) {
         }
         case kFile: {
             const std::string file = GetText<std::string>(element, entry.id);
-            return to.GivePath(AutoPath(file.empty() ? PathRef() : PathRef(file, PathRefFormatUnix())));
+            const PathRef path = file.empty() ? PathRef(PathRef::kAbsolute) : PathRef(file, PathRefFormatUnix());
+            return to.GivePath(AutoPath(path));
         }
         case kMatrix:
             return ReadMatrix(element, entry);
