@@ -46,7 +46,7 @@ static uint32_t Controls(SuperCluster* panel, PropCall& call) {
 }
 
 static uint32_t MenuBar(SuperCluster* panel, PropCall& call) {
-    if (call.IsRead()) return call.Give((HeapExtension(panel->heap)->winFlags & kFrameMenuBar) != 0);
+    if (call.IsRead()) return call.Give((ComputeWindowLook(panel->heap).frame & kFrameMenuBar) != 0);
     ShowMenuBar(panel->heap, call.TakeBool());
     return 0;
 }
