@@ -123,7 +123,10 @@ void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history) {
     if (!range.IsGood() || (history.IsTimed() && history.End())) return;
     const auto end = double(history.End());
     const double start = std::max(end - range.Width() - 1, 0.0);
-    SetRange(x, start, start + range.Width());
+    if (x->map.mappingMode == kLogarithmicMapping)
+        SetRange(x, start, start + range.Width());
+    else if (start != range.lower)
+        ShiftRange(x, start - range.lower);  // its author's markers stay
 }
 
 RangeOnPixels::RangeOnPixels(const StdGraph* chart, Scale* x)
