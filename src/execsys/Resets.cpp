@@ -121,10 +121,11 @@ bool ProcessResetList() {
     std::erase_if(list.headers, [](DSHeader* header) {
         bool isMarked = false;
         ForEachElement(header, [&isMarked](QE& element) {
+            if (!element.rAction) return;  // it may wait for the panel of the next caller's call already
             for (uint8_t state : {kWaitsForCloneRun, kWaits3, kWaits4})
                 if (element.callState.compare_exchange_strong(state, kNotCalling)) EnQRunQ(&element);
-            if (element.rAction) Debuggee::LetGoOn(&element);
-            isMarked |= element.rAction != 0;
+            Debuggee::LetGoOn(&element);
+            isMarked = true;
         });
         return !isMarked;
     });

@@ -58,6 +58,10 @@ TEST_F(ResetsThreadTest, OneThatWaitsGoesOnAndTheCallEnds) {
     EXPECT_EQ(reinterpret_cast<intptr_t>(&caller->topQE), ReleaseDS(callee.Get()));
     context->currentElement = nullptr;
     EXPECT_EQ(0, callee.Clump(1)->rAction);
+    callee->entryQE.callState = kWaits3;  // for the panel of the next call
+    EXPECT_TRUE(ProcessResetList());
+    EXPECT_EQ(kWaits3, callee->entryQE.callState);
+    callee->entryQE.callState = kNotCalling;
     run();
     EXPECT_EQ(3, gDone);
     EXPECT_FALSE(IsResetPending());
