@@ -346,6 +346,8 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         }
         const bool isShown = OpenFrontPanel(program->vi, true);
         program->panelWasShown = isShown && !isOpen;
+        // The panel may still have been open when the call began: that of an aborted call closes a little later.
+        if (program->panelWasShown) program->callOptions |= options & kCloses;
         const MgErr err = isShown || !WStartUserInterface() ? MgErr{kErrNone} : LoadPanelHeap(*program->vi);
         if (!err) return;
         // Without a panel nobody could continue the call.
