@@ -219,8 +219,13 @@ MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, s
 
 MgErr LoadExternalLibByAnyName(const std::string& name, ExtLib_t** library, PStr errorText) {
     MgErr err = kErrNotFound;
-    for (const std::string& one : NamesHere(name))
-        if (err == kErrNotFound) err = Load(one, library, errorText, nullptr);
+    for (const std::string& one : NamesHere(name)) {
+        err = Load(one, library, errorText, nullptr);
+        // The text begins with the file that is at fault. It may be another one, which the library needs.
+        const std::string why = PStrToStdString(errorText);
+        if (err == kErrNotFound && why.find(one) > why.find(": ")) err = kErrWrongFileType;
+        if (err != kErrNotFound) break;
+    }
     return err;
 }
 

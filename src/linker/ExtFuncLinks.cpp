@@ -62,7 +62,9 @@ private:
     }
     bool IsFoundOtherwise() override { return !LoadByName(); }
     MgErr WhyRefused() override {
-        return LoadExternalLibByAnyName(RealPath(m_found).ToString(PathRefFormatUnix()), &library, why);
+        const MgErr err = LoadExternalLibByAnyName(RealPath(m_found).ToString(PathRefFormatUnix()), &library, why);
+        if (err != kErrNotFound && refusal == PStrToStdString(why)) refusal.clear();  // the user reads it at once
+        return err;
     }
 
     const std::string m_name;

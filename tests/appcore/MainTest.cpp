@@ -429,8 +429,8 @@ void SaveCallerOf(const TempFolder& folder, const std::string& library) {
 TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
     Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
     Compile(folder, "libdriver.so", "extern \"C\" void needed(); extern \"C\" void start() { needed(); }",
-            "-L'" + (folder / "") + "' -lneeded");
-    std::filesystem::remove(folder / "libneeded.so");
+            "-L'" + (folder / "") + "' -lneeded -Wl,-rpath,'" + (folder / "") + "'");
+    folder.Write("libneeded.so", "libneeded.so.1");  // a link that was copied as its text
     for (const std::string called : {"libdriver.so", "driver.dll"}) {
         ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
         SaveCallerOf(folder, called);
