@@ -222,6 +222,8 @@ static bool LoadOwnFile(ErrorCodeCache* cache) {
 static bool LoadAllLocked() {
     ErrorTexts& texts = Texts();
     if (texts.state != kAllTexts) {
+        // The engine's own file comes first: copies of it, which other releases may have left, are then passed over.
+        if (texts.state == kNothing) LoadOwnFile(&texts.all);
         const bool hasOwnTexts = texts.all.GetNumEntries() != 0;
         const MgErr err =
             TryMgErr([&]() -> MgErr { return texts.all.LoadFiles(CollectErrorDocuments(nullptr, !hasOwnTexts)); });
@@ -307,9 +309,8 @@ int32_t GGetOneErrorCode(int32_t code, LStrHandle* text) {
 }
 
 std::string MeaningOfError(int32_t code) {
-    // The engine's own file comes first: copies of it, which other releases may have left, are then passed over.
-    AutoDSHandle<LStrHandle> text(GetTextOrUnspecified(code));
-    GGetOneErrorCode(code, text.Var());
+    AutoDSHandle<LStrHandle> text;
+    if (!GGetOneErrorCode(code, text.Var())) text.Reset(GetTextOrUnspecified(code));
     return LStrHandleToStdString(text.Get());
 }
 

@@ -68,6 +68,7 @@ TEST_F(qxerrorsTest, TheEnginesTextsStayApartFromThoseOfOthers) {
 TEST_F(qxerrorsTest, TheFileOfAnotherReleaseAddsNothingToAMeaning) {
     for (const char* const name : {"Qarnix-errors.txt", "qarnix.err"})
         Put(std::string("English/") + name, "Engine", 7, "not found");
+    EXPECT_EQ("not found", Any(7)) << "a program's own error handler asks first";
     EXPECT_EQ("not found", MeaningOfError(7));
 }
 
