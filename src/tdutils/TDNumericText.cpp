@@ -95,14 +95,25 @@ void StoreFixedPoint(const TDImpPtr& type, const FXP& number, void* value) {
         SetFixedPointOverflow(type, value, false);  // clears the flag of the value before
 }
 
-// How many leading zeros to skip in the digits of a signed number. Those digits are its bits, beginning with the sign:
-// zeros that a format has added for its width would make it positive.
+// How many digits a signed number has in front of its point. They are its bits, beginning with the sign.
+int32_t WholeDigits(const TDImpPtr& type, int16_t code) {
+    const auto bits = static_cast<int32_t>(type.NumBits());
+    return code == kHexCode     ? (bits + 3) / 4
+           : code == kOctalCode ? (bits + 2) / 3
+                                : std::max(type.IntegerWordLength(), 1);
+}
+// Whether the text may begin with the sign. Fewer digits than the number has are a positive one: "101" is 5.
+bool HasSign(const TDImpPtr& type, std::string_view text, int16_t code) {
+    if (!type.IsSigned() || code < kHexCode || code > kBinaryCode) return type.IsSigned();
+    const size_t digits = std::min(text.find_first_not_of("0123456789ABCDEFabcdef"), text.size());
+    return static_cast<int32_t>(digits) >= WholeDigits(type, code);
+}
+
+// How many leading zeros to skip: those that a format has added for its width would make a negative number positive.
 size_t PaddingOf(const TDImpPtr& type, std::string_view text, int16_t code) {
     if (!type.IsSigned() || code < kHexCode || code > kBinaryCode) return 0;
-    const auto bits = static_cast<int32_t>(type.NumBits()), whole = type.IntegerWordLength();
-    const int32_t own = code == kHexCode     ? (bits + 3) / 4
-                        : code == kOctalCode ? (bits + 2) / 3
-                                             : std::max(whole, 1) + std::max(bits - whole, 0);
+    const int32_t fraction = static_cast<int32_t>(type.NumBits()) - type.IntegerWordLength();
+    const int32_t own = WholeDigits(type, code) + (code == kBinaryCode ? std::max(fraction, 0) : 0);
     const std::string_view digits = text.substr(0, text.find_first_not_of("0123456789ABCDEFabcdef."));
     const auto count = static_cast<int64_t>(digits.size()) - std::count(digits.begin(), digits.end(), '.');
     const size_t zeros = std::min(text.find_first_not_of('0'), text.size());
@@ -288,7 +299,7 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
     FXP parsed;
     const char* stop = nullptr;
     const bool whole =
-        FXPFromTextByKCode(plain.data(), length, &parsed, code, type.IsSigned(), -type.LsbExponent(), &stop);
+        FXPFromTextByKCode(plain.data(), length, &parsed, code, HasSign(type, plain, code), -type.LsbExponent(), &stop);
     if (end && stop) *end = text + (stop - plain.data());
     if (whole && value) StoreFixedPoint(type, parsed, value);
     return whole;
@@ -299,7 +310,7 @@ size_t TDFixedPointFromText(const TDImpPtr& type, std::string_view text, void* v
     text.remove_prefix(padding);
     FXP parsed;
     const char* end = text.data();
-    FXPFromTextByKCode(text.data(), text.size(), &parsed, code, type.IsSigned(), -type.LsbExponent(), &end);
+    FXPFromTextByKCode(text.data(), text.size(), &parsed, code, HasSign(type, text, code), -type.LsbExponent(), &end);
     if (end == text.data()) return 0;
     if (value) StoreFixedPoint(type, parsed, value);
     return padding + static_cast<size_t>(end - text.data());

@@ -151,6 +151,8 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
     EXPECT_EQ(300u, Read("%u", "300", fixed, uint64_t{1}));
     fixed->SetEncoding(true, 8, 4);
     EXPECT_EQ(uint64_t(-3), Read("%010x", "000FDx2^-4", fixed, uint64_t{1})) << "the zeros are the format's";
+    EXPECT_EQ(0x50u, Read("%b", "101", fixed, uint64_t{1})) << "only all digits begin with the sign";
+    EXPECT_EQ(uint64_t(-0x30), Read("%b", "1101", fixed, uint64_t{1})) << "those in front of the point";
     for (const char* wrong : {"", "-", "+", "."}) {
         MgErr err = 0;
         EXPECT_EQ(99u, Read("%.2f", wrong, fixed, uint64_t{1}, &err)) << wrong;
