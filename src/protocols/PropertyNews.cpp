@@ -113,14 +113,17 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     }
 }
 
-// The numbers by which programs choose a part. Scales come first, since they say what the places of cursors mean.
+// The numbers by which programs choose a part. Plot areas come first, since their size moves the scales, and then
+// scales, since they say what the places of cursors mean.
 const std::vector<const PropRow*>& PartChoices() {
     static const auto all = [] {
         std::vector<const PropRow*> found;
         for (const PropRows* its = PropRows::First(); its; its = its->next)
             for (const PropRow& row : std::span(its->rows, its->count))
                 if (row.flags & kPropChoosesPart) found.push_back(&row);
-        std::ranges::sort(found, {}, [](const PropRow* row) { return row->flags & kPropPartFlags; });
+        std::ranges::sort(found, {}, [](const PropRow* row) {
+            return std::pair(!(row->flags & kPropOfPlotArea), row->flags & kPropPartFlags);
+        });
         return found;
     }();
     return all;
