@@ -350,6 +350,18 @@ void PostWords(FPServerConnection& connection, uint32_t viKey, const VirtualInst
     });
 }
 
+// Whoever moves a control moves its parts, and a tab control what lies on its pages: the outermost objects come first.
+std::vector<std::pair<ObjectWords, WrittenOfObject*>> FromOutside(const VirtualInstrument& vi, WrittenOfVI& written) {
+    std::vector<std::pair<ObjectWords, WrittenOfObject*>> all;
+    for (auto& [words, its] : written.ofObjects) all.push_back({words, &its});
+    std::ranges::stable_sort(all, {}, [&vi](const auto& one) {
+        int32_t depth = 0;
+        for (const BasicObject* at = HeapUIDToObj(vi.GetFPHeap(), one.first[kUid]); at; at = at->owner) depth++;
+        return depth;
+    });
+    return all;
+}
+
 }  // namespace
 
 void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry) {
@@ -377,8 +389,8 @@ void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInst
     const auto found = AllWritten().find(&vi);
     if (found == AllWritten().end()) return;
     connection.ExpectMessages(kMostForObject * found->second.ofObjects.size());
-    for (auto& [words, written] : found->second.ofObjects)
-        WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
+    for (const auto& [words, written] : FromOutside(vi, found->second))
+        WithObject(vi, words, [&, &its = *written](QXObjRef& ref) {
             BasicObject* const object = WithoutTypeDef(ref.GetObject());
             if (ref.GetObjSubKind()) return;  // plots come with the values
             if (its.hasCells && ObjIsKindOf(object, kTreeClass))
