@@ -13,28 +13,26 @@ namespace {
 struct WindowManagerTest : WindowsFixture {
     void SetUp() override {
         WindowsFixture::SetUp();
-        Display* const display = XOpenDisplay(nullptr);
+        m_display = XOpenDisplay(nullptr);
         m_process = fork();
         if (!m_process) {
             prctl(PR_SET_PDEATHSIG, SIGTERM);
             execlp("openbox", "openbox", "--sm-disable", static_cast<char*>(nullptr));
             _exit(127);
         }
-        ASSERT_TRUE(PumpUntil([&] { return Frames(display); }));
-        XCloseDisplay(display);
+        ASSERT_TRUE(PumpUntil([&] { return Frames(m_display); }));
     }
     void TearDown() override {
         WindowsFixture::TearDown();
         kill(m_process, SIGTERM);
         waitpid(m_process, nullptr, 0);
         // The next tests find the server as if it were new.
-        Display* const display = XOpenDisplay(nullptr);
         int count = 0;
-        Atom* const left = XListProperties(display, DefaultRootWindow(display), &count);
-        for (int i = 0; i < count; i++) XDeleteProperty(display, DefaultRootWindow(display), left[i]);
+        Atom* const left = XListProperties(m_display, DefaultRootWindow(m_display), &count);
+        for (int i = 0; i < count; i++) XDeleteProperty(m_display, DefaultRootWindow(m_display), left[i]);
         if (left) XFree(left);
-        XSetInputFocus(display, PointerRoot, RevertToPointerRoot, CurrentTime);
-        XCloseDisplay(display);
+        XSetInputFocus(m_display, PointerRoot, RevertToPointerRoot, CurrentTime);
+        XCloseDisplay(m_display);
         XSetErrorHandler(nullptr);
     }
     // While it starts, it loses windows.
@@ -92,6 +90,8 @@ struct WindowManagerTest : WindowsFixture {
     }
 
     pid_t m_process = -1;
+    // Stays open: a test's windows would get the same numbers as those that the window manager still works on.
+    Display* m_display = nullptr;
 };
 
 constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
