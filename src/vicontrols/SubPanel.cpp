@@ -47,6 +47,7 @@
 #include "vi/VIDisposal.h"
 #include "vicontrols/DIdereda.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static bool Runs(const VirtualInstrument& vi) {
     return vi.GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns);
@@ -340,8 +341,9 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
     const Rect content = ContentRect();
+    const bool isIdle = tool.kind & 1;  // what is disabled still has its tips
     const bool isInside = root && at && at.Peek() && !ObjIsHidden(this, true) && !HeapTakesAllInput(heap) &&
-                          !ObjOrOwnerIsGreyed(this, true) && DPtInRect(PackPoint(tool.where), &content) &&
+                          (isIdle || !ObjIsDisabled(this, true)) && DPtInRect(PackPoint(tool.where), &content) &&
                           !IsControlledElsewhere(HeapGetVI(panel));
     if (!isInside) return DDO::Mouse(tool, at, record);
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
@@ -371,6 +373,9 @@ uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!into || at->part != kObjectItself || into->kind != FourCC("SUBP")) return DDO::Doit(at, action, record);
     ObjectHeap* const panel = SubPanelGetVIHeap(this);
     if (!panel || into->index != reinterpret_cast<int64_t>(panel)) return 0;
+    // Keys may do no more than the mouse. But a program may choose who gets them once the panel shows.
+    const bool isChoice = action == kEventAction && record.event.input.virtualKey == vkAttrFocus;
+    if (!isChoice && !CanOperateForAction(this, action, record)) return kReplyNotTaken;
     const ObjWatcher self(this);
     ConvertArgsFromParent(this, nullptr, action, record);
     ObjectHeap* const outer = std::exchange(record.heap, panel);
