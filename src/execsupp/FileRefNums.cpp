@@ -15,6 +15,7 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
@@ -278,6 +279,8 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
     File file;
     const uint32_t permissions = how.permissions ? *how.permissions : UsualPermissions(path, how.replace);
     const auto create = how.replace ? FCreateAlways : FCreate;
+    FolderLock making;  // who finds the log without its header waits for this
+    if (record) making.Take(PathRef(path).ToString(PathRefFormatUnix()));
     const bool isNew = record && !FExists(path);
     if (const MgErr err = create(&file, path, permissions, how.access, how.deny, how.group)) return err;
     uint32_t version = 0;
@@ -315,6 +318,8 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
 
     DatalogCheck log{};
     MgErr err = record ? CheckDatalogType(file, record, DataSpaceContext(dataSpace), &log) : MgErr{kErrNone};
+    if (err && !made && !FolderLock().Take(PathRef(path).ToString(PathRefFormatUnix())))  // it may be complete now
+        err = CheckDatalogType(file, record, DataSpaceContext(dataSpace), &log);
     if (!err && !made) err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(log.format));
     if (err) {
         if (made)

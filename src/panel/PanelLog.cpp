@@ -119,6 +119,8 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     if (err) return err;
     DatalogType log;
     err = ReadDatalogHeaderAndType(file, context, &log);
+    if (err && !FolderLock().Take(path.ToString(PathRefFormatUnix())))  // another program may just have made it
+        err = ReadDatalogHeaderAndType(file, context, &log);
     FMClose(file);
     if (err) return kErrNotADatalog;
     type = log.record;
