@@ -98,6 +98,7 @@ public:
 
     MgErr Status() const { return m_status; }  // an error when there is no connection manager
     NConnInfo* Find(uint32_t cookie);          // null, after a report, when there is none
+    void AwaitTransfer();                      // of another thread; connections may go meanwhile
     void DeliverAll() { m_all = true; }        // delivers also the callbacks that aren't meant for the monitor's thread
 
 private:

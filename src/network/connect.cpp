@@ -47,6 +47,8 @@ struct ConnectionManager {
     ThMutex completionMutex = nullptr;  // lock it last
     std::vector<Completion> completions;
     std::atomic<size_t> completionCount{0};
+
+    std::atomic<uint32_t> transfers{0};  // so many have ended
 };
 ConnectionManager* gNet;
 std::atomic<int32_t> gScopes{0};  // on all threads: the manager may only end when there are none
@@ -363,6 +365,13 @@ NConnInfo* ConnectionScope::Find(uint32_t cookie) {
     return conn;
 }
 
+void ConnectionScope::AwaitTransfer() {
+    const uint32_t before = gNet->transfers;
+    ThMutexRelease(gNet->mutex);
+    gNet->transfers.wait(before);
+    ThMutexAcquire(gNet->mutex);
+}
+
 const NCConfig& ConnConfig() {
     return gNet->config;
 }
@@ -444,6 +453,8 @@ MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {
                                       : NCWriteLow(*conn->socket, block);
     if (lets) ThMutexAcquire(gNet->mutex);
     conn->busy &= ~direction;
+    gNet->transfers++;
+    gNet->transfers.notify_all();
     if (!conn->isClosed) return err;
     if (!conn->busy) delete conn;
     *var = nullptr;

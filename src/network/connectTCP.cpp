@@ -168,9 +168,11 @@ MgErr NCAcceptConn(QXSocket* given, uint32_t* connection) {
     return kErrNone;
 }
 
-// Finds a TCP connection, and checks that the direction is free.
+// Finds a TCP connection, and checks that the direction is free: only an operation that waits for the peer keeps it. A
+// thread that is transferring will be done at once.
 static MgErr FindForTransfer(ConnectionScope& scope, uint32_t cookie, ConnState direction, NConnInfo** out) {
-    NConnInfo* const conn = *out = scope.Find(cookie);
+    NConnInfo* conn;
+    while ((conn = *out = scope.Find(cookie)) && conn->busy & direction) scope.AwaitTransfer();
     if (scope.Status()) return scope.Status();
     if (!conn || conn->kind != kTCP) return kErrBadArg;
     if (!conn->IsOpen()) return kErrConnectionClosed;
