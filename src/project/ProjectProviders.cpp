@@ -158,10 +158,11 @@ MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target,
         return err ? nullptr : node->OpenQXContextObj(&err, request);
     };
     const std::string free = name.empty() ? GetProjectName() : name;
-    // A project that closes gives its names free: it may be opened again while its programs end.
+    // A project that closes gives its names free: it may be opened again while its programs end, or right behind it.
     QXContext* const former = QXContext::FindByName(free);
     const CProject* const its = former ? GetProjectForContext(*former) : nullptr;
-    if (its && its->TestProjectFlags(kProjectCloses)) former->SetName(MakeUniqueContextName(free));
+    if (its ? its->TestProjectFlags(kProjectCloses) : former && former->RefusesReferences())
+        former->SetName(MakeUniqueContextName(free));
     *out = open(free);
     for (uint32_t number = 2; err == kErrNameUsed && number; number++)
         *out = open(free + " (" + std::to_string(number) + ")");

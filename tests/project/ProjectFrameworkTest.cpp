@@ -654,6 +654,19 @@ TEST_F(ProjectFrameworkThreadTest, StaysWhenItIsOpenedAgainBeforeItsProgramsHave
     DestroyEventQueue(queue);
 }
 
+TEST_F(ProjectFrameworkThreadTest, HasItsNameAlsoWhenItIsOpenedAgainAtOnce) {
+    for (int32_t i = 0; i < 2; i++) {
+        CProject* const project = Open(kItems);
+        ASSERT_TRUE(project);
+        EXPECT_EQ(project->GetContext()->GetName(), "Lab.qxproj");
+        project->EndCreation();
+        CProject::CloseOptions byUser;
+        byUser.interactive = byUser.final = true;
+        EXPECT_EQ(project->Close(byUser), kErrNone);
+        EXPECT_TRUE(CProject::All().empty());
+    }
+}
+
 // Its module adds a face of its own to that of the engine.
 TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
     struct Machine : IqxTargetItemUI, IqxProjectCustomItemValidator {

@@ -264,6 +264,7 @@ TEST_F(ProjectVIsTest, AreLoadedAnewWhenTheProjectOpensWhileItCloses) {
     ASSERT_TRUE(again.vi);
     again.vi->Execution().IncDecReservedCount(1);
     project->GetLocalSettings()->SetInteger("window", "left", 17);
+    const std::string name = project->GetContext()->GetName();
     project->EndCreation();
     const auto open = [](uint64_t data, uint64_t, uint64_t, uint64_t) {
         auto& its = *reinterpret_cast<decltype(again)*>(data);
@@ -276,6 +277,7 @@ TEST_F(ProjectVIsTest, AreLoadedAnewWhenTheProjectOpensWhileItCloses) {
     ASSERT_EQ(CProject::All(), std::vector<CProject*>{again.project});
     EXPECT_TRUE(again.project->FindDescendantByName("Main.vi")->Resolve(&err));
     EXPECT_TRUE(again.project->IsCurrentProject());
+    EXPECT_EQ(again.project->GetContext()->GetName(), name);
     int32_t left = 0;
     EXPECT_TRUE(again.project->GetLocalSettings()->GetInteger("window", "left", &left)) << "saved before its end";
     again.project->EndCreation();
