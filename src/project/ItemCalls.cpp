@@ -327,14 +327,12 @@ static MgErr ListByType(const ItemMethodCall& call) {
 static bool HasFileOfAnother(CProjectItem& item) {
     if (item.TestFlags(kItemIsRefused)) return true;
     if (!item.GetLinkRef() && !item.TestFlags(kItemIsDuplicate)) return false;
-    const LinkIdentity identity = item.GetLinkIdentity();
     const PathRef path = item.GetResolvedPath();
     ItemFilter all;
     all.isRecursive = true;
     return std::ranges::any_of(ListItemsBelow(*item.GetProject(), all), [&](CProjectItem* one) {
         return one != &item && one->TestFlags(kItemIsDuplicate) && one->GetTarget() == item.GetTarget() &&
-               one->GetResolvedPath().Compare(path, PathRef::kExact) &&  // quicker, where many wait
-               one->GetLinkIdentity().SameNameAndPath(identity);
+               one->GetResolvedPath().Compare(path, PathRef::kExact);
     });
 }
 
