@@ -324,7 +324,10 @@ TEST_F(ProjectCallsTest, LibrariesOpenByEachWayToTheirFile) {
                  head + R"(<Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
     folder.Write("disk/Inner.qxlib", head + R"(<Property Name="ZD.Lib.ContainingLib" Type="Str">Outer.qxlib</Property>
         <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Outer.qxlib</Property></Library>)");
+    folder.Write("Linked.qxlib", head + "</Library>");
+    std::filesystem::create_symlink("../Linked.qxlib", folder / "disk/Linked.qxlib");
     for (const std::string place : {"disk/", "data/"}) {
+        EXPECT_EQ(Text(OpenByApplication(kOpenLibrary, place + "Linked.qxlib"), kQualifiedName), "Linked.qxlib");
         EXPECT_EQ(Text(OpenByApplication(kOpenLibrary, place + "Outer.qxlib"), kQualifiedName), "Outer.qxlib");
         EXPECT_EQ(Text(OpenByApplication(kOpenLibrary, place + "Inner.qxlib"), kQualifiedName),
                   "Outer.qxlib:Inner.qxlib");

@@ -338,6 +338,27 @@ TEST(ProjectItemWrapper, TakesNoTextThatWouldKeepTheProjectFromBeingSaved) {
     }
 }
 
+TEST(ProjectItemWrapper, GivesNoNameThatWouldKeepTheProjectFromBeingOpened) {
+    const SmallProject project(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="One" Type="Folder"><Item Name="In" Type="Folder"/></Item><Item Name="Two" Type="Folder"/>
+        <Item Name="web" Type="Hyperlink"/><Item Name="wiki" Type="Hyperlink"/></Item>)");
+    const struct {
+        const char* item;
+        const wchar_t* name;
+        bool isGiven;
+    } cases[] = {{"One", L"Two", false}, {"web", L"wiki", false}, {"One", L"", false}, {"My Computer", L"", false},
+                 {"One", L"two", true},  {"web", L"Two", true},   {"In", L"Two", true}};
+    for (const auto& c : cases) {
+        CProjectItem* const item = project.Find(c.item);
+        ASSERT_TRUE(item) << c.item;
+        InterfaceRef<IqxProjectItem> wrapper;
+        ASSERT_EQ(CProjectItem::GetWrapper(item, wrapper.Var()), kHResultOK);
+        EXPECT_EQ(wrapper->SetName(c.name), kHResultOK);
+        EXPECT_EQ(item->GetName(), c.isGiven ? Utf8FromWide(c.name) : c.item);
+        item->SetName(c.item);
+    }
+}
+
 // Programs that alone hold the project refer to it: who deletes the item still works in the project.
 TEST(ProjectItem, DoesNotTakeItsProjectAlongWhenItGoes) {
     const SmallProject project(kTree);
