@@ -68,8 +68,8 @@ static bool FollowScreen(OHExtension* panel, WindHandle window) {
     constexpr uint16_t kFollowsScreen = 0x400, kFillsScreen = 0x40;
     if (!panel->vi || panel->heap->kind != kPanelHeap) return false;
     if ((panel->vi->windowFlags & (kFollowsScreen | kFillsScreen)) != kFollowsScreen) return false;
-    Rect screen, r;
-    WGetScreenRect({0, 0}, &screen);
+    Rect screen = {}, r;
+    WGetScreenInfo(1, &screen, nullptr);
     const Point size = {int16_t(RectHeight(&screen)), int16_t(RectWidth(&screen))};
     const Point before = std::exchange(panel->screenRes, size);
     if (before.v <= 0 || before.h <= 0 || (before.v == size.v && before.h == size.h)) return false;

@@ -47,7 +47,7 @@ static void NoteScreen(const VirtualInstrument& vi, uint16_t before, uint16_t no
     OHExtension* const panel = vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr;
     if (!panel || !((before ^ now) & kFollowsScreen)) return;
     Rect screen = {};
-    if (now & kFollowsScreen) WGetScreenRect({0, 0}, &screen);
+    if (now & kFollowsScreen) WGetScreenInfo(1, &screen, nullptr);
     panel->screenRes = {int16_t(RectHeight(&screen)), int16_t(RectWidth(&screen))};
 }
 static void SetWindowFlags(VirtualInstrument& vi, uint16_t flags) {
