@@ -389,7 +389,8 @@ void WHandleClientMessage(XEvent* event) {
         if (!(w.style & kCloseBoxStyle)) return;
         if (gWM.frontModal && gWM.frontModal != window && !(w.style & kOnTopStyle)) {
             WBeep();  // the modal window must be closed first
-            return WBringToFront(gWM.frontModal);
+            WBringToFront(gWM.frontModal);
+            return FetchModal();
         }
         WEvent close = MakeEvent(weCloseBox, window);
         WDispatchEvent(&close);

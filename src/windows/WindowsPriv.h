@@ -144,6 +144,7 @@ void GiveWantedKeys(unsigned long xWindow);  // call it when the window has beco
 void NoteActiveWindow();                     // the window manager has made another window the active one
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);
+void FetchModal();  // to the workspace where the user is, when it isn't seen
 void StopCycler();
 bool FilterCycleKey(const WEvent& event);
 

@@ -20,13 +20,6 @@ bool IsBlocked(unsigned long xWindow, bool allowsOnTop) {
     return !allowsOnTop || !window || !((*window)->style & kOnTopStyle);
 }
 
-// Brings a window to the workspace where the user is.
-void FetchFromWorkspace(const Wind_t& w) {
-    const XProperty here(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, "_NET_CURRENT_DESKTOP", 0));
-    if (here.format == 32 && here.count)
-        SendToRoot(w.xWindow, XInternAtom(gDisplay, "_NET_WM_DESKTOP", 0), {here.At(0), 1, 0, 0, 0}, true);
-}
-
 void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
     const WindHandle window = WFindWindowForXWindow(crossing.window);
     if (!window) return;
@@ -152,7 +145,7 @@ void HandleXEvent(XEvent* event) {
                 // When a panel in a host's window is clicked, the window manager gives the keys to that.
                 const WindHandle clicked = WFindWindowForXWindow(event->xbutton.window), modal = gWM.frontModal;
                 if (modal && clicked && (*clicked)->assimilated) FocusClicked(**modal, event->xbutton.time);
-                if (modal && gWM.wantsKeys == (*modal)->xWindow) FetchFromWorkspace(**modal);  // it isn't seen
+                FetchModal();
             } else {
                 WHandleButton(event, nullptr);
             }
@@ -200,6 +193,13 @@ bool IsOvertaken(const XEvent& event) {
 }
 
 }  // namespace
+
+void FetchModal() {
+    if (!gWM.frontModal || gWM.wantsKeys != (*gWM.frontModal)->xWindow) return;
+    const XProperty here(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, "_NET_CURRENT_DESKTOP", 0));
+    if (here.format == 32 && here.count)
+        SendToRoot(gWM.wantsKeys, XInternAtom(gDisplay, "_NET_WM_DESKTOP", 0), {here.At(0), 1, 0, 0, 0}, true);
+}
 
 bool TakeXEvent() {
     XEvent event;

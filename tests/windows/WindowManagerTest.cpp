@@ -5,8 +5,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "WindowsFixture.h"
+#include "actions/PanelClick.h"
 #include "qxrt/Threads.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -63,16 +64,14 @@ struct WindowManagerTest : WindowsFixture {
                name(WGetFocusWindow() == a, WGetFocusWindow() == b) + ", X " +
                name(focus == WGetXWindow(a), focus == WGetXWindow(b));
     }
-    static void RestoreAsUser(WindHandle window) {  // by the window manager
-        XEvent event = {};
-        event.xclient.type = ClientMessage;
-        event.xclient.window = WGetXWindow(window);
-        event.xclient.message_type = XInternAtom(gDisplay, "_NET_WM_STATE", 0);
-        event.xclient.format = 32;
-        event.xclient.data.l[1] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_HORZ", 0));
-        event.xclient.data.l[2] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_VERT", 0));
-        XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+    // What the user asks of the window manager.
+    static void Ask(WindHandle window, const char* what, const unsigned long (&how)[5]) {
+        SendToRoot(WGetXWindow(window), XInternAtom(gDisplay, what, 0), how, true);
     }
+    static void MaximizeAsUser(WindHandle window, bool on) {
+        Ask(window, "_NET_WM_STATE", {on, gAtoms.netMaximizedHorz, gAtoms.netMaximizedVert, 0, 0});
+    }
+    static void RestoreAsUser(WindHandle window) { MaximizeAsUser(window, false); }
     static std::string Place(WindHandle window) {
         Rect r;
         WGetContentRect(window, &r);
@@ -329,15 +328,7 @@ TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     const Rect own = {70, 80, 140, 200};
     WSize(window, &own, 0, 0);
     ASSERT_TRUE(PumpUntil([&] { return RectWidth(&(*window)->normalRect) == 120; }));
-    XEvent event = {};
-    event.xclient.type = ClientMessage;
-    event.xclient.window = WGetXWindow(window);
-    event.xclient.message_type = XInternAtom(gDisplay, "_NET_WM_STATE", 0);
-    event.xclient.format = 32;
-    event.xclient.data.l[0] = 1;
-    event.xclient.data.l[1] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_VERT", 0));
-    event.xclient.data.l[2] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_HORZ", 0));
-    XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureNotifyMask | SubstructureRedirectMask, &event);
+    MaximizeAsUser(window, true);
     ASSERT_TRUE(PumpUntil([&] { return WIsMaximized(window) && RectWidth(&(*window)->contentRect) > 300; }));
     XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
     ASSERT_TRUE(PumpUntil([&] { return WIsMinimized(window) && !WIsVisible(window); }));
@@ -395,14 +386,7 @@ TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle | kCloseBoxStyle, {70, 60, 100, 100});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
     Pump();
-    const auto close = [](WindHandle window) {
-        XEvent event = {};
-        event.xclient.type = ClientMessage;
-        event.xclient.window = WGetXWindow(window);
-        event.xclient.message_type = XInternAtom(gDisplay, "_NET_CLOSE_WINDOW", 0);
-        event.xclient.format = 32;
-        XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureNotifyMask | SubstructureRedirectMask, &event);
-    };
+    const auto close = [](WindHandle window) { Ask(window, "_NET_CLOSE_WINDOW", {}); };
     close(a);
     close(dialog);
     EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 "; })) << s_log;
@@ -554,6 +538,26 @@ TEST_F(WindowManagerTest, APanelInAWindowOfAHostSharesTheKeysWithItsField) {
     Pump();
     EXPECT_EQ(0, errors);
     XCloseDisplay(host);
+}
+
+TEST_F(WindowManagerTest, WhoClicksAPanelGetsTheQuestionFromAnotherWorkspace) {
+    const WindHandle panel = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(panel) && WIsActive(panel); }));
+    const WindHandle question = Make('M', kModalStyle | kDecoratedStyle, {70, 160, 100, 200});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(question) && WIsActive(question); }));
+    const auto isSeen = [&] {
+        XWindowAttributes its;
+        return XGetWindowAttributes(gDisplay, WGetXWindow(question), &its) && its.map_state == IsViewable;
+    };
+    const std::function<void()> ways[] = {[&] { ::Click(panel, 20, 20); },
+                                          [&] { Ask(panel, "_NET_CLOSE_WINDOW", {}); }};
+    for (const auto& way : ways) {
+        Ask(question, "_NET_WM_DESKTOP", {1, 2, 0, 0, 0});
+        ASSERT_TRUE(PumpUntil([&] { return !isSeen(); }));
+        PumpFor(50);
+        way();
+        EXPECT_TRUE(PumpUntil(isSeen)) << &way - ways;
+    }
 }
 
 }  // namespace
