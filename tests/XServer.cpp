@@ -8,10 +8,10 @@
 #include <cstdlib>
 #include <string>
 
-XServer::XServer() {
-    for (int attempt = 0; attempt < 5 && number.empty(); attempt++) Start();  // two may want the same number
+XServer::XServer(const char* onlyScreen) {
+    for (int attempt = 0; attempt < 5 && number.empty(); attempt++) Start(onlyScreen);  // two may want the same number
 }
-void XServer::Start() {
+void XServer::Start(const char* onlyScreen) {
     Stop();
     int ends[2];
     if (pipe(ends)) return;
@@ -23,8 +23,9 @@ void XServer::Start() {
     if (!m_process) {
         prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
         close(ends[0]);
-        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", of24.c_str(), "-screen", "1",
-               of16.c_str(), "-screen", "2", of8.c_str(), "-nolisten", "tcp", "-noreset", static_cast<char*>(nullptr));
+        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-nolisten", "tcp", "-noreset", "-screen", "0",
+               onlyScreen ? onlyScreen : of24.c_str(), onlyScreen ? nullptr : "-screen", "1", of16.c_str(), "-screen",
+               "2", of8.c_str(), static_cast<char*>(nullptr));
         _exit(127);
     }
     close(ends[1]);

@@ -8,13 +8,13 @@ bool StartXServer(int screen = 0);
 
 // One that a test may end. The caller sets DISPLAY.
 struct XServer {
-    XServer();
+    explicit XServer(const char* onlyScreen = nullptr);  // "1100x600x24": it has only this one
     ~XServer() { Stop(); }
     void Stop();
 
     std::string number;  // empty: none could be started
 
 private:
-    void Start();
+    void Start(const char* onlyScreen);
     int m_process = -1, m_owner = 0;
 };

@@ -13,7 +13,7 @@
 class PanelProgramsTest : public ExecSystemThreadTest {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(StartXServer());
+        ASSERT_TRUE(StartDisplay());
         ASSERT_EQ(0, GetMainLoopService()->Acquire());
         ASSERT_EQ(0, GetWindowManagerService()->Acquire());
         ASSERT_TRUE(WStartUserInterface());
@@ -34,6 +34,7 @@ protected:
         GetWindowManagerService()->Release();
         GetMainLoopService()->Release();
     }
+    virtual bool StartDisplay() const { return StartXServer(); }
 
     std::unique_ptr<LoadedVI> program;
 };

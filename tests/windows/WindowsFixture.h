@@ -18,7 +18,7 @@
 
 struct WindowsFixture : testing::Test {
     void SetUp() override {
-        ASSERT_TRUE(StartXServer());
+        ASSERT_TRUE(StartDisplay());
         ASSERT_EQ(0, GetMainLoopService()->Acquire());
         ASSERT_EQ(0, GetWindowManagerService()->Acquire());
         s_log.clear();
@@ -30,6 +30,7 @@ struct WindowsFixture : testing::Test {
         GetMainLoopService()->Release();
         EXPECT_EQ(nullptr, gDisplay);
     }
+    virtual bool StartDisplay() const { return StartXServer(); }
 
     static int32_t Handle(WEvent* event, uint64_t name, Wind_t*) {
         for (int32_t code : s_wanted)

@@ -5,6 +5,7 @@
 
 #include "DebugCapture.h"
 #include "LocaleFolder.h"
+#include "Monitors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "Texts.h"
@@ -754,6 +755,43 @@ TEST_F(WindowsTest, LeaveMaximizingToTheWindowManager) {
     EXPECT_FALSE(WIsMaximized(window));
     EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
     XDeleteProperty(manager, DefaultRootWindow(manager), supported);
+    XCloseDisplay(manager);
+}
+
+struct WindowsOnMonitorsTest : WindowsTest {
+    bool StartDisplay() const override { return StartMonitors(); }
+};
+
+// Some window managers change the size first, and tell of the state afterwards.
+TEST_F(WindowsOnMonitorsTest, ProgramsRestoreWhatTheUserHasMaximized) {
+    Display* const manager = XOpenDisplay(nullptr);
+    const auto set = [&](Window of, const char* name, const std::vector<const char*>& values) {
+        std::vector<Atom> atoms;
+        for (const char* const value : values) atoms.push_back(XInternAtom(manager, value, 0));
+        XChangeProperty(manager, of, XInternAtom(manager, name, 0), XA_ATOM, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(atoms.data()), int(atoms.size()));
+        XSync(manager, 0);
+    };
+    set(DefaultRootWindow(manager), "_NET_SUPPORTED", {"_NET_WM_STATE"});
+    for (const Rect& monitor : {kMainMonitor, kSmallMonitor}) {
+        const Rect own = {300, int16_t(monitor.left + 50), 350, int16_t(monitor.left + 150)};
+        const WindHandle window = Make('a', kDecoratedStyle, own);
+        Pump();
+        XMoveResizeWindow(manager, WGetXWindow(window), monitor.left, monitor.top, unsigned(RectWidth(&monitor)),
+                          unsigned(RectHeight(&monitor)));
+        XSync(manager, 0);
+        Pump();
+        set(WGetXWindow(window), "_NET_WM_STATE", {"_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT"});
+        Pump();
+        ASSERT_TRUE(WIsMaximized(window));
+        WSetWindowState(window, kNormalWindow, 0);
+        Pump();
+        Rect place;
+        WGetContentRect(window, &place);
+        EXPECT_TRUE(DEqualRect(&own, &place)) << place.left << ',' << place.top << ' ' << RectWidth(&place);
+        WDestroy(window);
+    }
+    XDeleteProperty(manager, DefaultRootWindow(manager), XInternAtom(manager, "_NET_SUPPORTED", 0));
     XCloseDisplay(manager);
 }
 
