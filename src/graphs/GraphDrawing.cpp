@@ -22,7 +22,6 @@
 #include "graphs/PlotPoints.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "graphs/TreeLegend.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
@@ -253,8 +252,6 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
 
 void FitGraphToData(StdGraph* graph, const void* value) {
     graph->objFlags &= ~uint32_t{kGraphDisplayPending};
-    const uint32_t axes = graph->objFlags & kGraphFitAll;
-    if (!axes && !HasTreeLegend(graph)) return;  // the rows of a tree follow the data, too
     if (graph->IsChart()) return FitChart(graph);
     TDImpPtr plotted = ObjGetTDR(graph);
     const QXDataPtr data = {plotted, const_cast<void*>(value)};
@@ -263,7 +260,7 @@ void FitGraphToData(StdGraph* graph, const void* value) {
     if (!plots || (plots->PlotCount() && SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))) return;
     if (SyncDigitalPlots(graph, *plots)) return;
     bool changed = false;
-    FitScales(graph, *plots, axes, &changed);
+    FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &changed);
 }
 
 void ScalesFitAgain(StdGraph* graph) {

@@ -17,10 +17,12 @@ protected:
 
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(GraphOnPanelTest::SetUp());
-        const TDImpPtr plot = MakeArrayTD(1, GetFloat64TDR());
-        const Rect cell = {10, 10, 10 + kCellHeight, 130};
-        array = AddArrayOfClusters(panel, (MakeClusterTD() << plot).Canonical(), cell, 2);
-        graph = AddToClusters<StdGraph>(array, kGraphClass, plot, {0, 0, 65, 115});
+        AddGraphs(MakeArrayTD(1, GetFloat64TDR()), 10);
+    }
+    void AddGraphs(const TDImpPtr& type, int16_t left) {
+        const Rect cell = {10, left, 10 + kCellHeight, int16_t(left + 120)};
+        array = AddArrayOfClusters(panel, (MakeClusterTD() << type).Canonical(), cell, 2);
+        graph = AddToClusters<StdGraph>(array, kGraphClass, type, {0, 0, 65, 115});
         graph->graphType = kWaveformGraph;
         AddScale(graph, {42, 20, 62, 110}, kScaleFlags | Scale::kHorizontal, kXScalePart);
         AddScale(graph, {0, 0, 46, 30}, kScaleFlags, kYScalePart);
@@ -99,6 +101,19 @@ TEST_F(GraphsInArraysThreadTest, ScalesFitTheDataOfTheirCell) {
     const std::vector<uint32_t> upper = plot(0);
     EXPECT_LT(50, std::count(upper.begin(), upper.end(), kWhite));
     EXPECT_EQ(upper, plot(1));
+}
+
+// The one legend follows the number of plots in each cell.
+TEST_F(GraphsInArraysThreadTest, DifferentNumbersOfPlotsAreDrawnOnce) {
+    AddGraphs(MakeArrayTD(2, GetFloat64TDR()), 140);
+    AddPart<Cosmetic>(graph, kCosmeticClass, kPlotLegendPart, {42, 0, 62, 20});
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    Open();
+    ASSERT_EQ(0, Plots().SetArraySize(2));
+    GraphInMemoryTest::SetRows<double>(Plots().Element(0).Element(0), 2, {1, 2, 3, 4, 5, 6});
+    GraphInMemoryTest::SetRows<double>(Plots().Element(1).Element(0), 2, {1, 2});
+    WInvalRect(window, nullptr);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !WEventAvail(); }));
 }
 
 TEST_F(GraphsInArraysThreadTest, WhatIsTypedOverAMarkerStaysWhenTheArrayIsDrawn) {
