@@ -95,8 +95,12 @@ MgErr WriteConverted(const NamedControl& control, const QXDataPtr& from) {
         variant = *static_cast<QxVariant* const*>(from.data);
         if (!variant) variant = &none;
         if (control.Type().IsVariant()) return control.WriteVariant(*variant);
-    } else if (control.Type().CmpTD(from.type, kCmpTellLosses | kCmpOfValues) & kTDUnconvertible & ~kTDValueDecides) {
-        return kErrCannotConvert;  // the value could become another item, or get another unit
+    } else {  // what a variant would refuse: the value could become another item, or get another unit
+        TDImpPtr real;
+        uint32_t difference = control.Type().CmpTD(from.type, kCmpTellLosses | kCmpOfValues);
+        if (difference & kTDValueDecides)
+            difference = from.type.RefineCmpResult(difference, from.data, control.Type(), &real);
+        if (difference & kTDUnconvertible) return kErrCannotConvert;
     }
     MgErr err = kErrNone;
     QXLocalValue value(control.Type(), &err);

@@ -28,6 +28,7 @@
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/Values.h"
+#include "typedesc/Table.h"
 #include "typedesc/TypeText.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -184,24 +185,45 @@ TEST_F(VIMethodsThreadTest, EmptyVariantsAreValues) {
     EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
-TEST_F(VIMethodsThreadTest, EnumerationsWithOtherItemsArentSetByNumber) {
+TEST_F(VIMethodsThreadTest, WhatDoesNotFitIsntSetByNumber) {
     const auto items = [](const std::vector<const char*>& names) {
         TDWEnum all{TDEnumImpPtr(new TDEnumImp)};
         for (const char* name : names) all << name;
         return MakeEnumTD(kTCUInt16, all.Get()).Canonical();
     };
-    CalledVI other(ShowTwice, *context, {}, "Trees.vi", {{items({"oak", "elm"}), false}});
+    const auto inUnit = [](int32_t unit) {
+        const TDUnitsImpPtr units(new TDUnitsImp);
+        EXPECT_EQ(0, units->SetUnit(unit, 1));
+        const TDImpPtr type = MakeNumericTD(kTCFloat64);
+        type.SetUnits(units);
+        return type.Canonical();
+    };
+    const OpenTable table;
+    const TDImpPtr seconds = inUnit(2), metres = inUnit(3), number = TypeFromText("object 17");
+    CalledVI other(ShowTwice, *context, {}, "Trees.vi",
+                   {{items({"oak", "elm"}), false}, {metres, false}, {number, false}});
     const uint32_t refnum = Open(other, 0);
     other.vi.Execution().SetVIRunning();
-    for (const auto& [type, expected] :
-         {std::pair(items({"apple", "pear"}), 1628), {items({"oak", "elm", "ash"}), 0}}) {
+    const struct {
+        const char* what;
+        int32_t control;
+        TDImpPtr type;
+        MgErr expected;
+    } cases[] = {{"other items", 0, items({"apple", "pear"}), 1628},
+                 {"more items", 0, items({"oak", "elm", "ash"}), 0},
+                 {"another unit", 1, seconds, 1628},
+                 {"no unit", 1, GetFloat64TDR(), 0},
+                 {"a reference to a Boolean", 2, TypeFromText("object 8"), 1628},
+                 {"a reference to any control", 2, TypeFromText("object 6"), 0}};
+    for (const auto& c : cases) {
         DSTM types;
         uint32_t typeIndex;
-        ASSERT_EQ(0, types.AddTD(type, 0, &typeIndex));
-        int32_t index = 0;
-        uint16_t second = 1;
-        const ElementRange places = {&index, 1, 0}, values = {&second, 1, 0};
-        EXPECT_EQ(expected, SetControlValuesByIndex(nullptr, refnum, &places, &types, typeIndex, &values, nullptr));
+        ASSERT_EQ(0, types.AddTD(c.type, 0, &typeIndex));
+        int32_t index = c.control;
+        uint64_t value = 1;
+        const ElementRange places = {&index, 1, 0}, values = {&value, 1, 0};
+        EXPECT_EQ(c.expected, SetControlValuesByIndex(nullptr, refnum, &places, &types, typeIndex, &values, nullptr))
+            << c.what;
     }
     other.vi.Execution().SetVIIdle();
     EXPECT_EQ(0, VIRefRelease(refnum));
