@@ -278,7 +278,7 @@ TEST_F(TimeStampThreadTest, ACancelledCalendarAddsNoElements) {
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
-    constexpr uint64_t kHalf = uint64_t{1} << 63, kQuarter = kHalf / 2;
+    constexpr uint64_t kHalf = uint64_t{1} << 63, kQuarter = kHalf / 2, kLittle = kHalf / 2000;
     const struct {
         uint16_t modes;
         double increment;
@@ -298,6 +298,8 @@ TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
         {kStepsDown, 1.5, {0, 1003}, {kHalf + kQuarter, 1001}, kRangeStatus},
         {kStepsToNearest, 60, {0x123456789ABCDEF1, 1050}, {kQuarter, 1060}, kRangeStatus},  // to the last bit
         {kStepsDown, 2e9, {0, 1003}, {kQuarter, 1000}, kRangeStatus},
+        {kStepsToNearest, 0.001, {kQuarter + kLittle, 1003}, {kQuarter, 1003}, kRangeStatus},
+        {kStepsToNearest, 0.001, {kQuarter - kLittle, 1003}, {kQuarter, 1003}, kRangeStatus},
     };
     stamp->absTime_min = {kQuarter, 1000};
     stamp->absTime_max = {0, 2000};

@@ -148,6 +148,7 @@ TEST_F(FileBinary, ReadsWhatIsThere) {
          "4: \0\0\0\1\0\0\0\1a"s},
         {"clusters", "\1\0\2\3\0\4\5"s, "array cluster { u8, i16 }", "cluster { u8, i16 }", &all, 1,
          "0: \0\0\0\2\1\0\2\3\0\4"s},
+        {"all that take no bytes", "\1", "array cluster { void }", "cluster { void }", &all, 1, "0: \0\0\0\0"s},
         {"characters", "abc", "string", nullptr, &two, 1, "0: \0\0\0\2ab"s},
         {"all characters", "abc", "string", nullptr, nullptr, 1, "0: \0\0\0\3abc"s},
         {"too many characters", "abc", "string", nullptr, &five, 1, "4: \0\0\0\3abc"s},

@@ -11,6 +11,7 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
+#include "typedesc/TypeText.h"
 
 using namespace std::string_literals;
 
@@ -162,6 +163,9 @@ TEST_F(TDMeasureDataTest, DynamicDataHoldSignals) {
     int32_t integer = 0;
     ASSERT_EQ(0, dynamic.CopyDataConvert(GetInt32TDR(), value.Data(), &integer));
     EXPECT_EQ(4, integer);
+    uint16_t item = 0;
+    ASSERT_EQ(0, dynamic.CopyDataConvert(TypeFromText("enum u16 { \"low\", \"high\" }"), value.Data(), &item));
+    EXPECT_EQ(1, item) << "the last one that there is";
     SetSamples(waveform, {0.2, 0.7});
     ASSERT_EQ(0, waveform.Type().CopyDataConvert(dynamic, waveform.Data(), value.Data()));
     uint8_t high = 0;
