@@ -608,11 +608,9 @@ TEST_F(ExecSystemThreadTest, ASubroutineEndsBehindTheCallThatItsThreadJoined) {
     FinishExec();
 }
 
-// In a process of its own, which has no other threads when it begins.
-class HangingProgramTest : public ExecSystemThreadTest {};
-TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
-    const auto end = [this] {
-        alarm(60);
+// In a process of its own, which has no other threads when it begins: one of them might hold a lock.
+struct HangingProgram : ExecSystemThreadTest {
+    void TestBody() override {
         app.topLevel = true;
         gLongestHangMs = 50;
         Start();
@@ -625,6 +623,12 @@ TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
         WaitFor(1);
         FinishExec();
         _exit(0);
+    }
+};
+TEST(HangingProgramTest, AnApplicationEndsWithoutIt) {
+    const auto end = [] {
+        alarm(60);
+        HangingProgram().TestBody();
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
