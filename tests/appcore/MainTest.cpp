@@ -427,11 +427,20 @@ void SaveCallerOf(const TempFolder& folder, const std::string& library) {
 
 // Not for each function that its library has.
 TEST_F(WithoutDisplayThreadTest, PeopleReadOnceWhatADriverLacks) {
-    Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
+    const auto compileNeeded = [this](const std::string& version) {
+        folder.Write("version", version + " { needed; };");
+        Compile(folder, "libneeded.so", "extern \"C\" void needed() {}",
+                "-Wl,--version-script='" + (folder / "version") + "'");
+    };
+    compileNeeded("NEW");
     Compile(folder, "libdriver.so", "extern \"C\" void needed(); extern \"C\" void start() { needed(); }",
             "-L'" + (folder / "") + "' -lneeded -Wl,-rpath,'" + (folder / "") + "'");
-    folder.Write("libneeded.so", "libneeded.so.1");  // a link that was copied as its text
-    for (const std::string called : {"libdriver.so", "driver.dll"}) {
+    const std::pair<std::string, bool> cases[] = {{"libdriver.so", false}, {"driver.dll", false}, {"driver.dll", true}};
+    for (const auto& [called, isOnOlderSystem] : cases) {
+        if (isOnOlderSystem)
+            compileNeeded("OLD");
+        else
+            folder.Write("libneeded.so", "libneeded.so.1");  // a link that was copied as its text
         ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
         SaveCallerOf(folder, called);
         StopEngineCore();

@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
+#include "QXManager/PrintManager.h"
 #include "QXManager/PrintSettings.h"
 #include "XServer.h"
 #include "debugger/AlertLog.h"
@@ -296,6 +297,21 @@ TEST_F(OpenInstrumentThreadTest, PrintsInPlaceOfRunning) {
     ASSERT_TRUE(vi);
     EXPECT_FALSE(vi->Execution().IsRunning());
     EXPECT_NE(std::string::npos, folder.Read("document.ps").find("showpage"));
+}
+TEST_F(OpenInstrumentThreadTest, PrintsAfterARunAsItsFileSays) {
+    const AppTexts texts;
+    const std::string command = "cat > " + (folder / "document.ps"), usual = "lpr";
+    PrintConfig().command.SetValue(&command);
+    std::string print(sizeof(PrintRecord), '\0');
+    print[offsetof(PrintRecord, landscape) + 3] = 1;
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true, true, {.blocks = {{FourCC("PRT "), print}}});
+    constexpr char kPrintsAtCompletion = '\x80';
+    SetFlags("a.vi", 26, kPrintsAtCompletion);
+    VirtualInstrument* vi = nullptr;
+    EXPECT_EQ(0, Open("a.vi", &vi, kLoadQuietly));
+    EXPECT_TRUE(Until([&] { return !FindVIByIdentity(Id("a.vi")); }));
+    PrintConfig().command.SetValue(&usual);
+    EXPECT_NE(std::string::npos, folder.Read("document.ps").find("[0 1 1 0 36 36] concat")) << "across the page";
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panel/WindowState.h"
 #include "server/References.h"
@@ -19,7 +20,7 @@
 namespace {
 
 constexpr uint32_t kControls = 0x6348801, kDecorations = 0x6348802, kObjects = 0x6348803, kDefers = 0x6348805,
-                   kPanes = 0x6348806, kFocus = 0x6348808;
+                   kPanes = 0x6348806, kFocus = 0x6348808, kMenuBar = 0x6348809;
 
 class PanelPropertiesTest : public BooleansOnPanelTest {
 protected:
@@ -163,6 +164,20 @@ TEST_F(PanelPropertiesTest, UpdatesWaitUntilTheyMayBeShown) {
     defers.Write(panel, {kDefers});
     ShowRunState(*vi);
     EXPECT_FALSE(PanelDrawingSuspended(panel->heap)) << "the end of a program ends that, too";
+}
+
+TEST_F(PanelPropertiesTest, AClosedPanelTellsWhetherItWillShowItsMenuBar) {
+    vi->windowFlags = kFrameMenuBar;
+    ClosePanel(panel->heap);
+    PropRequest menuBar(GetBooleanTDR());
+    uint8_t& shows = *static_cast<uint8_t*>(menuBar.value.data);
+    for (const uint8_t wanted : {1, 0, 1}) {
+        shows = wanted;
+        menuBar.Write(panel, {kMenuBar});
+        shows = !wanted;
+        menuBar.Read(panel, {kMenuBar});
+        EXPECT_EQ(wanted, shows);
+    }
 }
 
 TEST_F(PanelPropertiesTest, TheControlWithTheFocusIsKnown) {

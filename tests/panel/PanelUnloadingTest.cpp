@@ -9,6 +9,7 @@
 #include "panel/PanelEvents.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "panel/VIWindows.h"
 #include "vi/VIFactory.h"
 #include "windows/WindowsFixture.h"
 
@@ -62,6 +63,16 @@ TEST_F(PanelUnloadingTest, APanelGoesWhenNobodyNeedsIt) {
     EXPECT_TRUE(DisposeHeapIfClosed(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
     EXPECT_FALSE(DisposeHeapIfClosed(*vi));
+}
+
+TEST_F(PanelUnloadingTest, APanelThatItsUserClosesStaysForTheNextCall) {
+    for (const bool hasCaller : {true, false}) {
+        vi->Execution().IncDecReservedCount(hasCaller ? 1 : -1);
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        ClosePanelFromCloseBox(vi->GetFPHeap(), false);
+        EXPECT_FALSE(vi->GetFPHeap() && HeapGetWindow(vi->GetFPHeap()));
+        EXPECT_EQ(hasCaller, vi->GetFPHeap() != nullptr);
+    }
 }
 
 TEST_F(PanelUnloadingTest, AMastersPanelStaysAsLongAsAClonesDoes) {

@@ -400,6 +400,18 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     }
 }
 
+// The panel of an aborted call may close only when the next call has begun, which finds it open.
+TEST_F(WindowStateThreadTest, APanelThatHasClosedSinceItsCallBeganIsOpenForTheCallOnly) {
+    constexpr uint8_t kShowsAndCloses = 0x3;
+    ServePanelsOfPrograms();
+    DSHeader* const called = program->vi.Execution().DataBlock()->Header();
+    called->callOptions = 0;  // as for a panel that is open
+    GetFrontPanelExec()->ShowForCall(called, kShowsAndCloses);
+    EXPECT_TRUE(HeapGetWindow(Heap()));
+    GetFrontPanelExec()->CallEnded(called, called->callOptions);
+    EXPECT_FALSE(HeapGetWindow(Heap()));
+}
+
 // The buttons of a VI that stands still in a call run it by hand, and let its caller go on.
 TEST_F(WindowStateThreadTest, ASuspendedCallHasButtons) {
     static std::atomic<int32_t> runs;
