@@ -97,18 +97,14 @@ public:
         }
         if (!DemoAddress().empty() && text.starts_with(DemoAddress())) return StartDemo();
         NCAddr remote;
-        MgErr err = ParseAddress(text, &remote);
-        if (err) {
-            Connected(attempt, err, 0);
-            return Told(err);
-        }
         uint32_t connection = 0;
         const uint64_t refcon = m_number << 32 | (attempt & 0xFFFFFFFF);
-        err = NCConnectLow(nullptr, &remote, OnConnected, refcon, timeoutMs, &connection, 0, nullptr, 1);
+        MgErr err = ParseAddress(text, &remote);
+        if (!err) err = NCConnectLow(nullptr, &remote, OnConnected, refcon, timeoutMs, &connection, 0, nullptr, 1);
         const bool isComing = err == kErrInProgress;
         if (isComing || !err) {
             std::unique_lock lock(m_mutex);
-            if (attempt != m_attempt) {  // another thread or the client has closed the socket
+            if (attempt != m_attempt) {  // refused, or another thread or the client has closed the socket
                 lock.unlock();
                 NCClose(connection);
                 return Told(kErrConnectionClosed);
@@ -312,7 +308,8 @@ private:
         {
             const std::lock_guard lock(m_mutex);
             if (attempt != m_attempt) return;
-            m_connection = err ? 0 : connection;  // one that failed has gone already
+            if (err) m_attempt++;  // so that Connect doesn't keep the connection, which has gone
+            m_connection = err ? 0 : connection;
         }
         const ClientRef client = Client();
         if (!client) return;
@@ -410,7 +407,7 @@ private:
     ClientRef m_client;
     std::string m_hostName;
     uint32_t m_connection = 0;
-    uint64_t m_attempt = 0;    // counts calls of Connect and Close
+    uint64_t m_attempt = 0;    // counts calls of Connect and Close, and failures
     bool m_isWaiting = false;  // a wait for data is under way
     bool m_isTelling = false;  // the client is being told of data
     std::deque<std::unique_ptr<Sent>> m_later;

@@ -151,8 +151,24 @@ TEST_F(AsyncSocketThreadTest, AMachineThatHasGoneIsNoticed) {
 
 TEST_F(AsyncSocketThreadTest, AddressesHaveAPort) {
     for (const char* bad :
-         {"localhost", "localhost:", "localhost:x", "localhost:70000", "localhost:0", "localhost:80x"})
+         {"localhost", "localhost:", "localhost:x", "localhost:70000", "localhost:0", "localhost:80x"}) {
         EXPECT_EQ(MakeKelvastHResult(1), ConnectTo(bad)) << bad;
+        EXPECT_EQ("connected 1;", client.WaitFor("connected 1;")) << bad;
+        EXPECT_EQ(0, socket->Close());
+        EXPECT_EQ("closed;", client.WaitFor("closed;")) << bad;
+    }
+    End();
+}
+
+TEST_F(AsyncSocketThreadTest, AConnectionThatWasRefusedClosesWithoutAnError) {
+    for (int round = 0; round < 100; round++) {
+        uint16_t port = 0;
+        EXPECT_EQ(0, NCClose(Listen(&port)));
+        ConnectTo("127.0.0.1:" + std::to_string(port));  // may be told so before this returns
+        EXPECT_EQ("connected 63;", client.WaitFor("connected 63;"));
+        EXPECT_EQ(0, socket->Close());
+        EXPECT_EQ("closed;", client.WaitFor(";"));
+    }
     End();
 }
 
