@@ -53,14 +53,15 @@ void PressDebugKey(char key) {
         int32_t before = std::exchange(gDebugSwitches.debugkeys, 1);
         ~Forced() { gDebugSwitches.debugkeys = before; }
     } forced;
-    for (const char one : {'D', key}) {
-        if (one == 'D' && DebugKeysArmed()) continue;  // shortly after another key "D" is a command itself
+    const auto press = [](char one) {
         WEvent event = {};
         event.what = 6;
         event.input.modifiers = kModifiers;
         event.input.character = uint32_t(one);
         HandleDebugKey(event);
-    }
+    };
+    if (!DebugKeysArmed()) press('D');  // shortly after another command it is one itself
+    press(key);
 }
 
 MgErr DumpCounters(const Call& call) {

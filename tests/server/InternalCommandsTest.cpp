@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "DebugCapture.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -54,6 +55,13 @@ TEST(InternalCommandsTest, OptionsAndHelp) {
     std::string stats;
     EXPECT_EQ(0, RunCommand("Print DS Stats", nullptr, &stats));
     EXPECT_TRUE(std::filesystem::remove(stats)) << stats;
+}
+
+TEST(InternalCommandsTest, CommandsMayFollowEachOtherAtOnce) {
+    const DebugCapture messages;
+    for (int i = 0; i < 2; i++) EXPECT_EQ(0, RunCommand("Toggle Window Monitor", nullptr));
+    for (const auto& message : messages.Messages())
+        EXPECT_FALSE(message.text.starts_with("Sizes of values are in")) << message.text;
 }
 
 }  // namespace
