@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <barrier>
 #include <csignal>
 #include <thread>
 
@@ -274,6 +275,33 @@ TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
         EXPECT_EQ(0, FPSeek(refnums[0], &m_map, log, 0, nullptr, &start, 0));
         for (int i = 0; isText && i < 3 * kEach; i++) ASSERT_EQ("record", Next(refnums[0])) << i;
         for (const MagicCookie refnum : refnums) EXPECT_EQ(0, RTFPClose(refnum));
+    }
+}
+
+TEST_F(DatalogThread, AllWhoBeginALogAtOnceWriteToIt) {
+    constexpr int kWriters = 4;
+    const LongText text("record");
+    for (int round = 0; round < 50; round++) {
+        std::barrier start(kWriters);
+        std::vector<std::thread> writers;
+        for (int i = 0; i < kWriters; i++)
+            writers.emplace_back([&] {
+                MagicCookie refnum;
+                const LStrHandle record = text.Get();
+                start.arrive_and_wait();
+                EXPECT_EQ(0, RTFPOpen(At("log"), kFileOpenOrCreate, kOpenReadWrite, kDenyNeither, &m_map, m_string,
+                                      &refnum, 0, nullptr));
+                EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, m_log, m_string, &record, 0));
+                EXPECT_EQ(0, RTFPClose(refnum));
+            });
+        for (std::thread& writer : writers) writer.join();
+        MagicCookie refnum;
+        int64_t count = 0;
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+        EXPECT_EQ(0, FPEOF(refnum, &m_map, m_log, 0, 0, nullptr, &count));
+        EXPECT_EQ(kWriters, count);
+        EXPECT_EQ(0, RTFPClose(refnum));
+        std::filesystem::remove(m_folder / "log");
     }
 }
 

@@ -148,6 +148,28 @@ TEST_F(ConnectThreadTest, ClosingWhileThreadsTransfer) {
     }
 }
 
+// Nobody waits for the peer: all that is written fits, and is there before it is read.
+TEST_F(ConnectThreadTest, ThreadsTransferOneAfterTheOther) {
+    constexpr int kThreads = 3, kBlocks = 200;
+    const std::string block(50, 'x');
+    for (int round = 0; round < 5; round++) {
+        uint32_t client, server;
+        Connect(&client, &server);
+        const auto onAll = [](const auto& transfer) {
+            std::vector<std::thread> threads;
+            for (int i = 0; i < kThreads; i++)
+                threads.emplace_back([&] {
+                    for (int n = 0; n < kBlocks; n++) transfer();
+                });
+            for (std::thread& thread : threads) thread.join();
+        };
+        onAll([&] { EXPECT_EQ(0, Write(client, block)); });
+        WaitForBytes(server, kThreads * kBlocks * block.size());
+        onAll([&] { EXPECT_EQ(block, Read(server, 50, kNCReadStandard)); });
+        for (const uint32_t one : {client, server}) EXPECT_EQ(0, NCClose(one));
+    }
+}
+
 TEST_F(ConnectThreadTest, CallbacksCannotWait) {
     uint32_t client, server;
     Connect(&client, &server);
