@@ -51,7 +51,7 @@ int32_t VIAccessNumber(const VIAccessList& list, const std::string& name, Path p
 using AccessAnswer = void (*)(bool allowed, uint64_t refcon);
 void CheckTCPAccess(const TCPAccessList& list, uint32_t address, bool strict, AccessAnswer answer, uint64_t refcon,
                     uint32_t right = kAccessAllows);
-// Checks a server's new connection, and also finds the name of its machine: the address for a machine without a name,
-// null when that fails, too, and for a machine that isn't allowed.
+// Checks a server's new connection, and also finds the name of its machine: the address for a machine without a name
+// or whose name takes long, null when that fails, too, and for a machine that isn't allowed.
 using PeerAnswer = void (*)(bool allowed, ConstPStr name, uint64_t refcon);
 void CheckTCPPeer(const TCPAccessList& list, uint32_t address, bool strict, PeerAnswer answer, uint64_t refcon);

@@ -217,6 +217,20 @@ TEST_F(DynamicPanelsThreadTest, PanelsCloseForViewersWhoAreBehind) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
+// Else he would read that the connection was lost.
+TEST_F(DynamicPanelsThreadTest, WhoClosesThePanelIsToldThatWhatItOpenedCloses) {
+    const uint32_t other = Open("dialog.vi");
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    EXPECT_TRUE(ShowDynamicPanelToViewer(*ResolveVIRef(other)->VI(), true, vi));
+    const uint32_t opened = viewer.ReadUntil(kFPServerSendDynamicVI).viKey;
+    viewer.Send(kFPClientCloseInstrument, viKey);
+    EXPECT_EQ(opened, viewer.ReadUntil(kFPServerCloseDynamicVI).viKey);
+    EXPECT_EQ(kFPServerBye, viewer.ReadUntil(kFPServerBye).opCode);
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
 // His dialogs go to who operates their program now.
 TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     constexpr uint8_t kShowsAndCloses = 3;

@@ -1,8 +1,11 @@
 // Panels come to their end for those who see them on other machines.
+#include <thread>
+
 #include "XServer.h"
 #include "dialogs/DialogService.h"
 #include "execsys/VIProgram.h"
 #include "heapobjs/Above.h"
+#include "network/SilentNameServer.h"
 #include "panel/Above.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
@@ -60,6 +63,19 @@ TEST_F(PanelClosingThreadTest, ViewersGoInEveryWay) {
         }
     }
     GetDialogService()->Release();
+}
+
+// All windows would wait, too.
+TEST_F(PanelClosingThreadTest, WhoDismissesAViewerWaitsBrieflyForHisName) {
+    int server = -1;
+    std::thread other([&] {  // in a network of its own
+        server = BeSilentNameServer(folder, "timeout:5 attempts:1");
+        if (server < 0) return;
+        EXPECT_EQ(56, FPServerCloseInstrumentForPeer(*vi, "office.example", 4711));
+        close(server);
+    });
+    other.join();
+    if (server < 0) GTEST_SKIP() << "only root can have one";
 }
 
 // Nobody is there to answer the question: it would keep the panel open.

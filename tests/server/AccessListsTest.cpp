@@ -3,10 +3,14 @@
 #include <unistd.h>
 
 #include <mutex>
+#include <thread>
 
 #include "FuzzTexts.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
 #include "network/NetFixture.h"
+#include "network/SilentNameServer.h"
+#include "qxrt/Time.h"
 
 namespace {
 
@@ -131,6 +135,33 @@ TEST_F(AccessListsThreadTest, AMachineWhoseNameTakesLongKeepsNobodyElseOut) {
     const TCPAccessList list = BuildTCPAccessList({"+*", "-localhost"});
     EXPECT_FALSE(IsLetIn(list, kStranger, false));
     EXPECT_TRUE(IsLetIn(list, kOther, false));
+}
+
+TEST_F(AccessListsThreadTest, WhoMayComeWaitsBrieflyForHisOwnName) {
+    int server = -1;
+    const TempFolder folder;
+    std::thread other([&] {  // in a network of its own
+        server = BeSilentNameServer(folder, "timeout:15 attempts:1");
+        if (server < 0) return;
+        struct Peer {
+            std::string name;
+            Ended ended;
+        } peer;
+        const auto hasName = [](bool, ConstPStr name, uint64_t refcon) {
+            auto& its = *reinterpret_cast<Peer*>(refcon);
+            if (name) its.name = PStrToStdString(name);
+            const NCEvt event = {0, 0, its.ended.Refcon(), 0, 0, nullptr, 0, {}};
+            Ended::Done(&event, 0);
+        };
+        const uint32_t start = MilliSecs();
+        CheckTCPPeer(BuildTCPAccessList({"+*"}), 0x0A000105, false, hasName, reinterpret_cast<uint64_t>(&peer));
+        peer.ended.Wait();
+        EXPECT_GT(10000u, MilliSecs() - start);
+        EXPECT_EQ("10.0.1.5", peer.name);
+        close(server);
+    });
+    other.join();
+    if (server < 0) GTEST_SKIP() << "only root can have one";
 }
 
 TEST(AccessListsTest, FuzzedEntriesAllowNothingUnknown) {
