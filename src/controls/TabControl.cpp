@@ -436,8 +436,9 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool operates = leadsHere || action == kToggleAction || action == kStepUpAction || action == kStepDownAction;
     const bool isEnabled = HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true));
     const bool isBehind = PageAt(CurrentPage()) != page;
-    // Keys may do no more than the mouse.
-    if (operates && (!isEnabled || ObjIsHidden(this, true) || (isBehind && !leadsHere))) return kReplyNotTaken;
+    // Keys may do no more than the mouse. But a program may choose who gets them once the control shows.
+    const bool isUnseen = ObjIsHidden(this, true) && key != vkAttrFocus;
+    if (operates && (!isEnabled || isUnseen || (isBehind && !leadsHere))) return kReplyNotTaken;
     const bool comesHere = leadsHere && isBehind;
     if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;

@@ -21,6 +21,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/ControlProperties.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -349,6 +350,30 @@ TEST_F(TabControlThreadTest, KeysDoNothingOnDisabledPages) {
     EXPECT_EQ(1, Value(button)) << "nobody sees it";
 }
 
+TEST_F(TabControlThreadTest, KeysDoNothingOnAHiddenOne) {
+    constexpr uint32_t kVisible = 0x6332000, kKeyFocus = 0x6332002;
+    StdString* const text = OpenTwoPages(1);
+    auto* const button = static_cast<StdBool*>(static_cast<FPDCO*>(tabs->PageAt(1)->ObjectAt(0))->ddo);
+    KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
+    KeyMap(panel->heap).bind({vkF6, 0, 0}, button, KeyAction::Toggle);
+    uint8_t no = 0, yes = 1;
+    EXPECT_EQ(0, WriteProperty(tabs, kVisible, {GetBooleanTDR(), &no}));
+    for (const int32_t page : {0, 1}) {
+        tabs->SelectPage(page);
+        Key(XK_F6);
+        EXPECT_EQ(0, Value(button)) << page;
+        Key(XK_F5);
+        EXPECT_EQ(nullptr, HeapExtension(tabs->heap)->keyFocus) << page;
+        EXPECT_EQ(page, Value(tabs));
+    }
+    // But a program may choose who gets them once it shows.
+    EXPECT_EQ(0, WriteProperty(text, kKeyFocus, {GetBooleanTDR(), &yes}));
+    EXPECT_EQ(0, WriteProperty(tabs, kVisible, {GetBooleanTDR(), &yes}));
+    Type("abc");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", TextIn(text));
+}
+
 TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds) {
     StdString* const text = OpenTwoPages(0);
     for (const bool isShown : {false, true}) {  // the panel may learn of the new value later
@@ -620,6 +645,23 @@ TEST_F(TabControlThreadTest, TheFarthestOfSeveralRowsLiesAtAFrame) {
     EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, (far.left + far.right) / 2, far.top));
     EXPECT_NE(0x00FF00u, WindowsFixture::PixelAt(window, (near.left + near.right) / 2, near.top + 4)) << "a tab";
 }
+
+// With other fonts there may be more rows than when the panel was saved.
+TEST_F(TabControlThreadTest, EachRowOfTabsTakesClicks) {
+    constexpr Rect kPages = {10, 10, 50, 190};
+    for (int i = 0; i < 4; i++) AddPage("i");
+    FindPart(tabs, kContentPart)->Size(&kPages, 0);
+    row->objFlags |= TabArray::kSeveralRows | TabArray::kFixedTabs;
+    row->tabWidth = 80;
+    row->MoveTo(TabArray::kAtBottom);
+    static_cast<DDO*>(TypeDefOrControl(tabs))->bounds = kPages;
+    Open();
+    for (const int32_t page : {3, 0}) {
+        ClickTab(page);
+        EXPECT_EQ(page, Value(tabs));
+    }
+}
+ALSO_WITH_TYPE_DEFS(TabControlThreadTest, EachRowOfTabsTakesClicks);
 
 TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
     enum : uint32_t { kPageWidth = 0x24DEB405, kPageHeight, kSide = 0x24DEB411 };
