@@ -405,8 +405,8 @@ void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrumen
     const auto found = AllWritten().find(&vi);
     if (found == AllWritten().end()) return;
     connection.ExpectMessages(found->second.ofObjects.size());
-    for (auto& [words, written] : found->second.ofObjects)
-        WithObject(vi, words, [&, &its = written](QXObjRef& ref) {
+    for (const auto& [words, written] : FromOutside(vi, found->second))
+        WithObject(vi, words, [&, &its = *written](QXObjRef& ref) {
             BasicObject* const object = WithoutTypeDef(ref.GetObject());
             PropertiesNow now(ref);
             if (its.hasCells && ObjIsKindOf(object, kBaseTableClass))

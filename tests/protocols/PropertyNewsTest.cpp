@@ -4,6 +4,7 @@
 #include "controls/Boolean.h"
 #include "controls/Numeric.h"
 #include "controls/Ring.h"
+#include "controls/TabPages.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphInMemory.h"
 #include "heapobjs/Above.h"
@@ -11,6 +12,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/RectText.h"
 #include "panel/PanelLoading.h"
 #include "panel/TextOnPanel.h"
 #include "protocols/PropertyNews.h"
@@ -44,11 +46,13 @@ protected:
     struct Both {
         T *here, *there;  // on the program's panel, and on the viewer's
     };
+    static SuperCluster* PanelOf(const VirtualInstrument& its) {
+        return static_cast<SuperCluster*>(HeapExtension(its.GetFPHeap())->root);
+    }
     template <class T>
     Both<T> Add(int32_t classId, const TDImpPtr& type) {
         const auto add = [&](const VirtualInstrument& to) {
-            auto* const panel = static_cast<SuperCluster*>(HeapExtension(to.GetFPHeap())->root);
-            return AddControl<T>(panel, classId, type, {10, 10, 90, 190});
+            return AddControl<T>(PanelOf(to), classId, type, {10, 10, 90, 190});
         };
         const Both<T> made = {add(*vi), add(*copy)};
         EXPECT_EQ(made.here->uid, made.there->uid);
@@ -243,7 +247,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
 
     const auto graph = Add<StdGraph>(kGraphClass, MakeArrayTD(2, GetFloat64TDR()));
     forBoth(graph, [](StdGraph* one) {
-        one->graphType = kWaveformGraph;
+        one->graphType = kXYGraph;
         EXPECT_EQ(0, EnsureGraphData(one));
         std::vector<ScaleAttrEntry> rows(2);
         for (const int16_t id : {kXScalePart, kYScalePart}) {
@@ -272,6 +276,46 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     EXPECT_EQ(5000, Get(graph.there, {kYScale, kEnd}));
     EXPECT_EQ(7000, Get(graph.there, {kXScale, kEnd}));
     EXPECT_EQ(3000, Get(graph.there, {kCursor, kY}));
+}
+
+// Pages take along what lies on them, and a plot area that grows moves the scales.
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatWasMovedInItsPlace) {
+    constexpr uint32_t kLeft = 0x632A801, kYScale = 0x6341C0C, kPlotWidth = 0x6341C01;
+    constexpr Rect kPages = {10, 10, 90, 190}, kPlots = {10, 50, 80, 180}, kScale = {10, 20, 80, 50};
+    const Both<TabControl> tabs = {AddTabPages(PanelOf(*vi), GetUInt32TDR(), kPages),
+                                   AddTabPages(PanelOf(*copy), GetUInt32TDR(), kPages)};
+    const auto number = Add<StdNumeric>(kNumericClass, GetFloat64TDR());
+    for (const auto& [its, pages] : {std::pair{number.here, tabs.here}, {number.there, tabs.there}}) {
+        AddPart<Cosmetic>(its, kCosmeticClass, kFramePart, its->bounds);
+        EXPECT_TRUE(ObjListRemove(PanelOf(*HeapGetVI(its->heap))->GetPane()->zPlaneList, its->owner));
+        its->owner->owner = pages->PageAt(0);
+        EXPECT_EQ(0, ObjListInsert(&pages->PageAt(0)->zPlaneList, its->owner, ObjList::kAtEnd));
+    }
+    int32_t left = 40, leftOnPage = 70, leftOfScale = 30, width = 200;
+    Write(tabs.here, {{{kLeft}, Number(left)}});
+    Write(number.here, {{{kLeft}, Number(leftOnPage)}});
+
+    const auto chart = Add<StdGraph>(kGraphClass, GetFloat64TDR());
+    for (StdGraph* const one : {chart.here, chart.there}) {
+        constexpr int16_t kWithAllEdges = 0xF0;
+        one->graphType = kSweepChart;
+        EXPECT_EQ(0, EnsureGraphData(one));
+        SetGraphList(&one->graphData->plots, std::vector<PlotData>(1));
+        AddPart<Scale>(one, kScaleClass, kYScalePart, kScale)->map = ScaleMap();
+        auto* const area = AddPart<Cosmetic>(one, kCosmeticClass, kContentPart, kPlots);
+        area->masterPart = kFramePart;
+        area->howGrow = kWithAllEdges;
+        AddPart<Cosmetic>(one, kCosmeticClass, kFramePart, {10, 10, 90, 190});
+        std::vector<ScaleAttrEntry> rows(1);
+        rows[0].partID = kYScalePart;
+        SetGraphList(&one->graphData->scales, rows);
+    }
+    Write(chart.here, {{{kPlotWidth}, Number(width)}, {{kYScale, kLeft}, Number(leftOfScale)}});
+
+    Visit();
+    EXPECT_EQ(::Text(number.here->bounds), ::Text(number.there->bounds));
+    for (const int32_t id : {kContentPart, kYScalePart})
+        EXPECT_EQ(::Text(FindPart(chart.here, id)->bounds), ::Text(FindPart(chart.there, id)->bounds)) << id;
 }
 
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesSingleWordsInTheirColor) {
