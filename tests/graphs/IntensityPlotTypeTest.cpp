@@ -1,5 +1,7 @@
 #include "graphs/IntensityPlotType.h"
 
+#include <algorithm>
+
 #include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
@@ -11,6 +13,8 @@
 #include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/Settings.h"
+#include "panel/WindowDrawing.h"
 #include "panel/WindowPicture.h"
 
 namespace {
@@ -83,6 +87,27 @@ TEST_F(IntensityPlotTypeThreadTest, CellsFollowWhatIsTypedOnTheColorScale) {
     ScaleMapValuesToPixels32(x->map, kTCFloat64, &h, 0, 1, p, 4);
     ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, p + 1, 4);
     EXPECT_NEAR(0x80, ColorAt(p[0], p[1]) >> 16, 8) << "half of the way to red";
+}
+
+TEST_F(IntensityPlotTypeThreadTest, NewColorsWaitWithTheUpdatesOfItsPanel) {
+    constexpr uint32_t kHighColor = 0x6331407;
+    SetSetting("keepIntensityBitmaps", 1);
+    Scale* const z = AddImage();
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {3, 3, 3, 3});
+    Show();
+    const auto shows = [this](int32_t color) { return std::ranges::count(Picture(), uint32_t(color)) > 0; };
+    PropRequest color(GetUInt32TDR());
+    for (const int32_t wanted : {0xFFFF00, 0x00FFFF}) {
+        const bool waits = wanted == 0x00FFFF;
+        if (waits) DeferPanelDrawing(panel->heap, true);
+        color.value.SetInt32(wanted);
+        color.Write(z, {kHighColor});
+        EXPECT_EQ(0, color.error);
+        EXPECT_EQ(!waits, shows(wanted));
+        if (waits) DeferPanelDrawing(panel->heap, false);
+        EXPECT_TRUE(shows(wanted));
+    }
+    SetSetting("keepIntensityBitmaps", 0);
 }
 
 // Behind the colours come the settings that all scales of graphs have.

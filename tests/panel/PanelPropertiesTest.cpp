@@ -107,6 +107,13 @@ TEST_F(PanelPropertiesTest, MethodsOfPanesOrderAndScaleTheirObjects) {
     EXPECT_EQ(0, reorder(booleans[2], 2));
     EXPECT_EQ(0, reorder(booleans[1], 2)) << "it is at the back";
     EXPECT_EQ(Objects({booleans[0], booleans[2], booleans[1]}), List(0x18166801, pane));
+    BasicObject* const attachment = AddToPane<Cosmetic>(pane, kAttachmentClass);
+    const ObjList* const order = pane->zPlaneList;
+    for (const bool isInFront : {false, true}) {
+        EXPECT_EQ(0, reorder(attachment, isInFront ? 0 : 3));
+        EXPECT_EQ(0, reorder(booleans[isInFront ? 0 : 1], isInFront ? 1 : 2));
+        EXPECT_EQ(attachment, order->At(isInFront ? 0 : order->count - 1)) << "it doesn't count as a step";
+    }
     EXPECT_EQ(1742, reorder(panel, 0)) << "is on no pane";
 
     number = 2;

@@ -468,6 +468,54 @@ TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
     EXPECT_EQ(nullptr, HeapExtension(text->heap)->keyFocus);
 }
 
+TEST_F(SubPanelThreadTest, NobodyWorksInOneThatAProgramDisablesOrHides) {
+    enum : uint32_t { kVisible = 0x6332000, kDisabled = 0x6332001, kKeyFocus = 0x6332002 };
+    constexpr Rect kPlace = {32, 20, 50, 70};
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const button = AddControl<StdBool>(its, kBooleanClass, GetBooleanTDR(), kPlace);
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kPlace);
+    StdString* const text = StringOf(*other);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    ASSERT_EQ(0, KeyMap(its->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus));
+    ASSERT_EQ(0, KeyMap(its->heap).bind({vkF6, 0, 0}, button, KeyAction::Toggle));
+    WindowsFixture::Pump();
+    const auto write = [](BasicObject* object, uint32_t property, int32_t value) {
+        PropRequest request(GetInt32TDR());
+        request.value.SetInt32(value);
+        request.Write(object, {property});
+        EXPECT_EQ(0, request.error);
+    };
+    const auto isOn = [button] { return *static_cast<uint8_t*>(button->owner->DataPtr(button, 0)) != 0; };
+    static constexpr struct {
+        uint32_t property;
+        int32_t value, before;
+    } kCases[] = {{kDisabled, 1, 0}, {kDisabled, 2, 0}, {kVisible, 0, 1}};
+    for (const auto& [property, value, before] : kCases) {
+        ClickAt(60, 40);
+        Type("a");
+        write(subPanel, property, value);
+        Type("b");
+        ClickAt(60, 40);
+        Type("c");
+        Key(XK_F5);
+        Type("d");
+        Key(XK_F6);
+        ClickAt(68, 59);
+        EXPECT_FALSE(isOn()) << property << ' ' << value;
+        EXPECT_EQ(nullptr, HeapExtension(its->heap)->keyFocus) << property << ' ' << value;
+        write(subPanel, property, before);
+    }
+    EXPECT_EQ("aaa", TextIn(text));
+    ClickAt(68, 59);
+    EXPECT_TRUE(isOn());
+
+    // But a program may choose who gets the keys once it shows.
+    write(subPanel, kVisible, 0);
+    write(text, kKeyFocus, 1);
+    write(subPanel, kVisible, 1);
+    EXPECT_EQ(text, HeapExtension(its->heap)->keyFocus);
+}
+
 // It may move a machine for as long as it is held.
 TEST_F(SubPanelThreadTest, AHeldButtonGoesBackWhenItsPanelIsTakenOut) {
     constexpr Rect kPlace = {32, 20, 50, 70};
