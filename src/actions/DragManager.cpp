@@ -79,6 +79,8 @@ uint32_t SendToDropTarget(ObjectHeap* panel, const KeptPath& path, uint32_t acti
     record.heap = panel;
     const PanelStateScope about(gDragRecord, &drag);
     const ObjWatcher root(HeapExtension(panel)->root);
+    // What is dropped goes into the value that the program has written last.
+    if (action == kGrabAction && !ShowNewestValue(ClickedObject(context.First()))) return kReplyFailed;
     const uint32_t reply = HeapDoitEx(panel, context.First(), action, record);
     if (root) DlgDispatchEvent(panel, context.First(), reply, &record, action);
     return reply;
@@ -430,6 +432,7 @@ void Drag::End(DragResult result) {
     record.heap = panel;
     const PanelStateScope about(gDragRecord, &drag);
     const ObjWatcher root(HeapExtension(panel)->root);
+    if (!ShowNewestValue(source)) return;  // the data go out of what the program has written last
     // Removing the data here and adding them there are undone together.
     const VirtualInstrument* const vi = HeapGetVI(panel);
     const bool goesOn = vi && CurTransactionKind(vi);

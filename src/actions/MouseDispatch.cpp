@@ -88,10 +88,7 @@ struct Click {
 static void DoAndTell(const Click& click, uint32_t toldAction = kButtonAction) {
     const ObjWatcher root(HeapExtension(click.heap)->root);
     // What the wheel changes in a cluster or an array goes into the value that the program has written last.
-    ObjectHeap* panel;
-    BasicObject* control;
-    DoitRecFindHeapAndObject(click.heap, click.path, &panel, &control);
-    if (ObjIsKindOf(control, kDDOClass) && !IsTopLevelDDO(control, true) && !ShowNewestValue(control)) return;
+    if (!ShowNewestValue(ClickedObject(click.path))) return;
     const uint32_t reply = HeapDoitEx(click.heap, click.path, click.action, click.record);
     if (root) DlgDispatchEvent(click.heap, click.path, reply, &click.record, toldAction);
 }

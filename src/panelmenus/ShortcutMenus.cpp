@@ -15,6 +15,7 @@
 #include <span>
 
 #include "actions/Requests.h"
+#include "actions/Tracking.h"
 #include "events/Above.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
@@ -209,6 +210,8 @@ void DoChosenAt(DoitStep path, const MenuClick& click, const ChosenItem& chosen)
     record.where = record.event.input.where = click.where;
     record.popUp = {{}, click.level == 1 ? 3 : 2, -chosen.section, kItemChosen, chosen.menuID, chosen.itemID, nullptr};
     const ObjWatcher root(HeapExtension(heap)->root);
+    // What an item changes in a table, a cluster or an array goes into the value that the program has written last.
+    if (!ShowNewestValue(ClickedObject(path))) return;
     uint32_t reply = HeapDoitEx(heap, path, kPopUpAction, record);
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kPopUpAction);

@@ -7,7 +7,10 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
+#include "actions/MouseDispatch.h"
 #include "actions/RunningPanel.h"
+#include "actions/TrackingPriv.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
@@ -18,22 +21,29 @@
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/ClusterPane.h"
+#include "heapobjs/DragRecord.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjTrees.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/TrackedObject.h"
+#include "panel/DragData.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
 #include "panel/TextOnPanel.h"
 #include "panel/VIPanelImage.h"
+#include "panel/WhileMenuIsOpen.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -200,7 +210,8 @@ TEST_F(UpdateQueueThreadTest, WhatTheUserTypesTakesThePlaceOfTheNewestValue) {
 
 // What comes from a program just before the user's click, or before it ends his typing.
 TEST_F(UpdateQueueThreadTest, WhatTheUserChangesGoesIntoTheNewestValue) {
-    const TDImpPtr fields = (MakeClusterTD() << GetStringTDR() << GetStringTDR() << GetBooleanTDR()).Canonical();
+    const TDImpPtr fields =
+        (MakeClusterTD() << GetStringTDR() << GetStringTDR() << GetBooleanTDR() << GetInt32TDR()).Canonical();
     const TDImpPtr table = MakeArrayTD(2, GetStringTDR());
     program = std::make_unique<LoadedVI>(CountsTo, std::vector<Terminal>{{fields, true}, {table, true}});
     program->Init();
@@ -220,6 +231,11 @@ TEST_F(UpdateQueueThreadTest, WhatTheUserChangesGoesIntoTheNewestValue) {
     button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
     AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, button->bounds);
     EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, button, ObjList::kAtEnd));
+    KeyMap(panel->heap).bind({vkF12, 0, 0}, button, KeyAction::Toggle);
+    constexpr Rect kNumber = {0, 126, 20, 130};
+    StdNumeric* const number = ShowNumber(AddToPane<StdNumeric>(pane, kNumericClass, kNumber), kNumber);
+    number->mouseWheelSupport = 3;
+    EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, number, ObjList::kAtEnd));
     auto* const cells = AddControl<TableControl>(panel, kTableControlClass, table, lower);
     AddTableParts(cells, lower, true);
     for (DDO* const control : {static_cast<DDO*>(cluster), static_cast<DDO*>(cells)})
@@ -237,12 +253,64 @@ TEST_F(UpdateQueueThreadTest, WhatTheUserChangesGoesIntoTheNewestValue) {
     };
 
     QXLocalValue all(fields);
-    EXPECT_EQ(0, all.Element(1).SetString("before"));
-    write(0, all);
-    Click(window, 135, 20);
-    WindowsFixture::Pump();
-    EXPECT_EQ("before", textIn(texts[1]));
-    EXPECT_TRUE(*static_cast<uint8_t*>(button->owner->DataPtr(button, 0)));
+    const auto writeText = [&](const std::string& text) {
+        EXPECT_EQ(0, all.Element(1).SetString(text));
+        write(0, all);
+    };
+    const AppTexts menuTexts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    const std::function<void()> reinitialize = [&] {
+        writeText("menu");
+        for (const KeySym key : {XK_Home, XK_Return}) SendKey(window, key);
+    };
+    const struct {
+        const char* way;
+        std::function<void()> change;
+        uint8_t isPressed;
+        int32_t number;
+    } changes[] = {
+        {"click", [&] { Click(window, 135, 20); }, 1, 0},
+        {"key", [&] { SendKey(window, XK_F12); }, 1, 0},
+        {"wheel",
+         [&] {
+             WEvent wheel = {};
+             wheel.window = window;
+             wheel.input.where = {20, 148};
+             wheel.input.wheelDelta = 1;
+             for (const int32_t what : {weMouseMove, weMouseWheel}) {
+                 wheel.what = what;
+                 DoMouse(&wheel, panel->heap, false);
+             }
+         },
+         0, 1},
+        {"menu",
+         [&] {
+             writeText("before the menu");
+             WhileMenuIsOpen(reinitialize);
+             Click(window, 135, 20, 3);
+         },
+         0, 0},
+        {"drop",
+         [&] {
+             DragData data;
+             EXPECT_EQ(0, data.AddText("dropped"));
+             DragRecord drag = {&data, button, texts[0], true};
+             NewDoEventContext context;
+             EXPECT_TRUE(ObjBuildDoitPath(texts[0]));
+             SendToDropTarget(panel->heap, KeptPath(context.First()), kGrabAction, drag, {}, {5, 5});
+             EXPECT_EQ("dropped", textIn(texts[0]));
+         },
+         0, 0},
+    };
+    for (const auto& one : changes) {
+        writeText(one.way);
+        one.change();
+        WindowsFixture::Pump();
+        EXPECT_EQ(one.way, textIn(texts[1]));
+        EXPECT_EQ(one.isPressed, *static_cast<uint8_t*>(button->owner->DataPtr(button, 0))) << one.way;
+        EXPECT_EQ(one.number, *static_cast<int32_t*>(number->owner->DataPtr(number, 0))) << one.way;
+    }
+    ShutDownQXMenuMgr();
 
     const std::function<void()> ends[] = {[&] { FinishKeyFocusEdit(panel->heap); },
                                           [&] { SendKey(window, XK_KP_Enter), WindowsFixture::Pump(); }};
