@@ -246,7 +246,7 @@ class HeldCellText final : public FilterEventData {
 public:
     HeldCellText(Listbox* listbox, CellIndex cell) : m_listbox(listbox), m_watcher(listbox), m_cell(cell) {}
     void CarryOut(EventD& answer) override {
-        if (!m_watcher) return;
+        if (!m_watcher || !m_listbox->HasItemFor(m_cell)) return;
         const bool hasColumns = m_listbox->listboxFlags & BaseListbox::kHasColumns;
         const EventText& left =
             hasColumns ? static_cast<const MCLCellEditD&>(answer).text : static_cast<const SCLCellEditD&>(answer).text;
@@ -262,9 +262,11 @@ private:
 };
 }  // namespace
 
+bool Listbox::HasItemFor(CellIndex cell) const {
+    return cell.row < ItemCount() || ItemsAreWritten();
+}
 uint32_t Listbox::StoreCellText(CellIndex cell, const std::string& text) {
-    if (CellText(cell) == text) return 0;
-    if (cell.row >= ItemCount() && !ItemsAreWritten()) return 0;  // a program has removed the item meanwhile
+    if (CellText(cell) == text || !HasItemFor(cell)) return 0;
     const bool tells = FPHeapHasEventHandling(heap);
     if (tells && IsEventRegistered(EventsOfControl(this), kCellEditQuestion)) {
         const EventSource source = EventsOfControl(this);

@@ -207,6 +207,8 @@ public:
     int32_t DataSize(bool rows) const override { return rows ? Data().texts.Rows() : Data().texts.Columns(); }
     std::string CellText(CellIndex cell) const override;
     uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // asks programs first
+    // False: a program has removed the item while the user was typing. Who edits the panel adds items so.
+    bool HasItemFor(CellIndex cell) const;
     uint32_t SetCellText(CellIndex cell, const std::string& text);
     uint32_t ReplaceItems(ItemTexts texts);            // the selection and the looks stay at their rows
     uint32_t DisableItems(std::vector<int32_t> rows);  // enables all others

@@ -298,6 +298,7 @@ TEST_F(ListboxThreadTest, WhatIsTypedStaysWithItsItemWhenProgramsWriteAllAnew) {
     items.Write(listbox, {kItems});
     listbox->EndCellEdit();
     EXPECT_EQ("on y ", Texts()) << "the list was emptied and filled";
+    EXPECT_EQ("", writeWhileTyping(1, {})) << "it stays empty";
 }
 
 // Else the next letters would choose another item.
@@ -728,6 +729,13 @@ TEST_F(ListboxEventsThreadTest, ProgramsAreAskedAboutWhatIsTyped) {
     events.Done();
     WindowsFixture::Pump();
     EXPECT_EQ("x", listbox->CellText({1, 0}));
+
+    listbox->StoreCellText({1, 0}, "y");
+    ASSERT_EQ(1, events.Take());
+    listbox->MoveItems(1, -1);
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, listbox->ItemCount()) << "its answer was to remove the item";
     EndProgram();
 }
 
