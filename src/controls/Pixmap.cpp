@@ -284,7 +284,7 @@ uint32_t StdPixMap::Paint(const ActionRecord& record) {
         gPainting.start = gPainting.anchor = at;
         gPainting.isStraight = record.event.input.modifiers & kShiftModifier;
         gPainting.axis = gPainting.kNotYet;
-        gPainting.isOutside = false;
+        gPainting.isOutside = gPainting.isUntold = false;
         const bool isItsColor = gPainting.before[size_t(at.v * kSide + at.h)] == fgColor;
         gPainting.color = m_toolPart == kPencilToolPart && isItsColor ? bgColor : fgColor;
         if (BkUpDSObject(heap, this, 0)) return kReplyFailed;

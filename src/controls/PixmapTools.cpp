@@ -229,7 +229,6 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
             ReadImage(owner ? owner->DataPtr(this, kDataWritten) : nullptr, &gFloating.lifted);
             gFloating.under = gFloating.lifted;
         } else {
-            if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
             // The first move leaves the background colour behind, or with Control a copy.
             const bool copies = record.event.input.modifiers & kMenuModifier;
             if (copies) gFloating.under = gFloating.Composed();

@@ -14,6 +14,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuManager.h"
+#include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
 #include "panel/ObjectClipboard.h"
@@ -400,6 +401,67 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     ClickAt(75, 17);
     drag({46, 46}, {48, 48});
     EXPECT_TRUE(row(30) & 0x40) << "another tool has ended the selection";
+}
+
+using PixmapEventsThreadTest = EventPanelTest;
+
+TEST_F(PixmapEventsThreadTest, ProgramsHearOfTheWholeStroke) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 100, 64, 190});
+    pixmap->zoom = 2;
+    pixmap->type = StdPixMap::kMonochrome;
+    pixmap->bgColor = 0xFFFFFF;
+    const struct {
+        int16_t id;
+        Rect place;
+    } kParts[] = {
+        {kPencilToolPart, {0, 170, 10, 180}}, {kSelectToolPart, {12, 170, 22, 180}}, {kContentPart, {0, 100, 64, 164}}};
+    for (const auto& [id, place] : kParts) AddPart<Cosmetic>(pixmap, kCosmeticClass, id, place);
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, pixmap->uid}});
+    const auto row = [&](const void* value) {  // the first eight pixels of the first row
+        const UHandle image = *static_cast<const UHandle*>(value);
+        return image ? (*image)[8] : 0;
+    };
+    const auto drag = [&](int from, int to) {
+        SendMouse(window, ButtonPress, from, 1);
+        SendMouse(window, MotionNotify, to, 1);
+        SendMouse(window, ButtonRelease, to, 1);
+        WindowsFixture::Pump();
+    };
+    const auto expect = [&](int before, int now) {
+        ASSERT_EQ(1, events.Take());
+        EXPECT_EQ(before, row(events.Event<ValueChangedD>().oldValue));
+        EXPECT_EQ(now, row(events.Event<ValueChangedD>().newValue));
+        events.Done();
+    };
+    ::Click(window, 175, 5);
+    drag(101, 107);
+    expect(0, 0x80);
+    expect(0x80, 0xF0);
+    EXPECT_EQ(-43, events.Take());
+
+    // A stroke whose control goes has no end. The next one is told nevertheless.
+    NewDoEventContext context;
+    ActionRecord record;
+    panel->Mouse({kPressTool, {1, 109}, 0}, context.First(), record);
+    for (const int32_t event : {weMouseDown, weMouseMove}) {
+        record.event.what = event;
+        record.where = {1, int16_t(event == weMouseDown ? 109 : 111)};
+        panel->Doit(context.First(), kTrackAction, record);
+    }
+    expect(0xF0, 0xF8);
+    drag(113, 115);
+    expect(0xFC, 0xFE);
+    expect(0xFE, 0xFF);
+
+    ::Click(window, 175, 17);
+    Drag(window, {1, 101}, {3, 117});  // selects the row
+    Drag(window, {1, 103}, {5, 103});  // moves it to the right, and then below
+    expect(0xFF, 0x1F);
+    expect(0x1F, 0);
+    EXPECT_EQ(-43, events.Take());
+    EndProgram();
 }
 
 TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {
