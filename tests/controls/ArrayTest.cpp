@@ -655,30 +655,39 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     EXPECT_EQ(std::vector<int32_t>{}, Numbers());
     EXPECT_EQ(std::vector<int32_t>{0}, array->View().first);
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
+    EXPECT_TRUE(choose(kInsert) & kReplyValueChanged);
+    Value().Element(0).SetInt32(1);
+    array->GoToCell({0, 2});
+    EXPECT_TRUE(choose(kInsert) & kReplyValueChanged);
+    EXPECT_EQ((std::vector<int32_t>{1, 0}), Numbers()) << "behind the last one";
 }
 
 TEST_F(ArrayThreadTest, ItsMenuDeletesOnlyWhatTheMousePointsTo) {
     const AppTexts texts;
-    AddArray(1, 1, 3);
+    AddArray(1, 1, 4);
     const int32_t numbers[] = {1, 2, 3};
     ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
     Open();
-    const auto offersToDelete = [this](int16_t x) {
-        constexpr uint64_t kDelete = 376;
+    enum : uint64_t { kDelete = 376, kInsert = 377 };
+    const auto offers = [this](uint64_t item, int16_t x) {
         BaseMenu* menu = nullptr;
         EXPECT_EQ(0, NewListMenu(&menu, nullptr, 1));
         ActionRecord record;
         record.where = {20, x};
         record.popUp = {{menu, menu}, 1, 0, kBuildMenuForRunning, -1, 0, nullptr};
         array->InternalPopUp(record);
-        const int32_t at = MenuFindItem(menu, kDelete);
+        const int32_t at = MenuFindItem(menu, item);
         EXPECT_LT(0, at);
         const bool isOffered = at > 0 && MenuGetItem(menu, at)->IsEnabled();
         DisposeMenu(menu);
         return isOffered;
     };
-    EXPECT_FALSE(offersToDelete(15)) << "and not the last one that was clicked";
-    EXPECT_TRUE(offersToDelete(60));
+    array->GoToCell({0, 3});
+    EXPECT_FALSE(offers(kDelete, 180)) << "there is none";
+    EXPECT_TRUE(offers(kInsert, 180));
+    array->GoToCell({0, 0});
+    EXPECT_FALSE(offers(kDelete, 15)) << "and not the last one that was clicked";
+    EXPECT_TRUE(offers(kDelete, 60));
     array->SetFirstIndices({2});  // by a program, while the menu is open
     ActionRecord record;
     record.popUp.section = -1;
@@ -706,6 +715,7 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesRowsAndColumns) {
         {381, {1, 2, 3, 4, 5, 6}},
         {380, {1, 2, 3}},
         {381, {1, 2, 3}},  // the cell lies beyond its end now
+        {378, {1, 2, 3, 0, 0, 0}},
     };
     for (const auto& c : cases) {
         ActionRecord record;

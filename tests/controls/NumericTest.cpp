@@ -594,6 +594,17 @@ TEST_F(NumericThreadTest, ItStepsAlsoWithTheCaretBehindItsDigits) {
     EXPECT_EQ("Inf", step(XK_Down));
 }
 
+TEST_F(NumericThreadTest, AComplexNumberHasNoStepsAndIsTypedOn) {
+    StdNumeric* const number = Add(MakeNumericTD(kTCComplex128).Canonical(), {10, 10, 30, 110}, "%.1f");
+    Open();
+    Key(XK_Tab);
+    Type("7");
+    Key(XK_Up);
+    Type("5");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(75, *static_cast<const double*>(ShownNumber(number)));
+}
+
 TEST_F(NumericThreadTest, StepsShowWhatWasLeftEmpty) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
     Set(number, 123);

@@ -13,6 +13,7 @@
 #include "controls/SlideOnPanel.h"
 #include "controls/String.h"
 #include "graphs/ColorMarkers.h"
+#include "heapobjs/Blinking.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -201,6 +202,23 @@ TEST_F(SlideThreadTest, APressOnAThumbOrItsNumberMakesItTheActiveOne) {
     ClickAt(120, 18);
     EXPECT_EQ(0, slide->activeThumb);
     EXPECT_EQ(std::pair(0, 1), faces());
+}
+
+TEST_F(SlideThreadTest, OnlyTheActiveThumbBlinks) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical(), 0);
+    auto* const second = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, 50, 10, 70});
+    second->partOrder = 1;
+    second->image = GetPanelImage(kBarGlyph);
+    second->fgColor = 0x00FF00;
+    ObjListBringToFront(slide->partsList, second);
+    QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.Element(1).SetDouble(5);
+    slide->activeThumb = 1;
+    Open();
+    const auto color = [this](const Part* thumb) { return WindowsFixture::PixelAt(window, 60, Middle(thumb)); };
+    EXPECT_EQ(0x00FF00u, color(second));
+    SetObjBlink(slide, true);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return color(second) != 0x00FF00; }));
+    EXPECT_EQ(0x0000FFu, color(Thumb(slide)));
 }
 
 TEST_F(SlideThreadTest, ItsEndButtonsStepTheActiveThumb) {

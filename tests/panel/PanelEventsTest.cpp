@@ -114,6 +114,24 @@ TEST_F(PanelEventsThreadTest, AnArrayTellsThatItWasShorter) {
     EndProgram();
 }
 
+TEST_F(PanelEventsThreadTest, ANumberTellsWhatWasTypedAndTheStepFromThere) {
+    constexpr Rect kPlace = {40, 20, 60, 80};
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetInt32TDR(), kPlace);
+    ShowNumber(number, kPlace);
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, number->uid}});
+    for (const KeySym key : {XK_Tab, XK_Tab, XK_5, XK_Up}) SendKey(window, key);
+    WindowsFixture::Pump();
+    for (const int32_t before : {0, 5}) {
+        ASSERT_EQ(1, events.Take());
+        EXPECT_EQ(before, *static_cast<const int32_t*>(events.Event<ValueChangedD>().oldValue));
+        EXPECT_EQ(before ? 6 : 5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+        events.Done();
+    }
+    EXPECT_EQ(-43, events.Take());
+    EndProgram();
+}
+
 TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
     const uint32_t pane = static_cast<SuperCluster*>(HeapExtension(Panel())->root)->GetPane()->uid;
     EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0},

@@ -1,5 +1,6 @@
 #include "Texts.h"
 #include "controls/ArrayOfClusters.h"
+#include "controls/RadioCluster.h"
 #include "controls/String.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/ClusterPane.h"
@@ -125,6 +126,33 @@ TEST_F(ValueEventsThreadTest, ElementsOfClustersAreWrittenByThemselves) {
     Write(kSignalValue, type, whole, cluster);
     for (const int32_t expected : {1, 2, -43})
         EXPECT_EQ(expected, events.TakeAndFinish()) << "also the element that keeps its value";
+    EndProgram();
+}
+
+TEST_F(ValueEventsThreadTest, ARadioButtonThatIsSignalledTellsAlsoWhenItStaysAsItIs) {
+    constexpr uint32_t kSignalValue = 0x6332024;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const cluster = AddControl<RadioCluster>(panel, kRadioButtonsClass, GetUInt16TDR(), {40, 20, 90, 80});
+    Pane* const pane = GivePane(cluster);
+    StdBool* buttons[2];
+    for (StdBool*& button : buttons) {
+        button = AddToPane<StdBool>(pane, kBooleanClass, {0, 0, 20, 20});
+        button->typeDesc = boolean->typeDesc;
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, button, ObjList::kAtEnd));
+    }
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, buttons[0]->uid},
+                                     {2, 0, kValueChangeEvent, kOfControl, buttons[1]->uid},
+                                     {3, 0, kValueChangeEvent, kOfControl, cluster->uid}});
+    const struct {
+        int32_t button;
+        uint8_t presses;
+        std::vector<int32_t> expected;
+    } kCases[] = {{0, 1, {1, 3, -43}}, {1, 0, {2, 3, -43}}, {1, 1, {1, 2, 3, -43}}};
+    for (const auto& c : kCases) {
+        Write(kSignalValue, c.presses, buttons[c.button]);
+        for (const int32_t expected : c.expected)
+            EXPECT_EQ(expected, events.TakeAndFinish()) << c.button << ' ' << int(c.presses);
+    }
     EndProgram();
 }
 
