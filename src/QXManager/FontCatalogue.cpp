@@ -113,11 +113,8 @@ bool Matches(const Record& record, const FontNameAttributes& wanted, const std::
 
 // The name of a font's family as the catalogue has it: "-foundry-family-", with "*" where the font doesn't say.
 std::string FamilyOf(const FontEntry& entry) {
-    uint8_t name[256];
-    CToPStr(entry.name.c_str(), name);
-    TQXFontNameToDiagram(name, name);
-    std::string family = entry.name;
-    if (TDiagramFontNumber(name) >= 0 || gFontMode == FontMode::kSmooth) family = GetXFontFamily(entry.xFont);
+    const bool isNamed = StandardRole(entry.name) < 0 && gFontMode != FontMode::kSmooth;
+    const std::string family = isNamed ? entry.name : GetXFontFamily(entry.xFont);
     if (family.empty()) return {};
     if (family[0] == '-') return KeyOf(family);
     return Lower((family.find('-') == std::string::npos ? "-*-" : "-") + family + "-");

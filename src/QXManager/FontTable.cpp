@@ -30,9 +30,6 @@ void PutText(const std::string& text, PStr out) {
 bool SameName(const std::string& a, const std::string& b) {
     return !StrCaseCmp(a.c_str(), b.c_str());
 }
-int32_t StandardRole(const std::string& name) {
-    return name.size() == 1 && name[0] >= '0' && name[0] <= '2' ? name[0] - '0' : -1;
-}
 uint16_t PublicStyle(const FontEntry& entry) {
     return uint16_t((entry.style & kPublicStyles) | (entry.flags & kUTF16Text16 ? kUTF16Font : 0));
 }
@@ -156,6 +153,32 @@ void SetMetrics(FontEntry& entry) {
     entry.ascent = int16_t(std::clamp(ascent, 3 - std::min<int32_t>(entry.descent, 3), 10000));
 }
 
+FontEntry MakeEntry(Request request) {
+    const bool search = request.size != 0;
+    const std::string toOpen = NameToOpen(request);
+    bool substituted = false;
+    FontEntry entry;
+    entry.xFont = Open(toOpen, request, search, &substituted);
+    entry.name = request.name;
+    entry.size = uint16_t(request.size);
+    entry.style = uint16_t((request.style & ~kUTF16Font) | (substituted ? kSubstitutedFont : 0));
+    entry.weight = int16_t(request.weight);
+    SetMetrics(entry);
+    ComputeWidthCache(entry);
+    if (request.style & kUTF16Font) entry.flags |= kUTF16Text16;
+    return entry;
+}
+// Opens the fonts of panels that were loaded before the display was there.
+void OpenLateFonts() {
+    for (FontEntry& entry : gFonts) {
+        if (!entry.refCount || entry.xFont) continue;
+        const int style = entry.style | (entry.flags & kUTF16Text16 ? kUTF16Font : 0);
+        FontEntry opened = MakeEntry({entry.name, entry.size, uint16_t(style), entry.weight});
+        opened.refCount = entry.refCount;
+        entry = std::move(opened);
+    }
+}
+
 int32_t gBuiltInFonts[3] = {-1, -1, -1};    // the standard fonts as they are without settings, by their roles
 int32_t gExtraFonts[4] = {-1, -1, -1, -1};  // other fonts that are often asked for
 
@@ -178,6 +201,10 @@ void InitStandardFont(int32_t role) {
 }
 
 }  // namespace
+
+int32_t StandardRole(const std::string& name) {
+    return name.size() == 1 && name[0] >= '0' && name[0] <= '2' ? name[0] - '0' : -1;
+}
 
 const FontEntry* FindFont(int32_t font) {
     if (!TIsValidFont(font)) {
@@ -227,22 +254,12 @@ int32_t TNewFont(ConstPStr name, int16_t size, uint16_t style, int16_t weight) t
         return int32_t(place);
     }
 
-    const bool search = request.size != 0;
-    const std::string toOpen = NameToOpen(request);
-    bool substituted = false;
-    FontEntry entry;
-    entry.xFont = Open(toOpen, request, search, &substituted);
+    FontEntry entry = MakeEntry(request);
     if (!entry.xFont && gFontMode != FontMode::kNone && TIsValidFont(gStandardFonts.application))
         return InsteadOfFont();
-    entry.name = request.name;
     entry.refCount = 1;
-    entry.size = uint16_t(request.size);
-    entry.style = uint16_t((request.style & ~kUTF16Font) | charset | (substituted ? kSubstitutedFont : 0));
-    entry.weight = int16_t(request.weight);
-    if (substituted) gTextErr |= kTextSubstituted;
-    SetMetrics(entry);
-    ComputeWidthCache(entry);
-    if (request.style & kUTF16Font) entry.flags |= kUTF16Text16;
+    entry.style |= charset;
+    if (entry.style & kSubstitutedFont) gTextErr |= kTextSubstituted;
 
     if (place < gFonts.size()) {
         if (!gFonts[place].name.empty()) KillLazyFont(gFonts[place]);
@@ -525,6 +542,7 @@ bool InitXFonts() {
     ChooseFontMode();
     BuildFontCatalogue();
     for (int role = 0; role < 3; role++) InitStandardFont(role);
+    OpenLateFonts();
     const bool canDraw = gFontMode == FontMode::kNone || gFonts[size_t(gStandardFonts.application)].xFont;
 
     int16_t size = 0, weight = 0;

@@ -61,6 +61,7 @@ struct FontEntry {
     // letters may lean out of their places.
     std::unique_ptr<uint8_t[]> widths;
 };
+int32_t StandardRole(const std::string& name);  // 0 to 2: an entry of that name is a standard font; -1: it has a family
 // The entry of a font; for a bad number the application font's, and gTextErr tells. Null before there are any fonts.
 // Valid until a font is made.
 const FontEntry* FindFont(int32_t font);

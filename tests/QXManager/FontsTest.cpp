@@ -186,6 +186,8 @@ TEST_F(FontsTest, OffersWhatTheDisplayHas) {
     AutoDSHandle<> weights(DSNewHandle(0));
     ASSERT_EQ(kErrNone, TGetFontWeights(font, weights.Get()));
     EXPECT_EQ(2, *reinterpret_cast<int32_t*>(*weights.Get()));
+    EXPECT_GT(TGetFontSizes(gStandardFonts.application, list.Get()), 3);
+    EXPECT_TRUE(TGetApplicableStyles(gStandardFonts.application) & kItalic);
     TDisposeFont(Font("no such font", 12));
     EXPECT_EQ(0, gTextErr & kTextBadFont);
 }

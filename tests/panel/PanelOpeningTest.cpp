@@ -3,10 +3,14 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
+#include "mgcore/StringUtils.h"
 #include "panel/WindowAreas.h"
 #include "saveload/HeapStream.h"
 #include "vi/VIFactory.h"
@@ -63,6 +67,22 @@ TEST_F(PanelOpeningTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
     EXPECT_FALSE(WIsWindow(window));
     EXPECT_TRUE(OpenFrontPanel(vi.get(), false));
     EXPECT_FALSE(WIsVisible(HeapGetWindow(vi->GetFPHeap())));
+}
+
+// Its program may have worked on it meanwhile.
+TEST_F(PanelOpeningTest, APanelThatWasLoadedBeforeTheDisplayCameOpensOnIt) {
+    GetWindowManagerService()->Release();
+    ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+    setenv("DISPLAY", ":none", 1);
+    const auto vi = MakeVI();
+    const int32_t font = TNewFont(AsPStr("App Font"), 13, 0, 0);
+    TSetFont(static_cast<Label*>(HeapExtension(vi->GetFPHeap())->root)->textRec, font, kChangeAll, false);
+    TDisposeFont(font);
+    EXPECT_FALSE(OpenFrontPanel(vi.get(), true));
+    ASSERT_TRUE(StartXServer());
+    ASSERT_TRUE(PumpUntil([&] { return OpenFrontPanel(vi.get(), true); }));
+    Pump();
+    EXPECT_GT(DarkPixels(HeapGetWindow(vi->GetFPHeap()), {5, 10, 37, 112}), 20) << "the text";
 }
 
 TEST_F(PanelOpeningTest, AWindowOpensWhereItWasClosed) {
