@@ -153,7 +153,8 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
     XSync(gDisplay, 0);
     if (!(w.style & kResizableStyle)) FixSize(w, r);
     const bool sizes = width != Width(w.contentRect) || height != Height(w.contentRect);
-    if (r.left != w.globalPosition.h || r.top != w.globalPosition.v) {
+    const bool moves = r.left != w.globalPosition.h || r.top != w.globalPosition.v;
+    if (moves) {
         const bool isFramed = w.style & kDecoratedStyle || !(w.style & kFloaterStyle);
         const Point correction = isFramed ? MoveCorrection(w.style) : Point{};
         XMoveResizeWindow(gDisplay, w.xWindow, r.left - correction.h, r.top - correction.v,
@@ -162,10 +163,11 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
         XResizeWindow(gDisplay, w.xWindow, static_cast<unsigned>(width), static_cast<unsigned>(height));
     }
     XSync(gDisplay, 0);
-    if (!w.visible && !w.minimized && !maximized) {  // it may be maximized when it shows
-        DOffsetRect(&w.normalRect, r.left - w.normalRect.left, r.top - w.normalRect.top);
-        // Without a window manager it may still be so large from before.
-        if (sizes || gSupportsNetState) w.normalRect = r;
+    if ((!w.visible || w.minimized) && !maximized) {  // it may be maximized when it shows
+        if (sizes || (gSupportsNetState && !w.minimized))
+            w.normalRect = r;
+        else if (moves)  // it may still be so large from before
+            DOffsetRect(&w.normalRect, r.left - w.normalRect.left, r.top - w.normalRect.top);
     }
     if (gCurWind == window) WSetPort(window);
     WSetGlobalPos(window, r.left, r.top, true);

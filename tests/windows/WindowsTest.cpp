@@ -623,6 +623,8 @@ TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
     EXPECT_EQ(15, p.v);
     EXPECT_EQ(27, p.h);
 
+    constexpr uint32_t kFloatingPanel = kFloaterStyle | kDecoratedStyle;
+    StoreShellInsets(kFloatingPanel, {20, 3, 3, 3});
     XEvent grown = {};  // as when somebody connects another screen
     grown.type = ConfigureNotify;
     grown.xconfigure.event = grown.xconfigure.window = DefaultRootWindow(gDisplay);
@@ -633,18 +635,41 @@ TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
     const Rect both = {0, 0, 480, 640};
     WGetScreenRect({400, 500}, &screen);
     EXPECT_TRUE(DEqualRect(&both, &screen));
+    Rect frame;
+    WGetShellRect(kFloatingPanel, &frame);
+    EXPECT_EQ(20, frame.top) << "frames stay as they were measured";
 }
 
-TEST_F(WindowsTest, GetTheirOwnSizeBackThoughTheyWereMovedWhileTheyWereHidden) {
-    const WindHandle window = Make('a', 4);
-    WSetMaximized(window, true);
-    Pump();
-    WHide(window);
-    WMove(window, 10, 20);
-    WSetWindowState(window, kNormalWindow, 1);
-    Pump();
-    EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
-    EXPECT_EQ(40, RectHeight(&(*window)->contentRect));
+TEST_F(WindowsTest, HaveNoFramesUntilAWindowManagerStarts) {
+    Make('a', kDecoratedStyle, {50, 40, 90, 100}, false);
+    const auto top = [] {
+        Rect frame;
+        WGetShellRect(kDecoratedStyle, &frame);
+        return frame.top;
+    };
+    EXPECT_EQ(0, top());
+    Display* const manager = XOpenDisplay(nullptr);
+    XSelectInput(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
+    XSync(manager, 0);
+    EXPECT_LT(0, top());
+    XCloseDisplay(manager);
+}
+
+TEST_F(WindowsTest, GetTheirOwnSizeBackWhereTheyWereMovedWhileTheyWereHidden) {
+    const WindHandle window = Make('a', kMinimizableStyle);
+    for (const int32_t state : {kHiddenWindow, kMinimizedWindow}) {
+        WSetWindowState(window, kMaximizedWindow, 1);
+        Pump();
+        WSetWindowState(window, state, 1);
+        const auto place = int16_t(10 + state);
+        WMove(window, place, 20);
+        WSetWindowState(window, kNormalWindow, 1);
+        Pump();
+        const Rect own = {20, place, 60, int16_t(place + 60)};
+        Rect r;
+        WGetContentRect(window, &r);
+        EXPECT_TRUE(DEqualRect(&own, &r)) << r.left << "," << r.top << " " << RectWidth(&r) << "x" << RectHeight(&r);
+    }
 }
 
 // No window manager takes them off the screen here when they are minimized.
