@@ -21,6 +21,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "mgcore/UTF8Mark.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuTrees.h"
@@ -107,7 +108,7 @@ bool EndsWith(const std::string& text, std::string_view end) {
 }
 std::string Opening(std::string title) {  // "..." replaces the extension
     constexpr size_t kLongest = 200;
-    title.resize(std::min(title.size(), kLongest));
+    title.resize(MBCutLength(title.data(), title.size(), kLongest));
     for (const std::string_view end : {".vi", ".hlp", ".chm"})
         if (EndsWith(title, end)) title.erase(title.size() - end.size());
     return title + "...";

@@ -5,6 +5,7 @@
 
 #include "../context/Contexts.h"
 #include "ConfigFixture.h"
+#include "InUTF8.h"
 #include "linker/RefeeNames.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
@@ -55,6 +56,14 @@ TEST_F(RenameVITest, CallersAndClonesFollow) {
     EXPECT_TRUE(GetVIDisplayName(callee).starts_with("L:new ")) << "and a number";
     EXPECT_EQ("L:other.vi", GetVIDisplayName(other));
     EXPECT_FALSE(IsNewFromTemplate(*callee));
+}
+
+using RenameInUTF8Test = InUTF8<RenameVITest>;
+TEST_F(RenameInUTF8Test, LongNamesOfTemplatesAreCutBetweenTwoLetters) {
+    const std::string kept(195, 'a');
+    VirtualInstrument* const vi = New((kept + "\xC3\xA9.vit").c_str());
+    EXPECT_EQ(0, NameNewTemplateCopy(*vi));
+    EXPECT_TRUE(GetVIDisplayName(vi).starts_with(kept + " ")) << GetVIDisplayName(vi);
 }
 
 TEST_F(RenameVITest, WhatKeepsItsNameGoesWithTheVI) {
