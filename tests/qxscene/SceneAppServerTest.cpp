@@ -95,6 +95,9 @@ TEST_F(SceneAppServerTest, TextsArraysAndMatricesComeBack) {
     }
     EXPECT_EQ(0, Read(New(kNewLight), 0x23F44800, GetStringTDR(), name.Var()));
     EXPECT_FALSE(name.Get()) << "nor has this light";
+    AutoPath font;
+    EXPECT_EQ(0, Read(text, 0xC07008, GetPathTDR(), font.Var()));
+    EXPECT_TRUE(FIsEmptyPath(font)) << "no file was chosen";
     EXPECT_EQ(1029, Write(mesh, 0x62A43000, GetUInt32TDR(), 1u));
 
     const TDImpPtr heights = MakeArrayTD(2, GetFloat32TDR()).Canonical();
