@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <mutex>
 #include <string>
 #include <utility>
 
@@ -49,6 +50,7 @@ struct {
     int32_t status = kErrNoTiming;
     ExtProc functions[kFunctions];
 } gTiming;
+std::mutex gTimingMutex;  // guards loading and unloading: two programs may start, or end, at the same moment
 
 template <class F>
 F* Get(Function function) {
@@ -111,6 +113,7 @@ int32_t ModeOf(LStrHandle text) {
 }  // namespace
 
 int32_t TimedLoopLoadLibrary() {
+    const std::lock_guard lock(gTimingMutex);
     if (gTiming.users++) return static_cast<int32_t>(gTiming.users) - 1;
     gTiming.status = kErrTimingIsLoading;
     MgErr err = LoadLibFromResDir(kLibrary, &gTiming.library);
@@ -121,6 +124,7 @@ int32_t TimedLoopLoadLibrary() {
 }
 
 int32_t TimedLoopUnloadLibrary(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint64_t e, uint64_t f) {
+    const std::lock_guard lock(gTimingMutex);
     if (!gTiming.users || --gTiming.users) return kErrNone;
     using AnyFunction = void(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
     if (AnyFunction* const wait = Get<AnyFunction>(kWaitForInstance)) wait(a, b, c, d, e, f);

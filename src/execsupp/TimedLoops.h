@@ -31,7 +31,7 @@ struct TimedLoopAlarm {
     int32_t reference;
 };
 
-// The library is loaded and unloaded with the programs that have timed loops, and counts them. Only one call at a time.
+// The library is loaded and unloaded with the programs that have timed loops, and counts them.
 int32_t TimedLoopLoadLibrary();  // how often it had been loaded already, or the error
 int32_t TimedLoopUnloadLibrary(uint64_t a, uint64_t b, uint64_t c, uint64_t d, uint64_t e, uint64_t f);
 

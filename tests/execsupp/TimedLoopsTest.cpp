@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "TestApp.h"
 #include "Texts.h"
@@ -25,18 +26,29 @@ TEST(TimedLoopsTest, WithoutTheirLibraryTheyReportIt) {
     DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
 }
 
-TEST(TimedLoopsTest, TheirLibraryServesOneProgramAfterTheOther) {
+class TimedLoopsThreadTest : public testing::Test {
+protected:
+    void SetUp() override {
+        const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        const std::filesystem::path inOwn = own / "tests/libqxalarms.so",
+                                    above = own.parent_path() / "tests/libqxalarms.so";
+        const std::string file = std::filesystem::exists(inOwn) ? inOwn : above;
+        MGSetAppPath(file.c_str());  // the library lies beside it
+        library = dlopen(file.c_str(), RTLD_NOW);
+        ASSERT_TRUE(library) << dlerror();
+    }
+    void TearDown() override {
+        if (library) dlclose(library);
+        MGSetAppPath(nullptr);
+    }
     const TestApp application;
-    const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const std::filesystem::path inOwn = own / "tests/libqxalarms.so",
-                                above = own.parent_path() / "tests/libqxalarms.so";
-    const std::string file = std::filesystem::exists(inOwn) ? inOwn : above;
-    MGSetAppPath(file.c_str());  // the library lies beside it
-    void* const library = dlopen(file.c_str(), RTLD_NOW);
-    ASSERT_TRUE(library) << dlerror();
+    void* library = nullptr;
+    const LongText name{"Loop"}, source{"clock"}, ticks{"1"};
+};
+
+TEST_F(TimedLoopsThreadTest, TheirLibraryServesOneProgramAfterTheOther) {
     const auto log = reinterpret_cast<const char* (*)()>(dlsym(library, "AlarmsLog"));
     const auto clear = reinterpret_cast<void (*)()>(dlsym(library, "AlarmsClearLog"));
-    const LongText name("Loop"), source("clock"), ticks("1");
     for (int run = 0; run < 2; run++) {
         clear();
         EXPECT_EQ(0, TimedLoopLoadLibrary());
@@ -61,8 +73,24 @@ TEST(TimedLoopsTest, TheirLibraryServesOneProgramAfterTheOther) {
         EXPECT_EQ(0, error.status);
         EXPECT_STREQ("ticks new:3Loop activate wait abort deactivate no-ticks delete abort hold free ", log());
     }
-    dlclose(library);
-    MGSetAppPath(nullptr);
+}
+
+TEST_F(TimedLoopsThreadTest, SeveralProgramsStartAndEndAtOnce) {
+    const auto program = [this] {
+        for (int run = 0; run < 50; run++) {
+            EXPECT_LE(0, TimedLoopLoadLibrary());
+            TimedLoopAlarm alarm = {};
+            ErrorCluster error = {};
+            const LongText noSuchSource("9");  // refused by whoever has the library
+            TimedLoopReserveUnreserveProc(name.Get(), &alarm, &error, 100, 3, source.Get(), noSuchSource.Get(), 0, 1);
+            EXPECT_EQ(-817, error.code);
+            DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
+            TimedLoopUnloadLibrary(0, 0, 0, 0, 0, 0);
+        }
+    };
+    std::thread first(program), second(program);
+    first.join();
+    second.join();
 }
 
 TEST(TimedLoopsTest, ATurnTakesWhatTheLastOneLeft) {
