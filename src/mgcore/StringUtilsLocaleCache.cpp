@@ -2,6 +2,7 @@
 
 #include <langinfo.h>
 
+#include <atomic>
 #include <cctype>
 #include <clocale>
 #include <cstdlib>
@@ -40,9 +41,16 @@ void UseUsualCases() {
     if (now && strlen(now) < sizeof gLetters) strcpy(gLetters, now);
 }
 
-KeptLetters::KeptLetters() : m_areWide(MB_CUR_MAX > 1) {}
+// The calls that restore the locale. One that begins while another has switched it has to restore it as well: it may
+// switch it again, and end last.
+static std::atomic<int32_t> gWideCalls;
+
+KeptLetters::KeptLetters() : m_areWide(gWideCalls || MB_CUR_MAX > 1) {
+    gWideCalls += m_areWide;
+}
 KeptLetters::~KeptLetters() {
     if (m_areWide && MB_CUR_MAX == 1) setlocale(LC_CTYPE, gLetters);
+    gWideCalls -= m_areWide;
 }
 
 IServiceObject* GetStringUtilsLocaleCacheService() { return StringUtilsLocaleCache_Service::Instance(); }

@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cctype>
+#include <clocale>
 #include <cstdlib>
+#include <optional>
+#include <string>
 
 #include "LocaleFolder.h"
 
@@ -17,6 +20,21 @@ TEST(StringUtilsLocaleCacheTest, NamesAreFoundInAnyCaseOnTurkishDesktops) {
     EXPECT_EQ('i', tolower('I'));
     EXPECT_EQ('I', toupper('i'));
     EXPECT_EQ(2, mblen("\xC5\x9F", 2)) << "texts keep their encoding";
+}
+
+TEST(StringUtilsLocaleCacheTest, LettersSurviveTwoCarelessLibrariesAtOnce) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
+    UseUsualCases();
+    std::optional<KeptLetters> first(std::in_place), second;
+    setlocale(LC_CTYPE, "C");
+    second.emplace();
+    first.reset();
+    setlocale(LC_CTYPE, "C");
+    second.reset();
+    EXPECT_EQ(2, mblen("\xC3\xBC", 2));
+    setlocale(LC_CTYPE, before.c_str());
+    UseUsualCases();
 }
 
 }  // namespace
