@@ -439,7 +439,7 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     // Keys may do no more than the mouse. But a program may choose who gets them once the control shows.
     const bool isUnseen = ObjIsHidden(this, true) && key != vkAttrFocus;
     if (operates && (!isEnabled || isUnseen || (isBehind && !leadsHere))) return kReplyNotTaken;
-    const bool comesHere = leadsHere && isBehind;
+    const bool comesHere = leadsHere && isBehind && !ObjIsHidden(this, true);
     if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;

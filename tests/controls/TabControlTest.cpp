@@ -366,8 +366,11 @@ TEST_F(TabControlThreadTest, KeysDoNothingOnAHiddenOne) {
         EXPECT_EQ(nullptr, HeapExtension(tabs->heap)->keyFocus) << page;
         EXPECT_EQ(page, Value(tabs));
     }
-    // But a program may choose who gets them once it shows.
+    // But a program may choose who gets them once it shows. The page stays the one that it has chosen.
+    tabs->SelectPage(0);
     EXPECT_EQ(0, WriteProperty(text, kKeyFocus, {GetBooleanTDR(), &yes}));
+    EXPECT_EQ(0, Value(tabs));
+    tabs->SelectPage(1);
     EXPECT_EQ(0, WriteProperty(tabs, kVisible, {GetBooleanTDR(), &yes}));
     Type("abc");
     Key(XK_KP_Enter);
