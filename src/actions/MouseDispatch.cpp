@@ -94,9 +94,9 @@ static void DoAndTell(const Click& click, uint32_t toldAction = kButtonAction) {
 }
 // Accepts the text that the user was typing, before carrying out the action. That may run a program.
 static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction) {
-    const ObjWatcher root(HeapExtension(click.heap)->root);
+    const ObjWatcher root(HeapExtension(click.heap)->root), clicked(ClickedObject(click.path));
     FinishKeyFocusEdit(click.heap);
-    if (root) DoAndTell(click, toldAction);
+    if (root && clicked) DoAndTell(click, toldAction);
 }
 // The user goes on where he was, unless another control has taken the keys.
 static void GoOnTyping(const Click& click) {

@@ -4,12 +4,15 @@
 #include "AppTexts.h"
 #include "QXManager/Images.h"
 #include "TempFolder.h"
+#include "actions/MouseDispatch.h"
 #include "controls/Boolean.h"
 #include "controls/IOName.h"
+#include "controls/Numeric.h"
 #include "controls/Refnum.h"
 #include "controls/Slide.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
+#include "execsys/LoadedVI.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -40,6 +43,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "vi/Notifications.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIState.h"
 #include "windows/Input.h"
@@ -430,6 +434,51 @@ TEST_F(SubPanelThreadTest, WhoTypesBesideItGoesOnWhenItsPanelGoes) {
     Type("b");
     EXPECT_EQ(0, FinishKeyFocusEdit(panel->heap));
     EXPECT_EQ("ab", TextIn(text));
+}
+
+// The new value of the text has its panel taken out.
+TEST_F(SubPanelThreadTest, TheWheelDoesNothingInAPanelThatGoesWhenTheTypedTextIsTakenOver) {
+    LoadedVI program(nullptr, std::vector<Terminal>{{GetStringTDR(), true}});
+    program.Init();
+    SuperCluster* const around = MakeFullPanel(program.vi, {0, 0, 120, 200});
+    constexpr Rect kText = {2, 30, 18, 160}, kNumber = {12, 20, 40, 90};
+    auto* const text = AddControl<StdString>(around, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    subPanel = AddSubPanel(around, {20, 30, 90, 160});
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const number = AddControl<StdNumeric>(its, kNumericClass, GetInt32TDR(), kNumber);
+    AddText(number, kNumberTextPart, kNumber);
+    number->mouseWheelSupport = 3;
+    ASSERT_TRUE(OpenFrontPanel(&program.vi, true));
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(around->heap);
+    ClickAt(60, 10);
+    Type("a");
+
+    struct Taker final : INotificationEventHandler {
+        void HandleEvent(const NotificationEvent&) override { take(); }
+        std::function<void()> take;
+    };
+    const auto taker = std::make_shared<Taker>();
+    taker->take = [&] {
+        subPanel->Remove();
+        other.reset();
+    };
+    constexpr NotificationKind kKinds[] = {kDCOOperateValueChanged};
+    const MagicCookie notifier = CreateNotifier(taker, kKinds);
+    WEvent wheel = {};
+    wheel.window = window;
+    wheel.input.where = {55, 55};
+    wheel.input.wheelDelta = 1;
+    for (const int32_t what : {weMouseMove, weMouseWheel}) {
+        wheel.what = what;
+        DoMouse(&wheel, around->heap, false);
+    }
+    EXPECT_EQ(nullptr, other);
+    EXPECT_EQ("a", TextIn(text));
+    EXPECT_EQ(0, DestroyNotifier(notifier));
+    ClosePanel(around->heap);
 }
 
 TEST_F(SubPanelThreadTest, ATextInItIsTakenOverWhenAKeyLeadsToAnother) {
