@@ -63,9 +63,8 @@ ChartMove FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double new
     const double width = range.Width(), start = newest - width;
     // Without any overlap the range is set anew. Entries are counted from 0, so it doesn't begin below.
     if (start > range.upper || newest < range.lower) {
-        if (isTimed) return SetRange(x, start, start + width);
-        MoveChartRange(x, std::max(start, 0.0));
-        return {true};
+        const double first = isTimed ? start : std::max(start, 0.0);
+        return SetRange(x, first, first + width);
     }
     const ScaleMap& map = x->map;
     if (!IsStrip(chart)) {
@@ -124,17 +123,10 @@ void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history) {
     if (!range.IsGood() || (history.IsTimed() && history.End())) return;
     const auto end = double(history.End());
     const double start = std::max(end - range.Width() - 1, 0.0);
-    MoveChartRange(x, start);
-}
-MgErr MoveChartRange(Scale* x, double lower) {
-    constexpr int32_t kRangeBackup = -1004;
-    const XRange range(x);
-    if (x->map.mappingMode == kLogarithmicMapping || !range.IsGood())
-        return SetScaleRange(x, kExactRange | kAutoscale, lower, lower + range.Width());
-    if (lower == range.lower) return kErrNone;
-    if (const uint32_t refused = oPrivateDataBackup(x, kRangeBackup, 0)) return MgErr(refused);
-    ShiftRange(x, lower - range.lower);
-    return kErrNone;
+    if (x->map.mappingMode == kLogarithmicMapping)
+        SetRange(x, start, start + range.Width());
+    else if (start != range.lower)
+        ShiftRange(x, start - range.lower);  // its author's markers stay
 }
 
 RangeOnPixels::RangeOnPixels(const StdGraph* chart, Scale* x)

@@ -35,7 +35,6 @@ ChartMove XScaleFollows(const StdGraph* chart, Scale* x, const ChartHistory& his
 MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range);
 // Shows the newest entries of a chart that has just been loaded or copied.
 void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history);
-MgErr MoveChartRange(Scale* x, double lower);  // keeps its length, and the markers of its author
 void FitChart(StdGraph* chart);  // fits scales to the whole history, if they are set to fit
 // The x values of the whole history; false when it is empty.
 bool GetChartXRange(const StdGraph* chart, double* first, double* last);

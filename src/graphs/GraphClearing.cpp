@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "graphs/ChartHistories.h"
-#include "graphs/ChartScales.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -86,7 +85,8 @@ MgErr ClearChartHere(StdGraph* chart) {
     ReleasePixelPoints(chart->graphData);
     DisposeChartPicture(chart);
     MgErr err = kErrNone;
-    if (Scale* const x = FindScale(chart, kXScalePart)) err = MoveChartRange(x, 0);
+    if (Scale* const x = FindScale(chart, kXScalePart))
+        err = SetScaleRange(x, kExactRange, 0, x->map.UpperEnd() - x->map.LowerEnd());
     InvalScaleLegend(chart);
     if (Part* const bar = FindPart(chart, kHorizontalBarPart)) oUpdate(bar, 0);
     oUpdate(chart, 1);

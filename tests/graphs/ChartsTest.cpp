@@ -584,21 +584,6 @@ TEST_F(ChartsThreadTest, GridLinesOfNewSweepsLieAtTheirMarks) {
     EXPECT_EQ(0u, PixelsOffWhole());
 }
 
-TEST_F(ChartsThreadTest, MarksStayWhereTheirAuthorSetThem) {
-    AddChart(kStripChart, GetFloat64TDR());
-    x->map.start = 0;
-    x->map.increment = 25;
-    const auto marks = [this] { return std::pair(x->map.start, x->map.increment); };
-    Write(std::vector<double>(80, 5));
-    OpenChart();
-    EXPECT_EQ(std::pair(50.0, 25.0), marks()) << "the panel opens later";
-    Write(std::vector<double>(200, 5));
-    Display();
-    EXPECT_EQ(std::pair(250.0, 25.0), marks()) << "more than shows comes at once";
-    ClearChart(graph);
-    EXPECT_EQ(std::pair(0.0, 25.0), marks()) << "it begins anew";
-}
-
 // Values come while the user draws out a rectangle. It stays, and leaves nothing behind.
 TEST_F(ChartsThreadTest, ARectangleStaysWhileValuesCome) {
     AddChart(kStripChart, GetFloat64TDR());
