@@ -172,13 +172,15 @@ void WakeWaiting(VIMenus* menus) {
 }
 
 // Redraws the bar when a VI starts or stops, since its own bar shows only while it runs. A new run forgets the last
-// one's choices.
+// one's choices. A VI that is called runs from the start of its callers to their end: it is reserved meanwhile.
 class RunNews final : public INotificationEventHandler {
 public:
     void HandleEvent(const NotificationEvent& event) override {
         const auto& change = static_cast<const VINotificationEvent&>(event);
         constexpr uint32_t kRunStates = 0xE;
-        const bool ran = change.numbers[0] & kRunStates, runs = change.numbers[1] & kRunStates;
+        const uint32_t now = change.numbers[event.kind == kVIExecStateIsChanged];
+        const bool ran = event.kind == kVIExecStateClearReserved || change.numbers[0] & kRunStates;
+        const bool runs = event.kind == kVIExecStateReserved || now & kRunStates;
         if (ran == runs) return;
         const MenuTreeLock lock;
         VIMenus* const menus = Find(event.vi);
@@ -247,7 +249,8 @@ bool IsAnyoneRegistered(ObjectHeap* panel, uint32_t type) {
 }  // namespace
 
 void InitRunTimeMenus() {
-    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged};
+    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged, kVIExecStateReserved,
+                                                  kVIExecStateClearReserved};
     if (!gRunNews) gRunNews = CreateNotifier(std::make_shared<RunNews>(), kKinds);
     RegisterMenuPrimitives();
 }

@@ -10,6 +10,7 @@
 #include "editor/Above.h"
 #include "editor/MenuTexts.h"
 #include "editor/RecentFiles.h"
+#include "execsys/Reservations.h"
 #include "help/ContextHelp.h"
 #include "linker/LinkIds.h"
 #include "menus/BaseMenu.h"
@@ -834,15 +835,24 @@ TEST_F(RunTimeMenusThreadTest, EachRunHasTheMenuOfTheFile) {
     insert.tags = reinterpret_cast<UHandle>(tag.Get());
     insert.menuTag = plant.Get();
     insert.place.position = 7;  // unused: behind all
-    for (int32_t run = 0; run < 2; run++) {
+    const auto addsItem = [&] {
         EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &insert.menu));
         InsertMenuItems(&insert);
         EXPECT_EQ(0, insert.err);
-        EXPECT_EQ("Plant(Start,Halt,Exit,Pause)", Shape(Bar()));
+        return Shape(GetVIRunTimeMenu(&program->vi));
+    };
+    for (int32_t run = 0; run < 2; run++) {
+        EXPECT_EQ("Plant(Start,Halt,Exit,Pause)", addsItem());
         EndProgram();
         program->vi.Execution().Go();
     }
     EndProgram();
+    for (int32_t run = 0; run < 2; run++) {  // of programs that call it twice
+        ReserveUnreserveVI(&program->vi, true);
+        EXPECT_EQ("Plant(Start,Halt,Exit,Pause)", addsItem());
+        EXPECT_EQ("Plant(Start,Halt,Exit,Pause,Pause)", addsItem());
+        ReserveUnreserveVI(&program->vi, false);
+    }
 }
 
 // Who only changes the application's menus, and hears of choices as events, never asks for one.
