@@ -296,6 +296,9 @@ BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
     }
     return bar;
 }
+bool UsesRunTimeMenu(const VirtualInstrument& vi) {
+    return vi.Execution().IsRunning() || vi.GetExecState() & kVIIsReserved;
+}
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
     PathRef file(path);
     if (file.IsAPath() && !FIsAbsPath(path)) {
@@ -383,7 +386,8 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
         BaseMenu* const bar = menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
         chosen.path = GetRTMTagPath(bar, chosen.tag);
         if (!tells) {
-            SetVIMenuTrackingBlocked(vi, true);
+            // Between two calls of the VI nobody asks, and a call that gets choices as events wouldn't open the menus.
+            if (vi->Execution().IsRunning()) SetVIMenuTrackingBlocked(vi, true);
             menus->selections.push_back(chosen);
             WakeWaiting(menus);
             return true;

@@ -26,6 +26,7 @@ bool IsMenuRef(uint32_t ref);
 
 // The bar that a VI shows while it runs; null: the application's. This function and those below are for the UI thread.
 BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi);
+bool UsesRunTimeMenu(const VirtualInstrument& vi);  // while it runs, and between two calls
 ProgramMenu GetMenuOfRuns(VirtualInstrument* vi);  // with which each run begins; empty: the application's
 MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path);  // no path: the application's menus
 MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path);

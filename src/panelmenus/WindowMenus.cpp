@@ -209,7 +209,7 @@ BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {
     if (found != Bars().end()) return found->second.Get();
     VirtualInstrument* const vi = heap && heap->kind == kPanelHeap ? HeapGetVI(heap) : nullptr;
     if (!vi || HeapGetTop(const_cast<ObjectHeap*>(heap)) != heap) return nullptr;
-    BaseMenu* const own = vi->Execution().IsRunning() ? GetVIRunTimeMenu(vi) : nullptr;
+    BaseMenu* const own = UsesRunTimeMenu(*vi) ? GetVIRunTimeMenu(vi) : nullptr;
     if (own) return own;
     return MenuMgrGetMenu(HeapExtension(heap)->winFlags & kFrameMenuBar ? int32_t{kDefaultMenuBar} : kHiddenBar);
 }

@@ -109,7 +109,7 @@ void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
     const BaseMenuItem* const item = position ? MenuGetItem(owner, position) : nullptr;
     // An empty submenu looks like an item on the viewer's screen.
     const bool isOffered = item && item->IsEnabled() && !item->GetSubMenu();
-    const bool mayChoose = isOffered && vi.Execution().IsRunning() && !IsVIMenuTrackingBlocked(&vi);
+    const bool mayChoose = isOffered && UsesRunTimeMenu(vi) && !IsVIMenuTrackingBlocked(&vi);
     if (mayChoose) HandleRunTimeMenuSelection(&vi, owner, position, false);
 }
 

@@ -839,7 +839,7 @@ TEST_F(RunTimeMenusThreadTest, EachRunHasTheMenuOfTheFile) {
         EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &insert.menu));
         InsertMenuItems(&insert);
         EXPECT_EQ(0, insert.err);
-        return Shape(GetVIRunTimeMenu(&program->vi));
+        return Shape(Bar());
     };
     for (int32_t run = 0; run < 2; run++) {
         EXPECT_EQ("Plant(Start,Halt,Exit,Pause)", addsItem());
@@ -851,6 +851,11 @@ TEST_F(RunTimeMenusThreadTest, EachRunHasTheMenuOfTheFile) {
         ReserveUnreserveVI(&program->vi, true);
         EXPECT_EQ("Plant(Start,Halt,Exit,Pause)", addsItem());
         EXPECT_EQ("Plant(Start,Halt,Exit,Pause,Pause)", addsItem());
+        EXPECT_EQ("none", Next());
+        EXPECT_EQ(1, Choose(1)) << "between two calls";
+        Header()->isBusy = 1;
+        EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi));
+        Header()->isBusy = 0;
         ReserveUnreserveVI(&program->vi, false);
     }
 }
