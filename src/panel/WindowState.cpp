@@ -251,8 +251,10 @@ class RunStateListener final : public INotificationEventHandler {
             auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
             if (IsValidVI(vi)) FollowRunState(*vi);
         };
-        // Handled later, since the state is just being changed. VIs without an open panel aren't worth an event.
-        if (event.vi && IsUIThreadContext() && event.vi->GetFPHeap() && HeapGetWindow(event.vi->GetFPHeap()))
+        // Handled later, since the state is just being changed. Of closed panels only the end of the run matters: what
+        // the program has left there would still be so in the next run.
+        ObjectHeap* const heap = event.vi && IsUIThreadContext() ? event.vi->GetFPHeap() : nullptr;
+        if (heap && (HeapGetWindow(heap) || !(event.vi->GetExecState() & ~uint32_t{kVIIsIdle})))
             PostUserProcEvent(follow, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
     }
 };

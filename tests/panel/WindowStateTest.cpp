@@ -16,6 +16,7 @@
 #include "events/Above.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/SuspendingVI.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
@@ -30,6 +31,7 @@
 #include "panel/UpdateQueue.h"
 #include "panel/VIPanelImage.h"
 #include "panel/WindowAreas.h"
+#include "panel/WindowDrawing.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "qxrt/ImageData.h"
@@ -271,17 +273,22 @@ TEST_F(WindowStateThreadTest, WhatOthersCallInClonesCanBeRunBesideThem) {
     EXPECT_EQ(uint32_t{kVIIsIdle}, program->vi.GetExecState());
 }
 
-// Another program handles an event of the panel, or never does.
+// Another program handles an event of the panel, or never does. A dialog has closed by then.
 TEST_F(WindowStateThreadTest, NobodyHoldsAPanelWhoseProgramHasEnded) {
-    Open();
-    ASSERT_EQ(0, program->vi.Execution().Go());
-    const uint64_t lock = LockPanelForEvent(Heap());
-    WindowsFixture::Pump();
-    EXPECT_TRUE(IsPanelLocked(Heap()));
-    program->vi.Execution().Abort();
-    EXPECT_TRUE(Ends());
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsPanelLocked(Heap()); }));
-    UnlockPanelOfEvent(lock);
+    for (const bool isClosed : {false, true}) {
+        Open();
+        ASSERT_EQ(0, program->vi.Execution().Go());
+        const uint64_t lock = LockPanelForEvent(Heap());
+        DeferPanelDrawing(Heap(), true);
+        if (isClosed) ClosePanel(Heap());
+        WindowsFixture::Pump();
+        EXPECT_TRUE(IsPanelLocked(Heap()));
+        program->vi.Execution().Abort();
+        EXPECT_TRUE(Ends());
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsPanelLocked(Heap()); })) << isClosed;
+        EXPECT_FALSE(PanelDrawingSuspended(Heap())) << isClosed;
+        UnlockPanelOfEvent(lock);
+    }
 }
 
 TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
