@@ -196,8 +196,12 @@ static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument
     if (vi.GetKind() == kControlVI) return kErrIsControl;
     ObjectHeap* const panel = vi.GetFPHeap();
     if (!panel) return kErrNone;
-    if (HeapGetHost(panel)) return kErrIsInSubPanel;
-    return HeapGetWindow(panel) ? kErrIsInWindow : MgErr{kErrNone};
+    BasicObject* const host = HeapGetHost(panel);
+    if (!host) return HeapGetWindow(panel) ? kErrIsInWindow : MgErr{kErrNone};
+    const bool isSeen = HeapGetWindow(panel) || VIHasRemoteClients(HeapGetVI(HeapGetTop(panel)));
+    if (isSeen || ObjClassId(host) != kSubPanelClass) return kErrIsInSubPanel;
+    static_cast<StdSubPanel*>(host)->Remove();  // a dialog of an earlier call, which is closed, gives it away
+    return kErrNone;
 }
 
 MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
@@ -207,6 +211,7 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     Remove();
     if (!self) return kErrSubPanelIsEmpty;
     if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
+    if (!self) return kErrSubPanelIsEmpty;
     OpenRequest request;
     request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
     if (const MgErr err = OpenVIRefCore(vi, request)) return err;

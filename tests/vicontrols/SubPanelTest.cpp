@@ -416,9 +416,15 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
     EXPECT_EQ(1042, within->Insert(*vi)) << "which is around it";
     ASSERT_EQ(0, within->Insert(*third));
     EXPECT_EQ(window, HeapGetWindow(third->GetFPHeap()));
-    EXPECT_EQ(1145, subPanel->Insert(*third)) << "and nothing is left there";
-    EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
-    within->Remove();
+    StdSubPanel* const beside = AddSubPanel(panel, {20, 170, 90, 190});
+    const auto fourth = MakeOther();
+    ASSERT_EQ(0, beside->Insert(*fourth));
+    EXPECT_EQ(1145, beside->Insert(*third)) << "and nothing is left there";
+    EXPECT_EQ(nullptr, SubPanelGetVI(beside));
+    subPanel->Remove();
+    EXPECT_EQ(0, subPanel->Insert(*third)) << "nobody sees the panel that has shown it, as when a dialog has closed";
+    EXPECT_EQ(nullptr, SubPanelGetVI(within));
+    subPanel->Remove();
 }
 
 // A program may show another panel there at any time.
