@@ -300,8 +300,9 @@ uint32_t CollectionDDO::BarShowsProperty(bool isVertical, PropCall& call) {
     if (reply) FitFrame();
     return reply;
 }
-static uint32_t MemberControl(CollectionDDO* control, int32_t which, PropCall& call) {
-    IndexArray* const list = control->List();
+uint32_t CollectionDDO::MemberControl(int32_t which, PropCall& call) {
+    IndexArray* const list = List();
+    if (list) GiveTypes(list, MembersType());  // the panel may not have shown it yet
     return list ? PropertyOfSubObject(ControlOfMember(list, which), 5, call) : 0;
 }
 static uint32_t VisibleCount(CollectionDDO* control, PropCall& call) {
@@ -373,7 +374,7 @@ uint32_t CollectionDDO::ScrollTo(bool firstMember, MethodCall& call) {
 }
 
 static constexpr PropRow kSetRows[] = {
-    {0x4E879000, By<MemberControl>},
+    {0x4E879000, By<&CollectionDDO::MemberControl>},
     {0x4E879001, By<VisibleCount>},
     {0x4E879002, By<&CollectionDDO::BarShowsProperty, true>},
     {0x4E879003, By<&CollectionDDO::BarShowsProperty, false>},
@@ -382,7 +383,7 @@ static constexpr PropRow kSetRows[] = {
     {0x99FB804, By<&CollectionDDO::FirstVisibleProperty, false>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
 static constexpr PropRow kMapRows[] = {
-    {0x16099800, 0x16099801, By<MemberControl>},
+    {0x16099800, 0x16099801, By<&CollectionDDO::MemberControl>},
     {0x16099802, By<VisibleCount>},
     {0x16099803, By<&CollectionDDO::BarShowsProperty, true>},
     {0x16099804, By<&CollectionDDO::BarShowsProperty, false>},

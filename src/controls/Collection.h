@@ -24,6 +24,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
     // Properties and methods for programs, see heapobjs/ObjectProperties.h.
+    uint32_t MemberControl(int32_t which, PropCall& call);
     uint32_t FirstVisibleProperty(bool firstMember, PropCall& call);
     uint32_t BarShowsProperty(bool isVertical, PropCall& call);
     uint32_t ScrollTo(bool firstMember, MethodCall& call);

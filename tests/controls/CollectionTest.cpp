@@ -214,6 +214,19 @@ TEST_F(CollectionThreadTest, TheFrameStaysAroundTheList) {
     }
 }
 
+TEST_F(CollectionThreadTest, ProgramsFormatItsNumbersBeforeThePanelOpens) {
+    CollectionDDO* const set = Add(kSetClass, MakeSetTD(GetInt32TDR()));
+    auto* const number = static_cast<DDO*>(NewObject(panel->heap, 0, kNumericClass));
+    auto* const member = static_cast<StdCluster*>(set->List()->element);
+    number->owner = member;
+    AddText(number, kNumberTextPart, member->bounds, kOneLine, kNumericLabelClass);
+    member->ddoList->SetAt(0, number);
+    PropRequest format(GetStringTDR());
+    ASSERT_EQ(0, format.value.SetString("%x"));
+    format.Write(set, {0x4E879000, 0x633B00F});
+    EXPECT_EQ(0, format.error);
+}
+
 TEST_F(CollectionThreadTest, DamagedOnesAreShownAndAsked) {
     CollectionDDO* const set = AddSet();
     AddPart<SuperCluster>(set, kFrontPanelClass, 0, {0, 0, 60, 100});  // a panel within the panel
