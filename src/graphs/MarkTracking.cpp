@@ -390,6 +390,9 @@ uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
     const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;
     const Point by = {int16_t((!!pressed.down - !!pressed.up) * step),
                       int16_t((!!pressed.right - !!pressed.left) * step)};
-    if (NudgeSelectedCursors(graph, by)) RaiseCursorMove(graph, graph->graphData->activeCursor);
+    if (!NudgeSelectedCursors(graph, by)) return 0;
+    const ObjWatcher lives(graph);  // programs may close the panel
+    for (int32_t i = 0; lives && i < ItemCount(graph->graphData->cursors); i++)
+        if ((*graph->graphData->cursors)->items[i].active) RaiseCursorMove(graph, i);
     return 0;
 }

@@ -362,6 +362,30 @@ TEST_F(CursorsThreadTest, ProgramsHearOfScalesAndCursors) {
     vi->SetExecState(kVIIsIdle);
 }
 
+TEST_F(CursorsThreadTest, ProgramsHearOfEachCursorThatTheButtonsMove) {
+    Show();
+    for (int i = 0; i < 3; i++) ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    vi->SetExecState(kVIRuns);
+    uint32_t id;
+    ASSERT_EQ(0, AllocEventQueue(0, &id));
+    const EventRegistration moves{id, InterfaceEvent(EventsOfControl(graph), kCursorMoveEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&moves, 1}));
+    for (int i = 0; i < 3; i++) Cursor(i).active = i != 1;
+    graph->graphData->activeCursor = 1;  // as a program may have set it
+    graph->graphData->cursorButtons.right = 1;
+    ActionRecord record;
+    PressCursorButton(graph, record);
+    std::vector<uint32_t> moved;
+    EventQueue* const queue = FindEventQueue(id);
+    while (const EventD* const event = queue->Look(true).data) {
+        moved.push_back(static_cast<const CursorEventD*>(event)->cursor);
+        queue->Done();
+    }
+    EXPECT_EQ((std::vector<uint32_t>{0, 2}), moved);
+    DestroyEventQueue(id);
+    vi->SetExecState(kVIIsIdle);
+}
+
 // Its place on the screen is what the user has chosen.
 TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
     Show();
