@@ -273,6 +273,13 @@ uint32_t TrackGraphPart(StdGraph* graph, ActionRecord& record, uint32_t reply) {
     }
 }
 
+// Legends and the buttons for cursors have values of their own, which aren't the graph's.
+bool HasOwnValues(const Part& part) {
+    constexpr int16_t kParts[] = {kPlotLegendPart, kTreeLegendPart, kScaleLegendPart, kCursorLegendPart,
+                                  kCursorButtonsPart};
+    return std::find(std::begin(kParts), std::end(kParts), part.partID) != std::end(kParts);
+}
+
 }  // namespace
 
 uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
@@ -295,8 +302,13 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (NudgeSelectedCursors(this, by)) return kReplyTrackOn;
     }
 
-    const auto operate = [&] { return DDO::Doit(at, action, record); };
-    if (const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr) {
+    const Part* const part = next && at->part == kPartByIndex && graphData ? PartAt(this, at->index) : nullptr;
+    const bool isUsersEntry = part && HasOwnValues(*part) && (action == kTrackAction || action == kEventAction);
+    const auto operate = [&] {
+        const uint32_t reply = DDO::Doit(at, action, record);
+        return isUsersEntry ? reply & ~uint32_t{kReplyValueChanged} : reply;
+    };
+    if (part) {
         PropCall* const program = action == kPropertyAction ? record.property : nullptr;
         if (part->partID == kPlotLegendPart) return OperatePlotLegend(this, operate);
         if (part->partID == kTreeLegendPart) return OperateTreeLegend(this, part->partOrder, operate);

@@ -932,6 +932,16 @@ TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
     EXPECT_EQ(1, graph->graphData->activeCursor);
     EXPECT_EQ(std::vector<int32_t>{2}, legend->SelectedRows()) << "the next click opens an editor there";
 
+    vi->SetExecState(kVIRuns);
+    uint32_t id;
+    ASSERT_EQ(0, AllocEventQueue(0, &id));
+    const EventRegistration values{id, InterfaceEvent(EventsOfControl(graph), kValueChangeEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&values, 1}));
+    EXPECT_EQ(std::pair(true, false), selectedAfterClick(0));
+    EXPECT_EQ(nullptr, FindEventQueue(id)->Look(false).data) << "the graph keeps its value";
+    DestroyEventQueue(id);
+    vi->SetExecState(kVIIsIdle);
+
     legend->RemoveItems(0, legend->Items().Count());  // graphs are saved without the rows
     const std::string none = HeapStream().Bytes();
     LoadContext context(none.data(), none.size());
