@@ -414,7 +414,8 @@ void EventQueue::Leave(bool isHandled, Entries* dropped) {
         m_entries.pop_front();
     }
     m_isHandled = m_isAnswered = false;
-    if (std::exchange(m_isMissed, false) && !m_entries.empty())
+    m_isMissed &= !m_entries.empty();
+    if (m_isMissed)
         for (const MagicCookie observer : m_observers) Occur(observer);
     if (m_state == kEnding) End(dropped);
 }

@@ -179,7 +179,7 @@ private:
     std::deque<QueuedEventEntry> m_entries;
     bool m_isHandled = false;   // a program is done with the front event: no other begins to handle it
     bool m_isAnswered = false;  // all programs are done with it, and their answer is on its way
-    bool m_isMissed = false;    // somebody has looked meanwhile, and found nothing
+    bool m_isMissed = false;    // somebody has looked meanwhile, and found nothing; holds until the queue is empty
     QE** m_waiter = nullptr;    // the waiter from Done, until the answer has been carried out
     std::vector<MagicCookie> m_observers;
     State m_state = kInUse;

@@ -324,6 +324,39 @@ TEST_F(EventsThreadTest, ViewsArePostedAsWhatTheyShow) {
     EXPECT_EQ(0, Free(registration));
 }
 
+// A program waits once for each event. Looking while another one still handles the front uses up such a wait.
+TEST_F(EventsThreadTest, WhoSharesThemIsWokenForEachThatHeMissed) {
+    Node quick, slow;
+    const uint32_t event = Make(), registration = Register(event);
+    const MagicCookie posted = AllocOccur();
+    int32_t woken = 0;
+    const MagicCookie handler = AllocOccurHdlrStrict(
+        posted, [](void* count) { ++*static_cast<int32_t*>(count); }, &woken);
+    const auto waits = [&] {  // how often it goes on at once
+        woken = 0;
+        for (int32_t before = -1; before != woken;) {
+            before = woken;
+            OnOccurrence(handler, 0);
+        }
+        CancelOnOccur(handler);
+        return woken;
+    };
+    EXPECT_EQ(0, QueueOfRegistration(registration)->Observe(posted));
+    for (const int32_t value : {1, 2, 3}) Post(event, value);
+    EXPECT_EQ(3, waits());
+    uint32_t from = 0;
+    EXPECT_EQ(1, slow.Take({registration}, nullptr, &from));
+    for (const int32_t expected : {1, -1, -1}) EXPECT_EQ(expected, quick.Take({registration}));
+    EventNodeDoneProcessing(from, slow.record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+    for (const int32_t expected : {2, 3}) {
+        EXPECT_EQ(1, waits()) << "and not for all that wait each time";
+        EXPECT_EQ(expected, quick.Take({registration}));
+    }
+    EXPECT_EQ(0, waits());
+    DeallocOccurHdlr(handler);
+    DeallocOccur(posted);
+}
+
 TEST_F(EventsThreadTest, ARegistrationMayEndWhileItsEventIsHandled) {
     Node node;
     const uint32_t event = Make(), registration = Register(event);
