@@ -126,7 +126,8 @@ bool IsExportedVI(uint64_t context, const std::string& name, Path path) {
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     request.ref = {};
     const uint32_t options = request.open;
-    if (const MgErr err = CheckExported(ContextOfVI(&vi), GetVIDisplayName(&vi), vi.Identity().GetPath(), request))
+    const LinkIdentity& listed = vi.GetMasterVI()->Identity();  // access lists don't know the names of clones
+    if (const MgErr err = CheckExported(listed.GetContext(), listed.GetDisplayString(), listed.GetPath(), request))
         return err;
     if (const MgErr err = CheckOptions(vi, options)) return err;
     if (options & kOpenOwnRef) {
@@ -161,9 +162,20 @@ static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
     return OpenVIRefCore(vi, request);
 }
 
+// Finds a clone by its name, which call chains tell. Only its master knows it.
+static VirtualInstrument* FindClone(const LinkIdentity& identity) {
+    QualifiedName name;
+    if (name.Assign(identity.GetQualifiedName()) || name.Size() < 2) return nullptr;
+    name.Remove(name.Size() - 1);
+    const LinkIdentity master = identity.WithQualifiedName(name);
+    VirtualInstrument* vi = master.IsNull() ? nullptr : FindVIByIdentity(master);
+    while (vi && vi->Identity() != identity) vi = vi->NextClone();
+    return vi;
+}
 static MgErr FindVIByName(uint64_t context, const QualifiedName& name, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::Intern(name, context, nullptr);
-    VirtualInstrument* const vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
+    VirtualInstrument* vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
+    if (!vi) vi = FindClone(identity);
     if (!vi || vi->flags3 & vi3DisposingVI || vi->flags6 & vi6IsBeingLoaded) return kErrVINotInMemory;
     return OpenInMemory(*vi, request);
 }

@@ -416,7 +416,7 @@ MgErr VIRefs::ReleaseHere(VIRef& ref) {
     } else if (mayClose && wasRun && RunsForNobody(*vi)) {
         CloseVIAfterRun(*vi);
         if (!IsPanelOpen(*vi)) vi->Execution().EndWithCallers();
-    } else if (hadPanel && !NeedsPanel(*vi)) {
+    } else if (hadPanel && !vi->IsClone() && !NeedsPanel(*vi)) {  // references to the master also need a clone's
         vi->flags6 &= ~vi6PanelIsReferred;
         DisposeHeapIfIdle(*vi);
     }

@@ -3,13 +3,16 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "context/ContextConfig.h"
 #include "execsys/SubVICalls.h"
+#include "heapobjs/PropCall.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/ObjectReferences.h"
 #include "server/ReferencesPriv.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/Values.h"
+#include "vi/Above.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -305,6 +308,46 @@ TEST_F(VIReferencesThreadTest, AVIKnowsItselfByOneReference) {
     EXPECT_EQ(0, VIRefRelease(other));
     EXPECT_FALSE(CompareVIRefs(a, other));
     EXPECT_EQ(0, CallIsARefnumFunction(kRefnumQXObj, 0, other, 0));
+}
+
+// As a clone knows itself from its call chain.
+TEST_F(VIReferencesThreadTest, AClonesNameLeadsToThatClone) {
+    CalledVI program(Twice, *context, viHasClones);
+    ContextConfig config = *GetContextConfig(*context);
+    config.viPropertiesEnabled = true;
+    config.viAccess = {"+*", "-Called.vi"};
+    SetContextConfig(*context, std::move(config));
+    ASSERT_EQ(0, MakeEmptyPanel(program.vi, 0));
+    const uint32_t refs[] = {Open(program, kOpenForCalls), Open(program, kOpenForCalls)};
+    std::string last;
+    for (const uint32_t ref : refs) {
+        const VirtualInstrument* const clone = ResolveVIRef(ref)->TargetVI();
+        OpenRequest request;
+        QualifiedName name;
+        EXPECT_EQ(0, name.SetFromString(last = GetVIDisplayName(clone)));
+        ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByName(name, request)) << last;
+        EXPECT_EQ(clone, request.ref->VI());
+        uint8_t transparency = 50;
+        for (const Held<VIRef>& one : {ResolveVIRef(ref), request.ref}) {
+            PropEntry entry{.flags = 0, .id = 627, .type = GetUInt8TDR(), .data = &transparency};
+            VectorRequest write;
+            write.entries = &entry;
+            write.count = 1;
+            EXPECT_EQ(0, one->owner->VIAttrVector(*one, write));
+            EXPECT_EQ(0, write.error);
+        }
+        EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+        EXPECT_TRUE(bool(clone->flags6 & vi6PanelIsReferred)) << "the panel stays as the other reference has set it";
+        EXPECT_EQ(clone, ResolveVIRef(ref)->TargetVI());
+        OpenRequest ofOther;
+        ofOther.options = 0;
+        EXPECT_EQ(1032, ApplicationOf(*context)->OpenVIRefByName(name, ofOther)) << "its VI is for this machine alone";
+    }
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
+    OpenRequest request;
+    QualifiedName name;
+    EXPECT_EQ(0, name.SetFromString(last));
+    EXPECT_EQ(1004, ApplicationOf(*context)->OpenVIRefByName(name, request)) << "it has gone with its reference";
 }
 
 }  // namespace
