@@ -18,7 +18,7 @@ static int32_t gUserCursor = kArrow;  // the last cursor that a program has set;
 
 static WindHandle WindowOfVI(const uint32_t* refnum) {
     const Held<VIRef> ref = refnum ? ResolveVIRef(*refnum) : Held<VIRef>();
-    const VirtualInstrument* const vi = ref ? ref->VI() : nullptr;
+    const VirtualInstrument* const vi = ref ? ref->TargetVI() : nullptr;
     ObjectHeap* const panel = vi ? vi->GetFPHeap() : nullptr;
     return panel ? HeapGetWindow(panel) : nullptr;
 }
@@ -73,7 +73,7 @@ static MgErr RestoreAtEnd(const uint32_t* vi) {
     uint32_t ownRef = 0;
     CallOnUIThread([&] {
         const Held<VIRef> ref = WindowOfVI(vi) ? ResolveVIRef(*vi) : Held<VIRef>();
-        return ref && ref->VI() ? QXObjGetThisVIRef(ref->VI(), &ownRef) : MgErr{kErrNone};
+        return ref ? QXObjGetThisVIRef(ref->TargetVI(), &ownRef) : MgErr{kErrNone};
     });
     if (ownRef) RTSetCleanupProc(RestoreUserCursor, reinterpret_cast<void*>(uintptr_t{ownRef}), kCleanOnIdle);
     return kErrNone;

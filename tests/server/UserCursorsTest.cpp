@@ -5,6 +5,7 @@
 
 #include "TempFolder.h"
 #include "actions/RunningPanel.h"
+#include "context/Contexts.h"
 #include "controls/Boolean.h"
 #include "execsys/CleanupProcs.h"
 #include "mgcore/PathRef.h"
@@ -12,6 +13,7 @@
 #include "panel/TextOnPanel.h"
 #include "qxrt/ImageFiles.h"
 #include "qxrt/References.h"
+#include "server/References.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -116,6 +118,28 @@ TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
     const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
     EXPECT_FALSE((*window)->flags & (kProgramCursor | kClicksDisabled));
     EXPECT_EQ(-1, (*window)->cursor);
+}
+
+TEST_F(CursorsOfProgramsThreadTest, ShowOnTheCloneThatTheReferenceIsTo) {
+    const TestContext context;
+    program = std::make_unique<LoadedVI>(nullptr, std::vector<Terminal>{}, std::vector<LoadedVI*>{}, viCallsRunInClones,
+                                         "Clones.vi", context);
+    program->Init();
+    MakeFullPanel(program->vi);
+    OpenRequest request;
+    request.open = kOpenForCalls;
+    ASSERT_EQ(0, OpenVIRefCore(program->vi, request));
+    const uint32_t ref = request.ref->refnum;
+    VirtualInstrument* const clone = request.ref->TargetVI();
+    ASSERT_TRUE(OpenFrontPanel(clone, true));
+    const WindHandle window = HeapGetWindow(clone->GetFPHeap());
+    constexpr int32_t kWait = 2;
+    int32_t cursor, previous;
+    ASSERT_EQ(0, CreateSystemCursor(kWait, &cursor, &previous, &ref));
+    EXPECT_EQ(cursor, (*window)->cursor);
+    EXPECT_EQ(0, VIRefRelease(ref));
+    request.ref = {};
+    program.reset();
 }
 
 }  // namespace
