@@ -16,6 +16,7 @@
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/HeapLoad.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectHeap.h"
 #include "linker/LinkIdentityBreadCrumb.h"
@@ -222,6 +223,7 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     PlaceBesideOthers(master, clone);
     BindPanelLinks(clone);
     const OHExtension* const extension = HeapExtension(copy);
+    if (extension->root) extension->root->objFlags &= ~kPanelDrawingWaits;  // only the master's program can end that
     const ObjList* const controllers = ObjIsKindOf(extension->root, kFrontPanelClass)
                                            ? static_cast<const StdCluster*>(extension->root)->ddoList
                                            : nullptr;

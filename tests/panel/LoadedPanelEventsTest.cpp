@@ -4,11 +4,13 @@
 
 #include "events/Above.h"
 #include "execsys/CleanupProcs.h"
+#include "heapobjs/Invalidation.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOfVI.h"
+#include "panel/WindowDrawing.h"
 #include "saveload/SavedVI.h"
 #include "vi/FPDCODataInterface.h"
 
@@ -76,7 +78,9 @@ TEST_F(LoadedPanelEventsThreadTest, AProgramHearsItsPanelWheneverThatIsThere) {
     ofClone->vi = clone.get();
     {
         EventStructure others(ofClone.Get(), cases);
+        DeferPanelDrawing(vi.GetFPHeap(), true);
         ASSERT_EQ(0, LoadPanelHeap(*clone));
+        EXPECT_FALSE(PanelDrawingSuspended(clone->GetFPHeap())) << "its own program hasn't asked for that";
         const int32_t right = HeapExtension(clone->GetFPHeap())->origin.h - HeapExtension(vi.GetFPHeap())->origin.h;
         EXPECT_EQ(60, right) << "the panels don't cover each other";
         EXPECT_TRUE(Raise(*clone));
