@@ -161,7 +161,7 @@ MgErr VirtualInstrument::InitCloneFrom(VirtualInstrument& source, uint32_t clone
     CopyState(source);
     flags &= ~viCallsRunInClones;
     flags2 &= ~vi2AbortRuns;
-    flags3 = (source.flags3 & ~vi3IsDebuggedElsewhere) | vi3Clone;
+    flags3 = (source.flags3 & ~(vi3IsDebuggedElsewhere | vi3InTransaction)) | vi3Clone;
     flags5 = source.flags5 & ~vi5OfMaster;
     flags7 = source.flags7 & ~vi7OfMaster;
     SetInstrState((source.m_instrState & ~(viPanelIsEdited | viImportsStrings)) | viIsClosed);

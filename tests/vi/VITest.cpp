@@ -88,6 +88,7 @@ TEST(VITest, TheLastFactoryOfAKindCounts) {
 TEST(VITest, ClonesShareTheSettingsOfTheirMaster) {
     auto master = Make();
     master->flags = viCallsRunInClones | viSuspendOnCall;
+    master->flags3 = vi3InTransaction;  // the user holds the mouse on its panel
     master->SetInstrState(0x480200);
     master->Settings().savedVersion = 9;
     EXPECT_EQ(0, master->SetTitle(ShortText("Main")));
@@ -99,6 +100,7 @@ TEST(VITest, ClonesShareTheSettingsOfTheirMaster) {
     EXPECT_EQ(master.get(), master->GetMasterVI());
     EXPECT_EQ(2u, second->GetCloneNumber());
     EXPECT_EQ(viSuspendOnCall, second->flags);
+    EXPECT_EQ(vi3Clone, second->flags3);
     EXPECT_TRUE(second->IsClone());
     EXPECT_EQ(0x800200u, second->GetInstrState());
     EXPECT_EQ("Main", StrOf(second->GetTitle()));
