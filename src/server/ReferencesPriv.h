@@ -93,6 +93,8 @@ struct VIRefs {  // functions for references to VIs that only this component use
     // doesn't run.
     static MgErr BeginUse(uint32_t refnum, DataSpace** target);
     static void CountCall(VIRef& ref);
+    // The reference that has reserved a clone for its calls; null for other VIs.
+    static Held<VIRef> HolderOf(const VirtualInstrument& vi);
     // For a call in the reference's caller; false while another call is under way there.
     static bool BeginOwnCall(VIRef& ref);
     static void EndOwnCall(VIRef& ref);

@@ -236,6 +236,16 @@ void VIRefs::CountCall(VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
     ref.m_callCount++;
 }
+Held<VIRef> VIRefs::HolderOf(const VirtualInstrument& vi) {
+    if (!vi.IsClone()) return {};
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(vi.GetMasterVI());
+    if (found != its.vis.end())
+        for (VIRef* const ref : found->second.refs)
+            if (ref->m_calls && ref->m_calls->target == vi.Execution().DataBlock()) return Held<VIRef>(ref);
+    return {};
+}
 bool VIRefs::BeginOwnCall(VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
     CallSetup* const calls = ref.m_calls;

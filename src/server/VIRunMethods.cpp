@@ -26,24 +26,24 @@ namespace {
 class VIRun;
 std::vector<const VIRun*>& gRuns = *new std::vector<const VIRun*>;  // those under way; for the UI thread
 
-// A run for whose end a program waits, or with which the reference is closed; or a run in the memory that the reference
+// A run for whose end a program waits, or with which the reference is closed; or a run in the memory that a reference
 // has reserved for its calls, which counts as a call.
 class VIRun final : public AsyncRef {
 public:
-    VIRun(const VIRef& ref, bool closesRef)
+    VIRun(const VIRef& ref, const Held<VIRef>& holder, bool closesRef)
         : AsyncRef(ref.owner.get()),
           refnum(ref.refnum),
           program(ref.TargetVI()),
           m_name(GetVIDisplayName(program)),
-          m_isInOwnMemory(ref.TargetVI() != ref.VI()),
+          m_holder(holder),
           m_closesRef(closesRef) {}
     const char* GetClassName() const override { return "ThisAppVIMethAsyncRef"; }
 
-    MgErr Start(VIRef& ref, VirtualInstrument& vi) {
+    MgErr Start(VirtualInstrument& vi) {
         gRuns.push_back(this);
         // The reference is taken before the start, since the run may end at once.
         AddRef();
-        if (m_isInOwnMemory) VIRefs::CountCall(ref);
+        if (m_holder) VIRefs::CountCall(*m_holder);
         MgErr err = SetCleanupProcForVI(&vi, HasEnded, this, kCleanOnIdle);
         if (!err) err = SetCleanupProcForVI(&vi, WasAborted, this, kCleanOnReset);
         if (!err) err = vi.Execution().Go();
@@ -51,7 +51,7 @@ public:
         std::erase(gRuns, this);
         SetCleanupProcForVI(&vi, HasEnded, this, kCleanRemove);
         SetCleanupProcForVI(&vi, WasAborted, this, kCleanRemove);
-        if (m_isInOwnMemory) VIRefs::EndCall(refnum);
+        if (m_holder) VIRefs::EndCall(m_holder->refnum);
         Release();
         return err;
     }
@@ -77,12 +77,15 @@ private:
         // Needed also when the reference was closed meanwhile.
         SetCleanupProcForVI(nullptr, WasAborted, self, kCleanRemove);
         if (its->m_wasAborted) AddServerText(&text, kTextAborted, {its->m_name});
-        if (its->m_isInOwnMemory) VIRefs::EndCall(its->refnum);
+        if (its->m_holder) {
+            its->m_holder->ClearFlags(VIRef::kStartedRun);
+            VIRefs::EndCall(its->m_holder->refnum);
+        }
         its->Finish(its->m_wasAborted ? MgErr{kErrCallAborted} : MgErr{kErrNone}, text);
         if (its->m_closesRef) PostVIRefRelease(its->refnum);
     }
     const std::string m_name;
-    const bool m_isInOwnMemory;
+    const Held<VIRef> m_holder;  // whose memory it is; null for the VI's own
     const bool m_closesRef;
     bool m_wasAborted = false, m_hasEnded = false;
 };
@@ -133,12 +136,13 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     // The request under way waits for the calling program, and so for this run.
     if (request.options & kAskedFromInside)
         if (const MgErr err = NoteStart(ProgramOf(&vi), ProgramOf(request.program))) return err;
-    const bool isInOwnMemory = &vi != ref.VI();
-    if (!waits && !closesRef && !isInOwnMemory) return fail(vi.Execution().Go());
+    const Held<VIRef> holder = &vi != ref.VI() ? Held<VIRef>(&ref) : VIRefs::HolderOf(vi);
+    if (!waits && !closesRef && !holder) return fail(vi.Execution().Go());
     if (waits && !request.pending) return kErrBadArg;  // the caller would not hear of the end
-    const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
-    if (const MgErr err = run->Start(ref, vi)) return fail(err);
-    if (waits || isInOwnMemory) ref.SetFlags(VIRef::kStartedRun);
+    const auto run = Held<VIRun>::Adopt(new VIRun(ref, holder, closesRef));
+    if (const MgErr err = run->Start(vi)) return fail(err);
+    if (waits) ref.SetFlags(VIRef::kStartedRun);
+    if (holder) holder->SetFlags(VIRef::kStartedRun);
     if (!waits && closesRef) {  // the VI may run longer than its caller, or than the connection of a client
         ref.SetFlags(VIRef::kClosesWithRun);
         DontCloseWithProgram(VIRefRelease, ref.refnum);

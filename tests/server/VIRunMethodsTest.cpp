@@ -132,18 +132,25 @@ int64_t WaitsInClone(DSHeader*, QE*, int64_t state) {
 }
 using RunsOfClonesThreadTest = CallsThreadTest;
 TEST_F(RunsOfClonesThreadTest, MemoryOfAReferenceStaysUntilItsRunHasEnded) {
-    gGoesOn = false;
-    CalledVI endless(WaitsInClone, *context, viHasClones);
-    ASSERT_EQ(0, MakeEmptyPanel(endless.vi, 0));
-    const uint32_t refnum = Open(endless, kOpenForCalls);
-    const Held<VIRef> ref = ResolveVIRef(refnum);
-    uint8_t waits = false;
-    CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
-    ASSERT_EQ(0, ref->owner->VIDoMethod(*ref, run));
-    EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
-    EXPECT_EQ(1027, ref->SetReservation(VIRef::kNotReserved));
-    EXPECT_EQ(0, VIRefRelease(refnum));
-    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); })) << "the run is aborted";
+    for (const bool knowsItself : {false, true}) {  // others may run the clone by the reference that it has told them
+        gGoesOn = false;
+        gDone = 0;
+        CalledVI endless(WaitsInClone, *context, viHasClones);
+        ASSERT_EQ(0, MakeEmptyPanel(endless.vi, 0));
+        const uint32_t refnum = Open(endless, kOpenForCalls);
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        uint32_t runner = refnum;
+        if (knowsItself) {
+            ASSERT_EQ(0, QXObjGetThisVIRef(ref->TargetVI(), &runner));
+        }
+        uint8_t waits = false;
+        CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
+        ASSERT_EQ(0, ref->owner->VIDoMethod(*ResolveVIRef(runner), run));
+        EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
+        EXPECT_EQ(1027, ref->SetReservation(VIRef::kNotReserved));
+        EXPECT_EQ(0, VIRefRelease(refnum));
+        EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); })) << "the run is aborted";
+    }
 }
 
 uint32_t gLent;
