@@ -21,6 +21,8 @@ public:
     // calls of these clones, which may be older than the called programs.
     static MgErr MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<ProgramClone>>* clones, bool withTheirs);
     static MgErr MakeForCallsOf(const std::vector<std::unique_ptr<ProgramClone>>& clones);
+    // Asks about each of these clones, and those for their calls, until the answer is true.
+    static bool Any(const std::vector<std::unique_ptr<ProgramClone>>& clones, bool (*ask)(VirtualInstrument& clone));
 
 private:
     ProgramClone();
@@ -42,6 +44,7 @@ public:
     // Makes clones of programs that are newer than the pool's clones; on the UI thread.
     MgErr CloneCallees();
     const std::vector<DataSpace*>& Clones() const { return m_spaces; }  // on the UI thread
+    bool Any(bool (*ask)(VirtualInstrument& clone)) const { return ProgramClone::Any(m_clones, ask); }
 
     // Takes a clone for a call. Null: the caller goes on in a clone later, or its error has been reported.
     DSHeader* Claim(QE* caller);

@@ -82,6 +82,11 @@ MgErr ProgramClone::MakeForCallsOf(const std::vector<std::unique_ptr<ProgramClon
     return kErrNone;
 }
 
+bool ProgramClone::Any(const std::vector<std::unique_ptr<ProgramClone>>& clones,
+                       bool (*ask)(VirtualInstrument& clone)) {
+    return std::ranges::any_of(clones, [ask](const auto& one) { return ask(*one->m_vi) || Any(one->m_callees, ask); });
+}
+
 MgErr VIProgram::CreateClones() {
     return ProgramClone::MakeForCalls(space->Header(), &m_clones, false);
 }
@@ -114,6 +119,17 @@ void VIProgram::DisposeClones() {
             if (call.dataSpace == clone->Space()) call.dataSpace = clone->Space()->Master();
     m_clones.clear();
     if (space) delete std::exchange(space->Header()->clonePool, nullptr);
+}
+
+bool VIProgram::AnyClone(bool (*ask)(VirtualInstrument& clone)) const {
+    const ClonePool* const pool = space ? space->Header()->clonePool : nullptr;
+    return ProgramClone::Any(m_clones, ask) || (pool && pool->Any(ask));
+}
+bool VIProgram::HasRunningClone() const {  // a run reserves its clone
+    return AnyClone([](VirtualInstrument& clone) { return clone.Execution().ReservedCount() > 0; });
+}
+void VIProgram::AbortClones() {
+    AnyClone([](VirtualInstrument& clone) { return clone.Execution().Abort(), false; });
 }
 
 VirtualInstrument* VIProgram::NewClone(MgErr* err, const CloneSite& site) {

@@ -31,10 +31,14 @@ public:
     // For callers that were there before the callee.
     static void CreateClonesForCallers(const VirtualInstrument& callee);
     void DisposeClones();  // also disposes of shared clones; call it when nobody may call them any more
+    // The user may run the panels of clones by themselves.
+    bool HasRunningClone() const;
+    void AbortClones();
     // Makes an instance that runs by itself. It goes with the other clones, or with DisposeClone.
     VirtualInstrument* NewClone(MgErr* err, const CloneSite& site);
     void DisposeClone(const VirtualInstrument& clone);  // the clone isn't running
 
 private:
+    bool AnyClone(bool (*ask)(VirtualInstrument& clone)) const;
     std::vector<std::unique_ptr<ProgramClone>> m_clones;
 };

@@ -36,7 +36,7 @@ bool IsVIInUse(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     if (vi.Execution().IsRunning() || vi.Execution().ReservedCount() || (space && space->Header()->IsReserved()))
         return true;
-    if (IsKeptByPostedProc(vi)) return true;
+    if (IsKeptByPostedProc(vi) || (vi.Program() && vi.Program()->HasRunningClone())) return true;
     for (const VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone())
         if (IsVIInUse(*clone)) return true;
     return false;
@@ -60,6 +60,7 @@ void AbortVIRuns(const std::vector<VirtualInstrument*>& vis) {
         VirtualInstrument* const vi = open.back();
         open.pop_back();
         vi->Execution().Abort();
+        if (vi->Program()) vi->Program()->AbortClones();
         EndCallsByReference(*vi);
         for (VirtualInstrument* const caller : vi->Settings().callers.All())
             if (seen.insert(caller).second) open.push_back(caller);

@@ -5,6 +5,7 @@
 #include "DebugCapture.h"
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
+#include "qxrt/Time.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
@@ -130,6 +131,38 @@ TEST_F(VIDisposalThreadTest, RunningProgramsEndAndLeaveNothingOpen) {
     EXPECT_FALSE(IsValidVI(first) || IsValidVI(second));
     EXPECT_EQ(11, closed);
     EXPECT_EQ(0u, CountCleanupProcs());
+}
+
+// The user may run the panel of such a clone by itself.
+TEST_F(VIDisposalThreadTest, AProgramStaysWhileACloneForItsCallsRuns) {
+    static std::atomic<bool> ends;
+    for (const bool isForced : {false, true}) {
+        ends = false;
+        const TestContext context;
+        LoadedVI called([](DSHeader*, QE*, int64_t state) { return ends ? kEndOfDiagram : -state; }, {}, {},
+                        viCallsRunInClones, "Called.vi", context);
+        LoadedVI calls(nullptr, {}, {&called}, {}, "Calls.vi", context);
+        ASSERT_EQ(0, TestSetInsert(called.vi));
+        called.Init();
+        ASSERT_EQ(0, calls.vi.Program()->CreateClones());
+        calls.Init({&called});
+        ASSERT_EQ(0, TestSetInsert(calls.vi));
+        VirtualInstrument* const clone = called.vi.NextClone();
+        ASSERT_EQ(0, clone->Execution().Go());
+        called.own.release();
+        const VirtualInstrument* const caller = calls.own.release();
+        EXPECT_FALSE(CloseVI(calls.vi));
+        ASSERT_TRUE(IsValidVI(caller));
+        if (isForced) {
+            context->CloseNow();
+        } else {
+            ends = true;
+            for (const uint32_t start = MilliSecs(); clone->Execution().IsRunning() && MilliSecs() - start < 10000;)
+                WMainLoop(false);
+            EXPECT_TRUE(CloseVI(calls.vi));
+        }
+        EXPECT_FALSE(IsValidVI(caller));
+    }
 }
 
 TEST_F(VIDisposalThreadTest, AContextMayGoWhenItsProgramsHaveEnded) {
