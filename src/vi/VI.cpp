@@ -138,7 +138,7 @@ void VirtualInstrument::CopyState(const VirtualInstrument& source) {
     flags6 = source.flags6 & vi6ForClones;
     flags7 = source.flags7 & (vi7TemplateCopy | vi7IsDescribed);
     SetInstrState(source.m_instrState);
-    savedFlagsWord = source.savedFlagsWord;
+    savedFlagsWord = source.savedFlagsWord & 0xFFFF;  // the upper bits block the menus of the source's run
     windowKind = source.windowKind;
     windowFlags = source.windowFlags;
     hiddenButtons = source.hiddenButtons;

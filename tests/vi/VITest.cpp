@@ -90,6 +90,7 @@ TEST(VITest, ClonesShareTheSettingsOfTheirMaster) {
     master->flags = viCallsRunInClones | viSuspendOnCall;
     master->flags3 = vi3InTransaction;  // the user holds the mouse on its panel
     master->SetInstrState(0x480200);
+    master->savedFlagsWord = 0x10002;
     master->Settings().savedVersion = 9;
     EXPECT_EQ(0, master->SetTitle(ShortText("Main")));
     EXPECT_FALSE(master->HasClones());
@@ -101,6 +102,7 @@ TEST(VITest, ClonesShareTheSettingsOfTheirMaster) {
     EXPECT_EQ(2u, second->GetCloneNumber());
     EXPECT_EQ(viSuspendOnCall, second->flags);
     EXPECT_EQ(vi3Clone, second->flags3);
+    EXPECT_EQ(2u, second->savedFlagsWord) << "its menus aren't blocked";
     EXPECT_TRUE(second->IsClone());
     EXPECT_EQ(0x800200u, second->GetInstrState());
     EXPECT_EQ("Main", StrOf(second->GetTitle()));
