@@ -1,4 +1,8 @@
-// Tells the user of an error that no program has handled. He may stop the program that it came from.
+// Tells the user of errors that no program has handled. He may stop the program, unless it has ended by the error.
+#include <cstdio>
+#include <memory>
+
+#include "QXManager/Above.h"
 #include "archives/SpecialDirs.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Above.h"
@@ -7,20 +11,27 @@
 #include "execsupp/CallChain.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
+#include "execsys/Above.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/Above.h"
+#include "panel/VIDescription.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
+#include "qxrt/Windows.h"
 #include "server/CallVI.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
+#include "windows/EventQueue.h"
 
 constexpr int32_t kTexts = 3000;
 
@@ -80,4 +91,23 @@ void ShowAutomaticErrorReport(const UnhandledError& error) {
     constexpr int32_t kFirstButton = 1, kStopButton = 2;
     const int32_t answer = AskUser(message, {text(kContinue), text(kStop)}, kFirstButton);
     if (answer == kStopButton && IsValidVI(error.vi)) StopProgramOf(error.vi);  // the VI may have gone meanwhile
+}
+
+void TellWhyRunEnds(VirtualInstrument& program, const VirtualInstrument& failed, MgErr err) {
+    enum Text : int32_t { kStopped = 5, kStoppedByCallee };
+    if (err == kErrCancelled || IsOperatedElsewhere(program) || IsRunAwaited(program)) return;
+    TryMgErr([&] {
+        const std::string text = GetAppIndString(kTexts, &program == &failed ? kStopped : kStoppedByCallee);
+        auto more = std::make_unique<std::string>(FillText(text, {NameForUsers(program), NameForUsers(failed)}));
+        // An alert would keep an application without a panel from ending, and so from being started anew.
+        ObjectHeap* const panel = program.GetFPHeap();
+        if (!panel || WGetWindowState(HeapGetWindow(HeapGetTop(panel))) == kHiddenWindow)
+            return void(std::fprintf(stderr, "%s\n\n%s\n", MeaningOfError(err).c_str(), more->c_str()));
+        const UserProc tell = [](uint64_t itsText, uint64_t code, uint64_t, uint64_t) {
+            const std::unique_ptr<const std::string> its(reinterpret_cast<const std::string*>(itsText));
+            ErrDialogStd(static_cast<MgErr>(code), *its);
+        };
+        if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(more.get()), uint64_t(err), 0, 0))
+            static_cast<void>(more.release());
+    });
 }

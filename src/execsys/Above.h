@@ -43,3 +43,7 @@ std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& met
 std::vector<DataSpace*> ListCalledByReference();
 
 void TellOfSuspendOnCall(const VirtualInstrument& vi);  // tells other machines that have opened the VI
+
+// Tells the user which error ends the program's run, unless somebody waits for its end. It occurred in the program
+// itself, or in one that it calls. The alert comes later; a program whose panel doesn't show has a line on stderr.
+void TellWhyRunEnds(VirtualInstrument& program, const VirtualInstrument& failed, MgErr err);

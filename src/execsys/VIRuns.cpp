@@ -112,6 +112,7 @@ void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t c
     }
     if (!later && err == kErrNoMemory) gNeedsMemory = program;
     if (!later) CallGoHooks(failed);
+    if (!later && err != kErrMissingClass) TellWhyRunEnds(*program->vi, *failed, err);  // told with the class's name
     if (later <= 1) program->vi->Execution().Abort();
 }
 

@@ -4,7 +4,7 @@
 #include <set>
 #include <thread>
 
-#include "DebugCapture.h"
+#include "AppTexts.h"
 #include "Texts.h"
 #include "context/ExecBehaviors.h"
 #include "execsupp/CallChain.h"
@@ -221,9 +221,11 @@ TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
     LoadedVI program(Sums, kInAndOut, {&callee});
     callee.Init();
     program.Init({&callee});
-    DebugCapture capture;
+    const AppTexts texts;
+    testing::internal::CaptureStderr();  // without a panel there is no alert
     RunUntilIdle(program);
-    EXPECT_TRUE(capture.Has(3, "Error 1003 in Missing.vi at 1"));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("\"Test.vi\" was stopped. The error occurred in \"Missing.vi\".")) << told;
     EXPECT_EQ(0, gDone);
     EXPECT_EQ(nullptr, program->caller.load());
     // When its code has come it runs.
