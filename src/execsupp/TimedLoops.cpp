@@ -78,8 +78,10 @@ Function MakerOf(int32_t type) {
 
 void Reserve(LStrHandle name, TimedLoopAlarm* alarm, ErrorCluster* error, int32_t priority, int32_t number,
              LStrHandle source, int32_t type, bool keepSource) {
-    if (!keepSource && (type < 0 || type > kMostSources))
+    if (!keepSource && (type < 0 || type > kMostSources)) {
+        alarm->reference = TimedLoopAlarm::kNoSource;  // the number may be that of another loop's schedule
         return SetError(error, kErrBadTiming, "Invalid timing source type");
+    }
     const Function maker = !keepSource || type == kExternalTicks ? MakerOf(type) : kFunctions;
     if (maker != kFunctions) {
         uint64_t scratch[4] = {};

@@ -84,6 +84,7 @@ TEST_F(TimedLoopsThreadTest, SeveralProgramsStartAndEndAtOnce) {
             const LongText noSuchSource("9");  // refused by whoever has the library
             TimedLoopReserveUnreserveProc(name.Get(), &alarm, &error, 100, 3, source.Get(), noSuchSource.Get(), 0, 1);
             EXPECT_EQ(-817, error.code);
+            EXPECT_EQ(TimedLoopAlarm::kNoSource, alarm.reference) << "there is nothing to dispose of";
             DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
             TimedLoopUnloadLibrary(0, 0, 0, 0, 0, 0);
         }
