@@ -37,6 +37,7 @@
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIPrinting.h"
+#include "panel/WindowState.h"
 #include "panes/Pane.h"
 #include "qxrt/Errors.h"
 #include "tdutils/tdprint/TDPrint.h"
@@ -344,6 +345,7 @@ class PanelsOfPrograms final : public IFrontPanelExec {
             program->callOptions |= options & kCloses;  // the viewer knows whether it was open there before
             return;
         }
+        if (heap && !isOpen) ForgetRunLook(heap);
         const bool isShown = OpenFrontPanel(program->vi, true);
         program->panelWasShown = isShown && !isOpen;
         // The panel may still have been open when the call began: that of an aborted call closes a little later.

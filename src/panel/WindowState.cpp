@@ -44,7 +44,6 @@ enum DocWndFlags : uint32_t {
     kHidesMenuBar = 0x200,
     kHostHidesMenuBar = 0x400,
     kHostHidesToolbar = 0x800,
-    kIsPlaced = 0x1000,  // a program has placed the closed panel
 };
 
 int32_t gChangesUnderWay;
@@ -340,15 +339,10 @@ void ShowRunState(VirtualInstrument& vi) {
             kVIUnpaused,           kLastPendingNodeFired};
         return CreateNotifier(std::make_shared<RunStateListener>(), kKinds);
     }();
-    // The panel has a new window, perhaps for a later call. It goes to its place for runs, unless a program has placed
-    // it since the last one.
-    if (DocWndRec* const record = vi.GetFPHeap() ? WindowRecord(vi.GetFPHeap()) : nullptr)
-        record->mFlags &= ~uint32_t{record->mFlags & kIsPlaced ? kIsPlaced : kHasRunLook};
     if (notifier) FollowRunState(vi);
 }
-void PlaceClosedPanel(ObjectHeap* heap, Point corner) {
-    HeapExtension(heap)->origin = corner;
-    if (DocWndRec* const record = WindowRecord(heap)) record->mFlags |= kIsPlaced;
+void ForgetRunLook(ObjectHeap* heap) {
+    if (DocWndRec* const record = WindowRecord(heap)) record->mFlags &= ~uint32_t{kHasRunLook};
 }
 
 void CenterOnItsScreen(WindHandle window) {

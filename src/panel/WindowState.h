@@ -36,9 +36,9 @@ void SetVIWindowState(ObjectHeap* heap, WindowStateChange change);
 void ShowMenuBar(ObjectHeap* heap, bool show);                       // for programs that have a menu bar
 void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar);  // applies to the next window that opens
 
-// Makes the panel's new window and its buttons follow the state of its program, soon after each change.
+// Makes the panel's window and buttons follow the state of its program, soon after each change.
 void ShowRunState(VirtualInstrument& vi);
-void PlaceClosedPanel(ObjectHeap* heap, Point corner);  // for programs; the corner is that of the content
+void ForgetRunLook(ObjectHeap* heap);  // the closed panel goes to its place for runs again when it opens
 // Opens the panel of each program that starts, as long as the notifier lives. For machines where nobody opens panels by
 // hand.
 MagicCookie OpenPanelsOfRuns();
