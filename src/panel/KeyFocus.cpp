@@ -349,7 +349,9 @@ static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
     if (!panel) return reply;
     if (int32_t(reply) < 0) return SendToFocus(heap, kUnusedKeyAction, record);
     if (!(reply & kReplyTrackOn) && FocusOf(heap) == before) ClearKeyFocus(heap);
-    return reply;
+    // A control that only keeps the focus has no use for a function key, which may open help or the menu bar.
+    const uint16_t key = record.event.input.virtualKey;
+    return reply == kReplyTrackOn && key >= vkHelp && key <= vkF12 ? 0 : reply;
 }
 
 // The command of a menu shortcut, such as copy, for panels without a menu bar; 0 for other keys.

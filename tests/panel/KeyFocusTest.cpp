@@ -144,6 +144,14 @@ TEST_F(KeyFocusTest, ABoundKeyReachesItsControlWhateverHasTheFocus) {
     EXPECT_TRUE(reports.Has(kDWarnInternal, "Toggle only works on boolean or ternary controls"));
 }
 
+TEST_F(KeyFocusTest, FunctionKeysAreLeftToHelpAndMenusUnlessTheyAreBound) {
+    Tab();
+    for (const uint16_t key : {vkHelp, vkF1, vkF10}) EXPECT_FALSE(Press(key));
+    KeyMap(heap).bind({vkF10, 0, 0}, takers[0], KeyAction::Focus);
+    EXPECT_TRUE(Press(vkF10));
+    EXPECT_EQ('a', Focus());
+}
+
 TEST_F(KeyFocusTest, ControlsAndPanelsMayGoWhileTheyHandleAKey) {
     Tab();
     gOnKey = [this] {
