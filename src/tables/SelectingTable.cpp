@@ -11,6 +11,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -282,6 +283,17 @@ uint32_t SelectingTable::Doit(DoitStep at, uint32_t action, ActionRecord& record
     if (isForItself && action == kMenuCommandAction && !IsCellEdited() && objFlags & kShowsSelection &&
         command >= kCutCommand && command <= kPasteCommand)
         return PartIsOperable(this) || command == kCopyCommand ? EditDataOf(this, command) : 0;
+    // Control with an arrow leads into the cells, and back to the table.
+    const bool isKey = isForItself && action == kEventAction && IsKey(record.event);
+    const uint16_t key = isKey ? record.event.input.virtualKey : uint16_t{noVirtualKey};
+    const CellIndex first = {indexPosRow, indexPosCol};
+    if (key == vkFocusInto && !IsCellEdited() && CanOperateForAction(this, action, record) && CanEditCell(first))
+        return EditCell(first);
+    if (key == vkFocusOutOf && IsCellEdited()) {
+        const ObjWatcher self(this);
+        const uint32_t stored = EndCellEdit();
+        return self ? TakeFocusFromInside(this, stored) | kReplyTrackOn : stored;
+    }
     return BaseTable::Doit(at, action, record);
 }
 

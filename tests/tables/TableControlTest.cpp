@@ -773,6 +773,28 @@ TEST_F(TableControlThreadTest, TabGoesRound) {
     EXPECT_EQ((CellIndex{7, 0}), table->EditedCell());
 }
 
+TEST_F(TableControlThreadTest, ControlAndArrowsLeadIntoTheCellsAndOut) {
+    Fill(2, 2);
+    Open();
+    const auto focus = [this] { return HeapExtension(panel->heap)->keyFocus; };
+    Key(XK_Tab);
+    ASSERT_EQ(table, focus());
+    EXPECT_FALSE(table->IsCellEdited());
+    Key(XK_Down, ControlMask);
+    Type("a");
+    Key(XK_Tab);
+    Type("b");
+    Key(XK_Up, ControlMask);
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ(table, focus()) << "so that Tab leads to the next control";
+    Type("c");
+    EXPECT_EQ("a", table->CellText({0, 0}));
+    EXPECT_EQ("b", table->CellText({0, 1}));
+    table->objFlags |= kObjIndicator;
+    Key(XK_Down, ControlMask);
+    EXPECT_FALSE(table->IsCellEdited());
+}
+
 TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     enum : int32_t { kEmpty = 171, kInsertRow = 378, kInsertColumn, kDeleteRow, kDeleteColumn, kToClipboard = 1501 };
     Fill(3, 2);
