@@ -687,9 +687,15 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself;
     if (action == kTrackAction && isForItself)  // a text of the scale
         return record.event.what == weMouseDown ? TakeLabel(record.where) : 0;
+    const uint16_t key = record.event.input.virtualKey;
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isTab = action == kEventAction && isKey && (key == vkFocusForward || key == vkFocusBackward);
+    const int32_t nextThumb = activeThumb + (key == vkFocusBackward ? -1 : 1);
+    // Without a digital display the slide itself has the keys, for one thumb after the other.
+    if (isForItself && isTab && HeapExtension(heap)->keyFocus == this && nextThumb >= 0 && nextThumb < ThumbCount())
+        return GiveKeysToThumb(nextThumb, record) | kReplyTrackOn;
     uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     if (action == kTrackAction && !isForItself && IsHeldPart(record.partID)) {
         const uint32_t moved = TrackThumb(record);
         // It looks pressed from the press to the release.
@@ -700,7 +706,6 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return reply | moved;
     }
     if (action == kWheelAction && reply & kReplyValueChanged) return KeepOnScale(reply);
-    const uint16_t key = record.event.input.virtualKey;
     if (action == kEventAction && isKey && !isForItself && record.partID == kValueDisplayPart &&
         reply & kReplyNotTaken) {  // the focus goes on to the next thumb
         const int32_t next = record.partOrder + (key == vkFocusBackward ? -1 : 1);

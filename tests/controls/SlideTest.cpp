@@ -26,6 +26,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/RectText.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/KeyFocus.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/TDAttributes.h"
@@ -264,6 +265,13 @@ TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
     EXPECT_EQ(1, slide->activeThumb);
     Key(XK_Tab, ShiftMask);
     EXPECT_EQ(displays[0], focus());
+    for (const int32_t order : {0, 1}) FindPart(slide, kValueDisplayPart, order)->objFlags |= kObjHidden;
+    FinishKeyFocusEdit(vi->GetFPHeap());
+    for (const int32_t thumb : {0, 1, 0}) {  // it is alone
+        Key(XK_Tab);
+        EXPECT_EQ(slide, focus());
+        EXPECT_EQ(thumb, slide->activeThumb);
+    }
 }
 
 // A pixel at a time, to the ends of the scale. With a display the number is stepped there, in the slide's own range.
