@@ -68,9 +68,7 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
 // F10 opens the menu bar, unless a program listens to the panel's keys and may use it.
 static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     constexpr uint32_t kModifiers = kShiftModifier | kControlModifier | kAltModifier;
-    if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers ||
-        IsKeyDownRegistered(heap))
-        return false;
+    if (key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers || IsKeyDownRegistered(heap)) return false;
     WEvent opening = key;
     opening.input.virtualKey = vkPopupMenuBar;
     opening.input.character = 0;
@@ -116,5 +114,6 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be bound to a control
     if (operates && record != RecordKey::kRefused && HandlePanelKey(key, heap)) return 1;
     const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
-    return answer || !panel ? answer : OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);
+    if (answer || !panel || event->what != weKey) return answer;  // a key that is held opens them once
+    return OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);
 }

@@ -19,6 +19,7 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelEvents.h"
+#include "panel/PanelKeys.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/Above.h"
@@ -497,6 +498,16 @@ TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
     for (const bool shows : {true, false}) {
         press(XK_h, ControlMask);
         EXPECT_EQ(shows, IsContextHelpShown()) << "though the program's menu has no such item";
+    }
+    for (const bool shows : {true, false}) {
+        for (const int32_t what : {weKey, weKeyRepeat}) {
+            WEvent help = {};
+            help.what = what;
+            help.window = window;
+            help.input.virtualKey = vkHelp;
+            HandleWindowKey(&help, program->vi.GetFPHeap());
+            EXPECT_EQ(shows, IsContextHelpShown()) << "a key that is held opens it once";
+        }
     }
     {
         EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
