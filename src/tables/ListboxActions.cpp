@@ -396,8 +396,9 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
     if (!self || !isForList || reply & kReplyFailed || !PartIsOperable(this)) return reply;
     constexpr uint32_t kLeaves = kReplyNotTaken | kReplyKeyUsed;
-    // Control and Up leave the list, unless Control moves the focus alone, from item to item.
-    const bool isFocusMoved = SelectsSeveral() && TheListStyle() == ListStyle::kUsual;
+    // Control and Up leave the list, unless Control moves the focus alone, from item to item up to the first one.
+    const bool isHeld = record.event.what == weKeyRepeat;  // then it stops there
+    const bool isFocusMoved = SelectsSeveral() && TheListStyle() == ListStyle::kUsual && (FocusRow() > 0 || isHeld);
     const bool staysIn = record.event.input.virtualKey == vkFocusOutOf && (isFocusMoved || !IsInContainer(this));
     if (reply & kReplyNotTaken && !staysIn) return reply;
     ForgetLaterEdit();

@@ -175,6 +175,12 @@ TEST_F(ListboxThreadTest, ControlMovesTheFocusAloneInAClusterToo) {
     EXPECT_EQ(listbox, FocusOf(panel->heap));
     Key(XK_space, ControlMask);
     EXPECT_EQ(Rows{1}, Selected());
+    Key(XK_Up, ControlMask);
+    EXPECT_EQ(listbox, FocusOf(panel->heap));
+    Key(XK_Up, ControlMask);
+    EXPECT_NE(listbox, FocusOf(panel->heap)) << "there is nothing above the first item";
+    ASSERT_EQ(0, SetKeyFocus(panel->heap, listbox, 0, nullptr));
+    listbox->focusRow = 1;
     TheListStyle() = ListStyle::kPlain;
     Key(XK_Up, ControlMask);
     TheListStyle() = ListStyle::kUsual;
