@@ -7,6 +7,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "panel/Above.h"
 #include "panel/ObjectTips.h"
 #include "panel/PanelEvents.h"
@@ -158,6 +159,11 @@ std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow) {
             if (IsValidObjHeap(inner) && FPHeapHasEventHandling(inner)) found.push_back(EventsOfPanel(inner));
         } else if (step.object && FPHeapHasEventHandling(step.object->heap) && HasEvents(step)) {
             found.push_back(EventsOfControl(step.object));
+            // Programs name the control in a type definition, whose label belongs to the definition.
+            const BasicObject* const inner = WithoutTypeDef(step.object);
+            const DoitStep next = path.Peek();
+            const bool leadsThere = next && next->kind == FourCC("DDO ");
+            if (inner && inner != step.object && !leadsThere) found.push_back(EventsOfControl(inner));
         }
     }
     return found;

@@ -190,6 +190,19 @@ TEST_F(PanelEventsThreadTest, ClicksThatChangeNothingReachControlsInTypeDefiniti
     EndProgram();
 }
 
+TEST_F(PanelEventsThreadTest, TheLabelOfATypeDefinitionBelongsToTheControlInIt) {
+    DefineOnPanel(boolean);
+    auto* const definition = static_cast<TypeDef*>(boolean->owner);
+    AddText(definition, kLabelPart, {30, 20, 45, 80});
+    definition->bounds.bottom = 45;
+    EventStructure events(
+        Header(), {{1, 0, kMouseDownEvent, kOfControl, boolean->uid}, {2, 0, kMouseUpEvent, kOfControl, boolean->uid}});
+    ::Click(window, 40, 38);
+    WindowsFixture::Pump();
+    for (const int32_t expected : {1, 2, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    EndProgram();
+}
+
 TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
     const std::vector<KnownCase> cases = {{9, kLocksPanel, kPanelCloseQuestion, kOfVI, 0}};
     EventStructure first(Header(), cases), second(Header(), cases);
