@@ -169,9 +169,9 @@ static uint32_t UID(BasicObject* object, PropCall& call) {
 }
 
 static constexpr PropRow kObjectRows[] = {
-    {0x632A800, By<Position, kWholePair>, kPropAnyType, kPropStateFlags},
-    {0x632A801, By<Position, kFirstOfPair>, kPropI32, kPropStateFlags},
-    {0x632A802, By<Position, kSecondOfPair>, kPropI32, kPropStateFlags},
+    {0x632A800, By<Position, kWholePair>, kPropAnyType, kPropStateFlags | kPropToldLast},
+    {0x632A801, By<Position, kFirstOfPair>, kPropI32, kPropStateFlags | kPropToldLast},
+    {0x632A802, By<Position, kSecondOfPair>, kPropI32, kPropStateFlags | kPropToldLast},
     {0x632A803, By<Size, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x632A804, By<Size, kFirstOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
     {0x632A805, By<Size, kSecondOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},

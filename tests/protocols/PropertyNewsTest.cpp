@@ -1,6 +1,7 @@
 // What a program has changed on its panel shows on those of its viewers, whenever they have come.
 #include "QXManager/Fonts.h"
 #include "XServer.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "controls/Numeric.h"
 #include "controls/Ring.h"
@@ -280,7 +281,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
 
 // Pages take along what lies on them, and a plot area that grows moves the scales.
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatWasMovedInItsPlace) {
-    constexpr uint32_t kLeft = 0x632A801, kYScale = 0x6341C0C, kPlotWidth = 0x6341C01;
+    constexpr uint32_t kLeft = 0x632A801, kYScale = 0x6341C0C, kPlotWidth = 0x6341C01, kLegendLeft = 0x634280B;
     constexpr Rect kPages = {10, 10, 90, 190}, kPlots = {10, 50, 80, 180}, kScale = {10, 20, 80, 50};
     const Both<TabControl> tabs = {AddTabPages(PanelOf(*vi), GetUInt32TDR(), kPages),
                                    AddTabPages(PanelOf(*copy), GetUInt32TDR(), kPages)};
@@ -291,7 +292,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatWasMovedInItsPlace) {
         its->owner->owner = pages->PageAt(0);
         EXPECT_EQ(0, ObjListInsert(&pages->PageAt(0)->zPlaneList, its->owner, ObjList::kAtEnd));
     }
-    int32_t left = 40, leftOnPage = 70, leftOfScale = 30, width = 200;
+    int32_t left = 40, leftOnPage = 70, leftOfScale = 30, width = 200, leftOfLegend = 300;
     Write(tabs.here, {{{kLeft}, Number(left)}});
     Write(number.here, {{{kLeft}, Number(leftOnPage)}});
 
@@ -306,15 +307,29 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatWasMovedInItsPlace) {
         area->masterPart = kFramePart;
         area->howGrow = kWithAllEdges;
         AddPart<Cosmetic>(one, kCosmeticClass, kFramePart, {10, 10, 90, 190});
+        AddPart<IndexArray>(one, kArrayClass, kPlotLegendPart, {10, 200, 30, 260});
         std::vector<ScaleAttrEntry> rows(1);
         rows[0].partID = kYScalePart;
         SetGraphList(&one->graphData->scales, rows);
     }
-    Write(chart.here, {{{kPlotWidth}, Number(width)}, {{kYScale, kLeft}, Number(leftOfScale)}});
+    Write(chart.here, {{{kLeft}, Number(left)},
+                       {{kLegendLeft}, Number(leftOfLegend)},
+                       {{kPlotWidth}, Number(width)},
+                       {{kYScale, kLeft}, Number(leftOfScale)}});
+
+    // A control begins at its name, as long as that shows.
+    constexpr uint32_t kName = 0x6332005, kIsVisible = 0x632CC06;
+    const auto named = Add<StdNumeric>(kNumericClass, GetFloat64TDR());
+    for (StdNumeric* const one : {named.here, named.there}) {
+        AddText(one, kLabelPart, {10, 10, 30, 50});
+        AddPart<Cosmetic>(one, kCosmeticClass, kFramePart, {10, 60, 30, 150});
+    }
+    uint8_t isVisible = 0;
+    Write(named.here, {{{kLeft}, Number(left)}, {{kName, kIsVisible}, {GetBooleanTDR(), &isVisible}}});
 
     Visit();
-    EXPECT_EQ(::Text(number.here->bounds), ::Text(number.there->bounds));
-    for (const int32_t id : {kContentPart, kYScalePart})
+    for (const auto& [here, there] : {number, named}) EXPECT_EQ(::Text(here->bounds), ::Text(there->bounds));
+    for (const int32_t id : {kContentPart, kYScalePart, kPlotLegendPart})
         EXPECT_EQ(::Text(FindPart(chart.here, id)->bounds), ::Text(FindPart(chart.there, id)->bounds)) << id;
 }
 
