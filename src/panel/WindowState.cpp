@@ -44,6 +44,7 @@ enum DocWndFlags : uint32_t {
     kHidesMenuBar = 0x200,
     kHostHidesMenuBar = 0x400,
     kHostHidesToolbar = 0x800,
+    kIsPlaced = 0x1000,  // a program has placed the closed panel
 };
 
 int32_t gChangesUnderWay;
@@ -342,7 +343,12 @@ void ShowRunState(VirtualInstrument& vi) {
     if (notifier) FollowRunState(vi);
 }
 void ForgetRunLook(ObjectHeap* heap) {
-    if (DocWndRec* const record = WindowRecord(heap)) record->mFlags &= ~uint32_t{kHasRunLook};
+    if (DocWndRec* const record = WindowRecord(heap))
+        record->mFlags &= ~uint32_t{record->mFlags & kIsPlaced ? kIsPlaced : kHasRunLook};
+}
+void PlaceClosedPanel(ObjectHeap* heap, Point corner) {
+    HeapExtension(heap)->origin = corner;
+    if (DocWndRec* const record = WindowRecord(heap)) record->mFlags |= kIsPlaced;
 }
 
 void CenterOnItsScreen(WindHandle window) {

@@ -38,7 +38,9 @@ void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar);  // applies 
 
 // Makes the panel's window and buttons follow the state of its program, soon after each change.
 void ShowRunState(VirtualInstrument& vi);
-void ForgetRunLook(ObjectHeap* heap);  // the closed panel goes to its place for runs again when it opens
+// The closed panel goes to its place for runs again when it opens, unless a program has placed it since the last call.
+void ForgetRunLook(ObjectHeap* heap);
+void PlaceClosedPanel(ObjectHeap* heap, Point corner);  // for programs; the corner is that of the content
 // Opens the panel of each program that starts, as long as the notifier lives. For machines where nobody opens panels by
 // hand.
 MagicCookie OpenPanelsOfRuns();

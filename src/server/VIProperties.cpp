@@ -456,7 +456,7 @@ MgErr Monitor(const Access& at) {
     if (window)
         WMove(window, moved.h, moved.v);
     else
-        at.Panel()->origin = moved;
+        PlaceClosedPanel(at.vi.GetFPHeap(), moved);
     return kErrNone;
 }
 MgErr Bounds(const Access& at) {
@@ -487,7 +487,7 @@ MgErr Bounds(const Access& at) {
     if (const WindHandle window = at.Window()) {
         WSize(window, &whole, 0, 0);
     } else {
-        panel.origin = {wanted.top, wanted.left};
+        PlaceClosedPanel(heap, {wanted.top, wanted.left});
         Rect bounds = panel.pBounds;
         bounds.right = pin(bounds.left + width);
         bounds.bottom = pin(bounds.top + height);

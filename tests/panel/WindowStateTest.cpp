@@ -388,15 +388,17 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
     DSHeader* const called = program->vi.Execution().DataBlock()->Header();
     HeapExtension(Heap())->pRuntimeType = kRunCentered;
     Rect middle = {};
-    for (const bool isAborted : {false, true}) {
+    for (const int32_t call : {0, 1, 2}) {
+        const bool isAborted = call == 1, isPlaced = call == 2;
+        if (isPlaced) PlaceClosedPanel(Heap(), {40, 20});
         const uint8_t isFalse = 0, isTrue = 1;
         EXPECT_EQ(0, WriteQXGlobal(called, 0, &isFalse, nullptr, nullptr));
         ASSERT_EQ(0, caller.vi.Execution().Go());
         const auto shows = [&] { return HeapGetWindow(Heap()) && WIsVisible(HeapGetWindow(Heap())); };
         ASSERT_TRUE(WindowsFixture::PumpUntil(shows));
         Rect place = Place(HeapGetWindow(Heap()));
-        if (!isAborted) middle = place;
-        EXPECT_EQ(middle.left, place.left) << "each call begins there";
+        if (call == 0) middle = place;
+        EXPECT_EQ(isPlaced ? 20 : middle.left, place.left) << "each call begins there";
         DOffsetRect(&place, 50, 0);  // the user moves it
         WSize(HeapGetWindow(Heap()), &place, 0, 0);
         WSendCloseBox(HeapGetWindow(Heap()));
