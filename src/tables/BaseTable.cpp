@@ -432,7 +432,8 @@ uint32_t BaseTable::Message(int32_t code, ObjMessage& message) {
     if (code != kFontsMessage || reply & kReplyEndsMessage) return reply;
     const std::vector<CellLook> looks = Cells().looks.List();  // a copy, since setting heights changes the list
     const auto letter = [&](const CellLook& look) {
-        return MeasureCellText(nullptr, 0, Cells().looks.At(look.cells).font).v;
+        const int32_t line = look.cells.row == kHeaderIndex && IsKindOf(kTableControlClass) ? 3 : 0;  // the thick one
+        return MeasureCellText(nullptr, 0, Cells().looks.At(look.cells).font).v + line;
     };
     const auto isTooLow = [&](const CellLook& look) {
         return look.attributes & kCellHeight && look.height >= kLeast && look.height < letter(look) - kMissing;

@@ -353,6 +353,11 @@ TEST_F(TableControlThreadTest, RowsMakeRoomForLargerFonts) {
     EXPECT_GT(looks.At({0, 0}).height, MeasureCellText(nullptr, 0, large).v);
     EXPECT_EQ(kHigh, looks.At({2, 0}).height);
     EXPECT_EQ(kLow, looks.At({3, 0}).height);
+
+    const int32_t letter = MeasureCellText(nullptr, 0, large).v;
+    table->SetRowHeight(kHeaderIndex, letter - 2);  // less, by the thick line below it
+    oMessage(panel, kFontsMessage, message);
+    EXPECT_LT(letter + 3, looks.At({kHeaderIndex, 0}).height);
 }
 
 // Else the marks of capitals would be missing there.
