@@ -323,11 +323,13 @@ MgErr TCheckStoredFonts(uint32_t file, const int32_t* fonts, int32_t count) {
         if (count) gTextErr |= kTextStandardFontsDiffer;
         return err;
     }
+    TDisposeFontMapTable();  // another file may have had the same number
+    if (MgErr err = TBuildFontMap(file, fonts, count)) return err;
     if (int32_t(table.standard.size()) != count) {
         gTextErr |= kTextStandardFontsDiffer;
         return kErrNone;
     }
-    int32_t errors = 0;
+    int32_t errors = gFontMapTable.errors;  // those of the other fonts
     for (int32_t i = 0; i < count && !errors; i++) {
         const StoredFont& stored = table.standard[size_t(i)];
         int16_t size = 0, weight = 0;

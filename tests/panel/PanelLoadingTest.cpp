@@ -120,24 +120,27 @@ TEST(LoadInRunTimeTest, ObjectsHaveTheTagsThatWereSavedWithThem) {
     DisposeTypeManager();
 }
 
-// The fonts of this display, but for the room that samples of theirs take.
-std::string FontTable(int16_t more) {
+// The fonts of this display, standard ones and that of texts, but for the room that samples of theirs take.
+std::string FontTable(int16_t more, int16_t moreInTexts) {
     const auto big = [](int32_t value) { return HeapStream::Number(value).substr(2); };
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     std::string entries, names;
+    int32_t samples[3];
     for (const int32_t font : standard) {
         uint8_t name[256];
         int16_t size, weight;
         uint16_t style;
-        int32_t samples[3];
         TGetFontInfo(font, nullptr, &size, &style, &weight);
         GetRealName(font, name);
         TFontSampleWidths(font, &samples[0], &samples[1], &samples[2]);
-        entries += HeapStream::Number(int32_t(8 + 3 * 16 + names.size())) + big(size) + big(style) + big(weight);
+        entries += HeapStream::Number(int32_t(8 + 4 * 16 + names.size())) + big(size) + big(style) + big(weight);
         for (const int32_t sample : samples) entries += big(sample + more);
         names.append(reinterpret_cast<const char*>(name), name[0] + 1u);
     }
-    return HeapStream::Number(0x10003) + big(3) + big(3) + entries + names;
+    entries += HeapStream::Number(int32_t(8 + 4 * 16 + names.size())) + big(0x8000) + big(0x8000) + big(0x8000);
+    TFontSampleWidths(gStandardFonts.application, &samples[0], &samples[1], &samples[2]);
+    for (const int32_t sample : samples) entries += big(sample + moreInTexts);
+    return HeapStream::Number(0x10003) + big(3) + big(4) + entries + names + "\bApp Font";
 }
 
 // A panel with a label that fits its text.
@@ -166,14 +169,15 @@ std::unique_ptr<VirtualInstrument> LoadLabel(const std::string& fonts, Label** l
 
 using PanelFontsThreadTest = PanelProgramsTest;
 TEST_F(PanelFontsThreadTest, TextsFitTheFontsOfThisDisplay) {
-    const auto load = [](int16_t more) {
+    const auto load = [](int16_t more, int16_t moreInTexts) {
         Label* label;
-        const std::unique_ptr<VirtualInstrument> vi = LoadLabel(FontTable(more), &label);
+        const std::unique_ptr<VirtualInstrument> vi = LoadLabel(FontTable(more, moreInTexts), &label);
         return label ? label->bounds.right - label->bounds.left : -1;
     };
     ASSERT_EQ(0, GetResourceManagerService()->Acquire());
-    EXPECT_EQ(5, load(0));
-    EXPECT_LT(30, load(1));
+    EXPECT_EQ(5, load(0, 0));
+    EXPECT_LT(30, load(1, 0));
+    EXPECT_LT(30, load(0, 1));
     GetResourceManagerService()->Release();
 }
 
