@@ -49,7 +49,8 @@ KeptLetters::KeptLetters() : m_areWide(gWideCalls || MB_CUR_MAX > 1) {
     gWideCalls += m_areWide;
 }
 KeptLetters::~KeptLetters() {
-    if (m_areWide && MB_CUR_MAX == 1) setlocale(LC_CTYPE, gLetters);
+    const bool hasSpecialCases = tolower('I') != 'i' && !strcmp(gLetters, "C.UTF-8");
+    if (m_areWide && (MB_CUR_MAX == 1 || hasSpecialCases)) setlocale(LC_CTYPE, gLetters);
     gWideCalls -= m_areWide;
 }
 

@@ -13,7 +13,8 @@ extern CaseTables gCaseTables;  // has the values of the "C" locale until the se
 void UseUsualCases();
 
 // Put it around calls of foreign libraries. Many switch the whole process to the locale "C" to get a decimal point.
-// Without a restored locale, umlauts would be wrong in all texts and file names from then on.
+// Without a restored locale, umlauts would be wrong in all texts and file names from then on. Others, such as Python's,
+// switch to the user's locale, whose special cases UseUsualCases has avoided.
 class KeptLetters {
 public:
     KeptLetters();

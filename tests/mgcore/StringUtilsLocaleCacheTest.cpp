@@ -20,6 +20,17 @@ TEST(StringUtilsLocaleCacheTest, NamesAreFoundInAnyCaseOnTurkishDesktops) {
     EXPECT_EQ('i', tolower('I'));
     EXPECT_EQ('I', toupper('i'));
     EXPECT_EQ(2, mblen("\xC5\x9F", 2)) << "texts keep their encoding";
+    {
+        const KeptLetters letters;
+        ASSERT_TRUE(setlocale(LC_CTYPE, "tr_TR.UTF-8")) << "as libraries do that take the user's locale";
+    }
+    EXPECT_EQ('i', tolower('I'));
+
+    setlocale(LC_CTYPE, "C");  // as in a service, whose host or library chooses its own locale
+    UseUsualCases();
+    setlocale(LC_CTYPE, "tr_TR.UTF-8");
+    { const KeptLetters letters; }
+    EXPECT_STREQ("tr_TR.UTF-8", setlocale(LC_CTYPE, nullptr)) << "and keeps its encoding";
 }
 
 TEST(StringUtilsLocaleCacheTest, LettersSurviveTwoCarelessLibrariesAtOnce) {
