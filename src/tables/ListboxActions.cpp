@@ -17,6 +17,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
+#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelEvents.h"
 #include "qxrt/Rectangles.h"
@@ -225,10 +226,7 @@ void BaseListbox::MoveFocus(int32_t row) {
 }
 
 static bool BeginsWith(const std::string& text, const std::string& typed, bool caseCounts) {
-    const auto same = [caseCounts](char a, char b) {
-        return caseCounts ? a == b : std::tolower(uint8_t(a)) == std::tolower(uint8_t(b));
-    };
-    return text.size() >= typed.size() && std::equal(typed.begin(), typed.end(), text.begin(), same);
+    return text.starts_with(typed) || (!caseCounts && IsSameNameInAnyCase(text.substr(0, typed.size()), typed));
 }
 // Searches from the row behind or in front of another one, once around the list. -1: nothing matches.
 int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string& typed, bool caseCounts) const {

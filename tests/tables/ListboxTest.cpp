@@ -1,6 +1,7 @@
 #include "tables/Listbox.h"
 
 #include "AppTexts.h"
+#include "InUTF8.h"
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/DefinedControl.h"
@@ -387,6 +388,20 @@ TEST_F(ListboxThreadTest, LettersOfSeveralBytesFindItems) {
         WSendEvent(&key);
         EXPECT_EQ(Rows{row}, Selected());
     }
+}
+
+using ListboxUTF8ThreadTest = InUTF8<ListboxThreadTest>;
+TEST_F(ListboxUTF8ThreadTest, SmallLettersFindCapitalOnes) {
+    Make(false, {"eau", "\u00C9cole"});
+    listbox->listboxFlags |= BaseListbox::kAnyCase;
+    ClickRow(0);
+    WEvent key = {};
+    key.what = weKey;
+    key.window = window;
+    key.input.virtualKey = vk2ByteChar;
+    key.input.character = 0xA9C3;
+    WSendEvent(&key);
+    EXPECT_EQ(Rows{1}, Selected());
 }
 
 TEST_F(ListboxThreadTest, LettersBelongTogetherThatWereTypedWithinASecond) {
