@@ -192,6 +192,7 @@ private:
     uint32_t TakeKeyWithoutFocus(const InputEvent& key);
     int32_t FindClosestText(const std::string& typed) const;
     uint32_t GoTo(int32_t row);
+    bool IsDraggedFrom(Point where) const;  // whether the user has pressed his items here
     uint32_t DragOver(ActionRecord& record);
     uint32_t DoDragAction(uint32_t action, ActionRecord& record);
 };

@@ -68,6 +68,7 @@ static struct {
     uint32_t modifiers;
     Sweep sweep;
     CellIndex cell;
+    Point where;
 } gPress;
 
 namespace {
@@ -138,6 +139,7 @@ uint32_t BaseListbox::PressCell(ActionRecord& record) {
     ForgetLaterEdit();
     gTyped.End();
     gPress = {};
+    gPress.where = record.where;
     gPress.sizes = IsDivider(cell, zone);
     const ObjWatcher self(this);
     const uint32_t stored = EndCellEdit();
@@ -200,6 +202,10 @@ uint32_t BaseListbox::MoveFromCell(ActionRecord& record) {
     const uint32_t selected = SweepOver(cell.row, gPress.cell.row, &gPress.sweep);
     if (gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
     return selected | kReplyTrackOn;
+}
+
+bool BaseListbox::IsDraggedFrom(Point where) const {
+    return OwnDraggedItems() && !IsDragGesture(gPress.where, where, MilliSecs());
 }
 
 uint32_t BaseListbox::LetCellGo(Point where, bool isUp) {

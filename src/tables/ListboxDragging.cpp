@@ -83,7 +83,8 @@ uint32_t BaseListbox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     const bool takes = gDragRecord && gDragRecord->data && listboxFlags & kTakesDrops && PartIsOperable(this) &&
                        !ObjIsDisabled(this, true) && !(DragOptions(this) & kOnlyOwn && gDragRecord->source != this);
-    const DragPlace place = takes ? PlaceForDrop(tool.where) : DragPlace();
+    // A long press begins a drag, too. While the mouse rests, nothing scrolls, and the items stay where they are.
+    const DragPlace place = takes && !IsDraggedFrom(tool.where) ? PlaceForDrop(tool.where) : DragPlace();
     if (!place || !AcceptsDrag(*gDragRecord, place)) return kSwallowedAction;
     gDragRecord->target = this;
     return kDragOverAction;

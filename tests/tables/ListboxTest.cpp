@@ -87,6 +87,9 @@ protected:
         self->Send(MotionNotify, 9, 0);
         self->Send(ButtonRelease, 9, 0);
     }
+    static void LetGoOfLast(uint64_t test, uint64_t, uint64_t, uint64_t) {
+        reinterpret_cast<ListboxThreadTest*>(test)->Send(ButtonRelease, 4, 0);
+    }
     uint32_t Choose(int32_t item, int row) const {
         return ChooseItem(listbox, item, {int16_t(10 + row * kRowHeight + 8), 40});
     }
@@ -479,6 +482,22 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
     WindowsFixture::Pump();
     EXPECT_GT(listbox->indexPosRow, 2);
     EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
+}
+
+// It begins a drag, near the edge where drags scroll.
+TEST_F(ListboxThreadTest, ALongPressMovesNoRows) {
+    const OpenTable types;
+    Make(true, {"a", "b", "c", "d", "e", "f", "g", "h"});
+    listbox->listboxFlags |= BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+    for (const Rows& rows : {Rows{4}, Rows{1, 4}}) {
+        listbox->StoreSelection(rows);
+        ASSERT_EQ(0, PostUserProcAfterDelay(1000, LetGoOfLast, reinterpret_cast<uint64_t>(this)));
+        Send(ButtonPress, 4, 0);
+        WindowsFixture::Pump();
+        EXPECT_EQ(0, listbox->indexPosRow);
+        EXPECT_EQ("a b c d e f g h ", Texts());
+        EXPECT_EQ(rows, Selected());
+    }
 }
 
 TEST_F(ListboxThreadTest, AClickChoosesItsRowAlthoughAProgramScrolls) {
