@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <string>
 
 #include "QXManager/TimeFormat.h"
@@ -95,7 +96,11 @@ static long double DurationFieldStep(const DisplayField& field) {
     }
 }
 
-// How far a step goes: months, years and halves of a day are as long as the calendar says.
+bool CountsDays(char timeCode) {
+    return timeCode && std::strchr("AajwdxU", timeCode);
+}
+
+// How far a step goes: months, years, days and their halves are as long as the calendar and the clocks say.
 static long double CalendarStep(char code, const ATime128& time, bool up, bool utc) {
     const ATime128 start = {0, time.seconds};
     QXDateRec date;
@@ -105,6 +110,11 @@ static long double CalendarStep(char code, const ATime128& time, bool up, bool u
         date.hour += date.hour >= 12 ? -12 : 12;
     } else if (code == 'y' || code == 'Y') {
         date.year += step;
+    } else if (CountsDays(code)) {
+        ATime128 onClocks;
+        if (QXDateRecToATime128(&date, true, &onClocks)) return 0;
+        onClocks.seconds += int64_t(code == 'U' ? kWeek : kDay) * step;
+        if (ATime128ToQXDateRec(&onClocks, true, &date)) return 0;
     } else {
         date.month += step;
         if (date.month < 1 || date.month > 12) {
@@ -124,14 +134,8 @@ long double TimeFieldStep(const DisplayField& field, const TDImpPtr& type, const
     if (field.format.display.conversion == 't') return DurationFieldStep(field);
     ATime128 time;
     QXDataPtr{type, const_cast<void*>(value)}.GetTimestamp(&time);
+    if (CountsDays(field.timeCode)) return CalendarStep(field.timeCode, time, up, field.format.display.engineering);
     switch (field.timeCode) {
-        case 'A':
-        case 'a':
-        case 'j':
-        case 'w':
-        case 'd':
-        case 'x':
-            return kDay;
         case 'B':
         case 'b':
         case 'm':
@@ -144,8 +148,6 @@ long double TimeFieldStep(const DisplayField& field, const TDImpPtr& type, const
             return kHour;
         case 'M':
             return kMinute;
-        case 'U':
-            return kWeek;
         case 'W':
         case 'Z':
             return 0;

@@ -20,5 +20,6 @@ std::vector<DisplayField> GetDisplayFields(std::string_view format, const TDImpP
 // The field at the caret; null when it is beside the fields.
 const DisplayField* FieldAt(const std::vector<DisplayField>& fields, int32_t caret);
 
+bool CountsDays(char timeCode);  // or weeks; where summer time begins or ends, their length differs
 // How far a step up or down at this field moves the value.
 long double TimeFieldStep(const DisplayField& field, const TDImpPtr& type, const void* value, bool up);

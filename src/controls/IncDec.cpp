@@ -346,6 +346,14 @@ static bool IsFiner(const TDImpPtr& type, const void* step, const void* incremen
     const ATime128 by = Load<ATime128>(step);
     return Fixed128Compare(by, {}) > 0 && Fixed128Compare(by, Load<ATime128>(increment)) < 0;
 }
+
+enum StepProgress : uint32_t {
+    kBegun = 0x1,
+    kWaits = 0x8,
+    kEnlarged = 0x10,
+    kByDays = 0x20  // each has its own length
+};
+
 // Takes the increment from the field with the caret. False: there is no field.
 static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
     const NumericLabel* const text = NumberTextOf(control);
@@ -361,6 +369,7 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
             Store(TimeFromSeconds(by), found);
         else
             StoreNumber(stepType, by, found);
+        if (CountsDays(field->timeCode)) step.progress |= kByDays;
     } else if (!DigitStep(*field, type, stepType, control, step, step.end - field->start, found)) {
         return false;
     }
@@ -371,8 +380,6 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
 }
 
 // The timing of steps.
-
-enum StepProgress : uint32_t { kBegun = 0x1, kWaits = 0x8, kEnlarged = 0x10 };
 
 static bool IsFirst(const StepRecord& step) {
     return step.state == kStepUp || step.state == kStepDown;
@@ -410,7 +417,7 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
     if (!handler) return kReplyFailed;
     if (!StepIsDue(control, record)) return 0;
     const bool hasIncrement = !handler->IsZero(step.increment), isFast = IsFast(record);
-    if (IsFirst(step) && !IncrementFromText(control, type, step)) {
+    if ((IsFirst(step) || step.progress & kByDays) && !IncrementFromText(control, type, step)) {
         if (hasIncrement)
             std::memcpy(step.working, step.increment, sizeof step.working);
         else if (type.HasUnits())
@@ -425,7 +432,7 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
     } else if (isFast && step.ticks > kTicksToGrow && handler->IsOnCoarseStep(step, step.value, step.working)) {
         handler->ScaleIncrement(step, step.working, true);
         step.ticks = 0;
-        step.progress |= kEnlarged;
+        step.progress = (step.progress & ~uint32_t{kByDays}) | kEnlarged;
     }
     step.progress |= kBegun;
     const uint16_t stopsAtLimit = StepsUp(step.state) ? kLowersToMost : kRaisesToLeast;

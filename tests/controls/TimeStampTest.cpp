@@ -103,6 +103,36 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
 }
 ALSO_WITH_TYPE_DEFS(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret);
 
+TEST_F(TimeStampThreadTest, DaysAndWeeksKeepTheTimeOfDayAlsoWhenClocksChange) {
+    const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
+    const std::string format = "%<%U %Y-%m-%d %H:%M>T";
+    ASSERT_EQ(0, LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+    const struct {
+        int month, day, hour;  // in universal time
+        int32_t caret;
+        StepState state;
+        const char *once, *held;  // three times
+    } cases[] = {{10, 24, 22, 13, kStepUp, "43 2026-10-26 00:00", "43 2026-10-28 00:00"},
+                 {10, 23, 22, 13, kStepUp, "43 2026-10-25 00:00", "43 2026-10-27 00:00"},
+                 {3, 29, 22, 13, kStepDown, "13 2026-03-29 00:00", "12 2026-03-27 00:00"},
+                 {10, 21, 10, 2, kStepUp, "43 2026-10-28 12:00", "45 2026-11-11 12:00"}};
+    for (const auto& c : cases) {
+        Set(2026, c.month, c.day, c.hour);
+        ActionRecord record;
+        record.step.state = c.state;
+        record.step.end = c.caret;
+        IncDecUpdateSNum(stamp, record);
+        EXPECT_EQ(c.once, Shown());
+        record.step.state = c.state == kStepUp ? kStepUpAgain : kStepDownAgain;
+        for (const uint32_t modifiers : {0u, uint32_t{kShiftModifier}}) {
+            record.event.input.modifiers = modifiers;
+            record.step.startMs -= 1000;  // it has been held so long
+            IncDecUpdateSNum(stamp, record);
+        }
+        EXPECT_EQ(c.held, Shown());
+    }
+}
+
 TEST_F(TimeStampThreadTest, ATimeThatIsRoundedStepsByItsIncrementAtLeast) {
     stamp->dsw = kStepsToNearest;
     stamp->absTime_min = {0, 0};
