@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "QXManager/DisplayFormat.h"
@@ -123,13 +124,21 @@ double LocalDelay(double time) {
     date.isDST = -1;
     return QXDateRecToATime128(&date, 1, &asUTC) ? 0 : time - static_cast<double>(Fixed128ToExtended(asUTC));
 }
+// The delay in winter, if the range has any of it.
+double LongestDelay(double from, double to) {
+    constexpr double kQuarter = 91 * 86400;  // winter time lasts longer
+    if (from > to) std::swap(from, to);
+    double longest = LocalDelay(to);
+    for (int32_t i = 0; i < 4 && from < to; i++, from += kQuarter) longest = std::max(longest, LocalDelay(from));
+    return longest;
+}
 
 // Markers show whole multiples of the increment; those of local time stand on its days and hours. Where summer time
 // begins or ends in the range, they follow winter time: an hour after midnight is still the same day.
 double MarkerBelow(const Scale* scale, double lower, double upper) {
     const ScaleMap& map = scale->map;
     const double shown = map.Shown(lower), step = Magnitude(map) * map.increment;
-    const double delay = ShowsLocalTime(scale) ? std::max(LocalDelay(shown), LocalDelay(map.Shown(upper))) : 0;
+    const double delay = ShowsLocalTime(scale) ? LongestDelay(shown, map.Shown(upper)) : 0;
     return (std::floor((shown - delay) / step) * step + delay - map.offset) / map.multiplier;
 }
 // Finds the first marker.

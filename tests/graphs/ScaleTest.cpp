@@ -179,6 +179,9 @@ TEST_F(ScaleThreadTest, EachDayHasOneMarkerAlsoWhenSummerTimeEnds) {
     UseScaleFormat(scale, "%<%a>T", false);
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, kThursday, kThursday + 7.5 * kDay));
     EXPECT_EQ("Thu Fri Sat Sun Mon Tue Wed Thu ", Labels(scale));
+    UseScaleFormat(scale, "%<%m-%d %H>T", false);  // from summer to summer
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, kThursday - 90 * kDay, kThursday + 200 * kDay));
+    EXPECT_EQ("09-17 01 11-16 00 01-15 00 03-16 00 ", Labels(scale));
     scale->objFlags |= Scale::kLooseFit;
     for (const int week : {10, -2}) {  // in winter, and then in summer
         const double monday = kThursday + (week * 7 + 4) * kDay + (week > 0 ? 3600 : 0);
