@@ -268,7 +268,8 @@ TEST_F(ServedPanelsThreadTest, WhatAProgramChangesShowsElsewhere) {
 
 TEST_F(ServedPanelsThreadTest, ViewersAreSentAllOfAChartThatBeginsAnew) {
     PanelViewer viewer(PumpFor), other(PumpFor);
-    std::vector<uint32_t>* shown[] = {&FPFindServerVIRecord(*viewer.connection, Attach(viewer))->shownPoints[1],
+    FPServerVIRecord* const record = FPFindServerVIRecord(*viewer.connection, Attach(viewer));
+    std::vector<uint32_t>* shown[] = {&record->shownPoints[1],
                                       &FPFindServerVIRecord(*other.connection, Attach(other))->shownPoints[1]};
     for (auto* const points : shown) *points = {7, 8};
     ChartHistoryRing ring = {};
@@ -282,7 +283,7 @@ TEST_F(ServedPanelsThreadTest, ViewersAreSentAllOfAChartThatBeginsAnew) {
     int32_t control = -1;
     uint32_t place;
     ASSERT_TRUE(FPGetChartOfDDO(chart, &control, &place));
-    std::vector<uint32_t>& points = FPFindServerVIRecord(*viewer.connection, Attach(viewer))->shownPoints[control];
+    std::vector<uint32_t>& points = record->shownPoints[control];
     points = {7};
     SendWholeHistory(chart);  // the panel has found new values that replace all others
     EXPECT_EQ(std::vector<uint32_t>{0}, points);
