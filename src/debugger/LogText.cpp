@@ -114,9 +114,10 @@ static void AppendNumber(LogText& text, int64_t number, int digits) {
 void AppendLogTime(LogText& text, bool withMillis) {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
-    const int64_t seconds = now.tv_sec + LogUTCOffset(now.tv_sec);
-    // If years begin in March, the leap day is their last day, and each 400 years have the same length.
-    const int64_t days = seconds / 86400 + 719468;
+    // If years begin in March, the leap day is their last day, and each 400 years have the same length. They count from
+    // the year 0: a machine without a clock starts in 1970, and west of Greenwich before.
+    const int64_t seconds = now.tv_sec + LogUTCOffset(now.tv_sec) + 719468 * int64_t{86400};
+    const int64_t days = seconds / 86400;
     const int64_t era = days / 146097;
     const int64_t dayOfEra = days % 146097;
     const int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
