@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "QXManager/DisplayFormat.h"
+#include "QXManager/TimeFormat.h"
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
@@ -25,6 +26,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TrackedObject.h"
 #include "heapobjs/TypedValues.h"
+#include "mgcore/ATime128.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 
@@ -153,12 +155,15 @@ uint32_t StdAbsTime::Browse() {
     const auto* const value = static_cast<const ATime128*>(ShownNumber(this));  // a cancelled choice changes nothing
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
-    ATime128 chosen = *value;
-    const MgErr err = PickTimeDialog(&chosen, ShowsUniversalTime(NumberTextOf(this)));
+    const bool utc = ShowsUniversalTime(NumberTextOf(this));
+    const ATime128 old = *value;
+    const ATime128 start = Fixed128Compare(old, {}) ? old : TimeToReadInto(utc);  // one that was never set shows 0:00
+    ATime128 chosen = start;
+    const MgErr err = PickTimeDialog(&chosen, utc);
     if (!lives || err) return 0;
     auto* const now = static_cast<ATime128*>(owner->DataPtr(this, kDataWritten));
     if (!now || BkUpDSObject(heap, this, 0)) return kReplyFailed;
-    *now = chosen;
+    *now = Fixed128Compare(chosen, start) ? chosen : old;
     return ShowEnteredNumber(this);
 }
 uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {

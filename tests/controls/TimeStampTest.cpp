@@ -257,6 +257,25 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     EXPECT_EQ("2021-01-20 02:00:07", Shown()) << "typed before";
 }
 
+TEST_F(TimeStampThreadTest, TheCalendarOfOneThatWasNeverSetBeginsAtItsMidnight) {
+    const AppTexts texts;
+    const Zone zone("EST5");
+    AddBrowseButton(stamp, {10, 195, 30, 199});
+    const std::string format = "%<%H.%M %d.%m.%Y>T";
+    ASSERT_EQ(0, LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+    ShowNewNumber(stamp);
+    for (const bool chooses : {false, true}) {
+        DialogUser::Answer([chooses](WindHandle dialog) {
+            constexpr int32_t kYear = 3;
+            const double year = 2026;
+            if (chooses) DlgSetCtrlVal(HeapFromWindow(dialog), kYear, kNumberValue, &year);
+            ::SendKey(dialog, XK_Return);
+        });
+        ClickAt(197, 20);
+        EXPECT_EQ(chooses ? "00.00 01.01.2026" : "00.00 DD.MM.YYYY", Shown());
+    }
+}
+
 TEST_F(TimeStampThreadTest, TheCalendarGivesOnlyDatesThatExist) {
     enum Field : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond };
     const struct {
