@@ -28,6 +28,7 @@
 #include "qxrt/Occurrences.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
+#include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
@@ -80,6 +81,7 @@ bool AskPrograms() {
 // Tells the programs of the end, which goes on afterwards. Only the latest call of this function counts.
 bool TellPrograms(bool keep) {
     static uint32_t last = 0;
+    WithdrawEngine();  // programs may take their time
     return TellProgramsOfClose(CloseRecord(kAppInstanceCloseEvent, keep), [keep, number = ++last] {
         if (number == last) QuitApplication(false, true, keep);
     });

@@ -112,6 +112,11 @@ bool HandOverDocuments(std::vector<std::string>* paths) {
 void AnnounceEngine() {
     SetXProperty(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW, &gWM.topLevel, 1);
 }
+void WithdrawEngine() {
+    if (DisplayFile() < 0) return;
+    const unsigned long root = DefaultRootWindow(gDisplay), property = XInternAtom(gDisplay, kEngineProperty, 0);
+    if (XProperty(root, property, XA_WINDOW).Has(gWM.topLevel)) XDeleteProperty(gDisplay, root, property);
+}
 
 bool TakeHandedDocument(unsigned long window, unsigned long property) {
     if (window != gWM.topLevel || property != XInternAtom(gDisplay, kDocumentProperty, 0)) return false;

@@ -18,3 +18,6 @@ void DropDocument(WEvent* event);
 // Hands documents to the running engine, and removes them from the list. False when no engine is running, or when it
 // doesn't take one of them within 3 seconds.
 bool HandOverDocuments(std::vector<std::string>* paths);
+
+// The engine will end: those that are started from now on open their documents themselves.
+void WithdrawEngine();

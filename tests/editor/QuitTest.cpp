@@ -13,6 +13,9 @@
 #include "qxrt/Occurrences.h"
 #include "vi/Above.h"
 #include "vi/VISet.h"
+#include "windows/Display.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
 
 namespace {
 
@@ -104,8 +107,13 @@ TEST_F(QuitThreadTest, ProgramsThatAreToldComeToAnEndFirst) {
     EXPECT_EQ(0, AllocEventQueue(0, &other));
     const EventRegistration one{other, InterfaceEvent(EventSource{}, kAppInstanceCloseEvent), true, 12345};
     EXPECT_EQ(0, ChangeEventRegistrations({&one, 1}));
+    const auto takesDocuments = [] {
+        return XProperty(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, "_QXRT_TOP_LEV", 0)).count > 0;
+    };
+    EXPECT_TRUE(takesDocuments());
     PostQuitRequest();
     EXPECT_FALSE(Quits());
+    EXPECT_FALSE(takesDocuments()) << "they would go with this engine";
     for (EventQueue* const queue : {&Queue(), FindEventQueue(other)}) {
         const EventD* const event = queue->Look(true).data;
         ASSERT_TRUE(event && event->type == kAppInstanceCloseEvent);
