@@ -1,5 +1,7 @@
 #include "linker/FileLocator.h"
 
+#include <filesystem>
+
 #include "archives/ArchiveReading.h"
 #include "archives/PseudoPaths.h"
 #include "archives/QXFileContainer.h"
@@ -26,6 +28,11 @@ static constexpr char kWithSubfolders[] = "*";  // in search paths: the folder a
 
 PathRef RealPath(const PathRef& path, uint64_t context) {
     return ResolvePseudoPath(path, context);
+}
+bool IsSameFile(const PathRef& a, const PathRef& b) {
+    std::error_code missing;
+    return a.Compare(b, PathRef::kExact) ||
+           std::filesystem::equivalent(a.ToString(PathRefFormatUnix()), b.ToString(PathRefFormatUnix()), missing);
 }
 
 MgErr FindVIFileInFolder(const LinkIdentity& folder, LinkIdentity* vi) {

@@ -10,6 +10,8 @@ PathRef RealPath(const PathRef& path, uint64_t context = 0);
 inline PathRef RealPath(const LinkIdentity& item) {
     return RealPath(PathRef(item.GetPath()), item.GetContext());
 }
+// Links may lead to the same file or folder by two paths.
+bool IsSameFile(const PathRef& a, const PathRef& b);
 // Gives the path the case that the names have on disk, also within archives. False, and unchanged, when something on
 // the way is missing or has several candidates. A load reads each folder once.
 bool ResolvePathIgnoringCase(PathRef* path, LoadState* load = nullptr);

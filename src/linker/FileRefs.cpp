@@ -1,7 +1,5 @@
 #include "linker/FileRefs.h"
 
-#include <filesystem>
-
 #include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -43,11 +41,6 @@ LinkObj* VIToFileLinkRef::LoadRefee(LoadState& load, MgErr* err) {
         m_hasChanged = true;
     }
     return file;
-}
-static bool IsSameFile(const PathRef& a, const PathRef& b) {  // links may lead to the same file
-    std::error_code missing;
-    return a.Compare(b, PathRef::kExact) ||
-           std::filesystem::equivalent(a.ToString(PathRefFormatUnix()), b.ToString(PathRefFormatUnix()), missing);
 }
 void VIToFileLinkRef::BeforePatch(LinkObj& refee) {
     const PathRef wanted = RealPath(GetIdentity());

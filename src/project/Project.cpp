@@ -8,6 +8,7 @@
 #include "context/ContextService.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/QXLibrary.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
@@ -109,7 +110,7 @@ CProject* CProject::FindByName(const std::string& name) {
 CProject* CProject::FindByFile(const PathRef& file) {
     const auto isIt = [&](const CProject* one) {
         return !one->m_libraryOnlyItem && !one->TestProjectFlags(kProjectCloses) && one->m_path.Depth() &&
-               one->m_path.Compare(file, PathRef::kExact);
+               one->m_path.ElementName() == file.ElementName() && IsSameFile(one->m_path.Parent(), file.Parent());
     };
     const auto found = std::ranges::find_if(gProjects, isIt);
     return found == gProjects.end() ? nullptr : *found;

@@ -540,6 +540,22 @@ TEST_F(ProjectFrameworkThreadTest, IsKnownByItsNewFile) {
     PumpThrice();
 }
 
+// Two copies would save over each other's changes.
+TEST_F(ProjectFrameworkThreadTest, IsKnownByLinksToItsFolder) {
+    std::filesystem::create_directory(folder / "real");
+    std::filesystem::create_directory(folder / "other");
+    std::filesystem::create_directory_symlink(folder / "real", folder / "link");
+    std::filesystem::create_symlink(folder / "real/Lab.qxproj", folder / "other/Lab.qxproj");
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    project->SetPath(P(folder / "real/Lab.qxproj"));
+    EXPECT_EQ(CProject::FindByFile(P(folder / "link/Lab.qxproj")), project);
+    EXPECT_FALSE(CProject::FindByFile(P(folder / "link/Other.qxproj")));
+    EXPECT_FALSE(CProject::FindByFile(P(folder / "other/Lab.qxproj"))) << "its items lie beside the link";
+    project->EndCreation();
+    PumpThrice();
+}
+
 // The other file may be another project's, until this one has been written there.
 TEST_F(ProjectFrameworkThreadTest, TakesItsLocalSettingsToItsNewFile) {
     const struct { bool isWrittenBefore, isWrittenAfter; } cases[] = {{false, false}, {true, false}, {false, true}};
