@@ -88,8 +88,13 @@ static IniObject* NewSettings() {
     return ini;
 }
 
+// The section as a file can name it: its header ends at the first bracket behind a letter.
+static std::string SectionInFile(const std::string& name) {
+    return name.substr(0, name.find(']', name.find_first_not_of(" ]")));
+}
+
 ZDINIConfigOperations::ZDINIConfigOperations(const std::string& filePath, const std::string& section)
-    : m_filePath(filePath), m_section(section), m_ini(NewSettings()) {
+    : m_filePath(filePath), m_section(SectionInFile(section)), m_ini(NewSettings()) {
     if (m_ini && !ThMutexCreate(&m_mutex, nullptr)) return;
     IniFree(m_ini);
     ThrowMgErr(kErrNoMemory, "ZDINIConfigOperations");
@@ -152,7 +157,7 @@ std::string ZDINIConfigOperations::GetSection() const {
 
 void ZDINIConfigOperations::SetSection(const std::string& name) {
     ThMutexScope hold(m_mutex);
-    m_section = name;
+    m_section = SectionInFile(name);
 }
 
 MgErr ZDINIConfigOperations::Read(const std::string& name, std::string* text) {

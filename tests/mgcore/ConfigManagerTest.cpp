@@ -194,6 +194,17 @@ TEST_F(ConfigManagerTest, SettingsBeforeAnyHeaderGetTheSection) {
     EXPECT_EQ("[testRT]\na=1\n; last\n", Text());
 }
 
+TEST_F(ConfigManagerTest, ASectionMayHaveABracketInItsName) {
+    Put("[My [old] App]\na=1\n");
+    Config().SetSectionName("My [old] App");  // as a built application of that name does
+    EXPECT_EQ(1, Number("a"));
+    EXPECT_EQ(0, WriteNumber("b", 2));
+    ZDINIConfigOperations again(folder / "test.conf", "My [old] App");
+    std::string text;
+    EXPECT_EQ(0, again.Read("b", &text));
+    EXPECT_EQ("2", text);
+}
+
 TEST_F(ConfigManagerTest, TextsComeBackWithTheirQuotesAndBlanks) {
     for (const char* text : {"", " a ", "\"a\"", "'a'", "\"", "a=b;c", "\\n", "[x]"}) {
         EXPECT_EQ(0, WriteText("t", text));
