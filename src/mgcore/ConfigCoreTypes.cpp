@@ -313,9 +313,10 @@ static MgErr ParsePRfL(const std::string& text, void* value) {  // appends to th
     return kErrNone;
 }
 
-static MgErr FormatPRfL(const void* value, std::string* text) {
+static MgErr FormatPRfL(const void* value, std::string* text) {  // leaves out paths that no line of a file can hold
     Texts items;
-    for (const PathRef& path : *static_cast<const std::list<PathRef>*>(value)) items.push_back(PathItem(path));
+    for (const PathRef& path : *static_cast<const std::list<PathRef>*>(value))
+        if (path.ToString().find_first_of("\n\r") == std::string::npos) items.push_back(PathItem(path));
     *text = Join(items);
     return kErrNone;
 }

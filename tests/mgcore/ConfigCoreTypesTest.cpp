@@ -115,14 +115,15 @@ TEST_F(ConfigCoreTypesTest, PathsAndTheirLists) {
 }
 
 TEST_F(ConfigCoreTypesTest, PathsInListsMayHoldColonsAndBackslashes) {
-    const std::list<PathRef> paths = {PathRef("/10:30/a", PathRefFormatUnix()), PathRef("/b\\", PathRefFormatUnix()),
-                                      PathRef("/c\\:d\\e", PathRefFormatUnix())};
+    std::list<PathRef> paths = {PathRef("/a\nb", PathRefFormatUnix()), PathRef("/10:30/a", PathRefFormatUnix()),
+                                PathRef("/b\\", PathRefFormatUnix()), PathRef("/c\\:d\\e", PathRefFormatUnix())};
     std::string text;
     ASSERT_EQ(0, Config().FormatValue(FourCC("PRfL"), &paths, &text));
+    paths.pop_front();  // no line of a file can hold it
     std::list<PathRef> read;
     ASSERT_EQ(0, Config().ParseValue(FourCC("PRfL"), text, &read)) << text;
     ASSERT_EQ(3u, read.size()) << text;
-    for (auto path = paths.begin(), again = read.cbegin(); path != paths.end(); ++path, ++again)
+    for (auto path = paths.begin(), again = read.begin(); path != paths.end(); ++path, ++again)
         EXPECT_EQ(path->ToString(), again->ToString()) << text;
 
     AutoDSHandle<PathListHandle> list(reinterpret_cast<PathListHandle>(DSNewHClr(8)));
