@@ -88,13 +88,8 @@ static IniObject* NewSettings() {
     return ini;
 }
 
-// The section as a file can name it: its header ends at the first bracket behind a letter.
-static std::string SectionInFile(const std::string& name) {
-    return name.substr(0, name.find(']', name.find_first_not_of(" ]")));
-}
-
 ZDINIConfigOperations::ZDINIConfigOperations(const std::string& filePath, const std::string& section)
-    : m_filePath(filePath), m_section(SectionInFile(section)), m_ini(NewSettings()) {
+    : m_filePath(filePath), m_section(section), m_ini(NewSettings()) {
     if (m_ini && !ThMutexCreate(&m_mutex, nullptr)) return;
     IniFree(m_ini);
     ThrowMgErr(kErrNoMemory, "ZDINIConfigOperations");
@@ -108,6 +103,9 @@ ZDINIConfigOperations::~ZDINIConfigOperations() {
 MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
     if (MgErr err = IniResultToMgErr(IniLoadFile(m_ini, m_filePath.c_str()))) return err;
     m_isSaved = true;
+    // Reading ends a header's name at its first bracket: the section gets its whole name back.
+    if (const size_t bracket = m_section.find(']'); bracket != m_section.npos)
+        IniRenameSection(m_ini, m_section.substr(0, bracket).c_str(), m_section.c_str());
     const char* only = nullptr;
     if (IniSectionCount(m_ini) == 1 && IniSectionNameAt(m_ini, 1, &only) && !strcmp(only, "(null)")) {
         IniRenameSection(m_ini, "(null)", m_section.c_str());
@@ -157,7 +155,7 @@ std::string ZDINIConfigOperations::GetSection() const {
 
 void ZDINIConfigOperations::SetSection(const std::string& name) {
     ThMutexScope hold(m_mutex);
-    m_section = SectionInFile(name);
+    m_section = name;
 }
 
 MgErr ZDINIConfigOperations::Read(const std::string& name, std::string* text) {

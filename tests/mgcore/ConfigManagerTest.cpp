@@ -196,13 +196,14 @@ TEST_F(ConfigManagerTest, SettingsBeforeAnyHeaderGetTheSection) {
 
 TEST_F(ConfigManagerTest, ASectionMayHaveABracketInItsName) {
     Put("[My [old] App]\na=1\n");
-    Config().SetSectionName("My [old] App");  // as a built application of that name does
-    EXPECT_EQ(1, Number("a"));
-    EXPECT_EQ(0, WriteNumber("b", 2));
-    ZDINIConfigOperations again(folder / "test.conf", "My [old] App");
-    std::string text;
-    EXPECT_EQ(0, again.Read("b", &text));
-    EXPECT_EQ("2", text);
+    for (const char* before : {"1", "2"}) {  // two starts of a built application of that name
+        ZDINIConfigOperations settings(folder / "test.conf", "My [old] App");
+        std::string text;
+        EXPECT_EQ(0, settings.Read("a", &text));
+        EXPECT_EQ(before, text);
+        EXPECT_EQ(0, settings.Write("a", "2"));
+    }
+    EXPECT_EQ("[My [old] App]\na=2\n", Text()) << "programs may look for the whole name";
 }
 
 TEST_F(ConfigManagerTest, TextsComeBackWithTheirQuotesAndBlanks) {
