@@ -317,7 +317,7 @@ static MgErr FormatPRfL(const void* value, std::string* text) {  // leaves out p
     Texts items;
     for (const PathRef& path : *static_cast<const std::list<PathRef>*>(value))
         if (path.ToString().find_first_of("\n\r") == std::string::npos) items.push_back(PathItem(path));
-    *text = Join(items);
+    *text = items.empty() ? "" : Join(items);  // quotes alone would be read as one path
     return kErrNone;
 }
 

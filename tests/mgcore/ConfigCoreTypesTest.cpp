@@ -119,7 +119,11 @@ TEST_F(ConfigCoreTypesTest, PathsInListsMayHoldColonsAndBackslashes) {
                                 PathRef("/b\\", PathRefFormatUnix()), PathRef("/c\\:d\\e", PathRefFormatUnix())};
     std::string text;
     ASSERT_EQ(0, Config().FormatValue(FourCC("PRfL"), &paths, &text));
-    paths.pop_front();  // no line of a file can hold it
+    std::list<PathRef> unkept;
+    unkept.splice(unkept.end(), paths, paths.begin());  // no line of a file can hold it
+    std::string nothing;
+    EXPECT_EQ(0, Config().FormatValue(FourCC("PRfL"), &unkept, &nothing));
+    EXPECT_EQ("", nothing) << "which removes the setting";
     std::list<PathRef> read;
     ASSERT_EQ(0, Config().ParseValue(FourCC("PRfL"), text, &read)) << text;
     ASSERT_EQ(3u, read.size()) << text;
