@@ -1,6 +1,7 @@
 #include "bindings/FPKelvast.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "context/UserProcTimer.h"
 #include "execsupp/ErrorClusters.h"
@@ -52,8 +53,8 @@ void FPKelvast::LookLater() {
 
 void FPKelvast::TakeStatus(uint32_t status, int32_t error, const std::string& text) {
     DataBinding::TakeStatus(status, error, text);
-    if (HasFailed() && m_wasConnected) LookLater();
-    m_wasConnected = status == kKelvastConnected;
+    if (status == kKelvastConnected) m_wasConnected = true;
+    if (HasFailed() && std::exchange(m_wasConnected, false)) LookLater();
 }
 
 // ---- On threads of the library

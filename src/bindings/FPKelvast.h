@@ -27,5 +27,5 @@ private:
     void LookLater();
 
     uint32_t m_look = 0;  // the number of the next look after a failed connection; earlier ones don't count
-    bool m_wasConnected = false;
+    bool m_wasConnected = false;  // since the last failure
 };

@@ -80,9 +80,7 @@ protected:
         ASSERT_NO_FATAL_FAILURE(SlideOnPanelTest::SetUp());
         EXPECT_EQ(0, GetConfigManagerService()->Acquire());
         EXPECT_EQ(0, GetConfigCoreTypesService()->Acquire());
-        const int32_t soon = 50;
-        EXPECT_EQ(0,
-                  CfgGetConfigManager()->Write(FourCC("I32 "), std::string("kelvastReconnectPeriodMs"), &soon, true));
+        SetPause(50);
         gEnds = false;
         gWriter = nullptr;
         context = std::make_unique<TestContext>();
@@ -97,6 +95,9 @@ protected:
         GetConfigCoreTypesService()->Release();
         GetConfigManagerService()->Release();
         SlideOnPanelTest::TearDown();
+    }
+    static void SetPause(int32_t ms) {  // before a failed connection is tried again; 0: it isn't
+        EXPECT_EQ(0, CfgGetConfigManager()->Write(FourCC("I32 "), std::string("kelvastReconnectPeriodMs"), &ms, true));
     }
     static bool Runs(const std::unique_ptr<Station>& one) { return one && one->program->vi.Execution().IsRunning(); }
     void EndRuns() {
@@ -187,6 +188,19 @@ TEST_F(DataBindingThreadTest, AGaugeFollowsASlideInAnotherVI) {
 
     EndRuns();
     EXPECT_EQ(kKelvastNotConnected, StatusOf(*sender));
+}
+
+TEST_F(DataBindingThreadTest, ItConnectsAgainWhenItsLibraryHasTriedInVain) {
+    Bind(Slide(*sender), kPublish);
+    Bind(Slide(*receiver), kSubscribe);
+    SetPause(0);
+    ASSERT_NO_FATAL_FAILURE(RunConnected());
+    SetPause(50);
+    for (const uint32_t status : {kKelvastReconnecting, kKelvastFailed}) {
+        library.Tell(kLevel, status);
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == status; }));
+    }
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return StatusOf(*receiver) == kKelvastConnected; }));
 }
 
 TEST_F(DataBindingThreadTest, AChartShowsEachValueAsAPoint) {
