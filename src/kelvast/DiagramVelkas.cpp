@@ -242,6 +242,7 @@ void DiagramVelkas::ForgetValues() {
 
 MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
     ForgetValues();
+    m_wasRefused = false;
     m_waiting = kForConnection;
     const MgErr slept = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
     if (slept != kErrInProgress) return Finish(slept);
@@ -257,6 +258,7 @@ MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
         const HResult refused = object->Connect(&url, object->m_access);
         if (refused >= 0) return;
         lock.Lock();  // a status that came in between would be lost to the node
+        object->m_wasRefused = true;
         const bool stillWaits = sleep && object->m_sleep == sleep && object->m_waiting == kForConnection;
         if (stillWaits) object->Complete(lock, false, KelvastHResultToMgErr(refused));
     };
@@ -290,12 +292,14 @@ MgErr DiagramVelkas::Prepare(VelkasLock& lock, uint32_t kind, const std::string&
         return StartConnecting(block);
     }
     uint32_t status = 0;
-    const HResult answer = GetStatus(&status, nullptr, nullptr);
+    HResult error = kHResultOK;
+    const HResult answer = GetStatus(&status, &error, nullptr);
     if (answer < 0) return KelvastHResultToMgErr(answer);
     if (m_pendingError) return KelvastHResultToMgErr(std::exchange(m_pendingError, kHResultOK));
-    if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrConnecting;
-    if (status == kKelvastFailed)  // a new connection would lose the values of the old one
+    const bool hasGivenUp = status == kKelvastNotConnected && (error < 0 || m_wasRefused);
+    if (status == kKelvastFailed || hasGivenUp)  // a new connection would lose the values of the old one
         return m_activity == kReading && m_buffer->HasUnread() ? kErrNone : StartConnecting(block);
+    if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrConnecting;
     if (status != kKelvastIdle) return kErrNone;
     lock.Unlock();
     const HResult result = ConnectWithFlags(block->access);

@@ -142,4 +142,5 @@ private:
     bool m_isSending = false;  // a write is in the library
     bool m_isSent = false, m_writeTimedOut = false, m_noBlocking = false, m_hasValue = false;
     bool m_isBeingReleased = false;
+    bool m_wasRefused = false;  // the last connection, at once
 };

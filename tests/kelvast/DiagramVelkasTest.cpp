@@ -94,6 +94,10 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     Behave().connectResult = MakeKelvastHResult(1139);
     const LongText other("kvtp://rig/other");
     EXPECT_EQ("1139", Read(reader, other, 5000)) << "it doesn't wait for a connection that was refused";
+    Behave().connectResult = 0;
+    EXPECT_EQ("0", Write(reader, other, 5000)) << "but asks for it again";
+    Tell("kvtp://rig/other", kKelvastNotConnected, MakeKelvastHResult(1139));
+    EXPECT_EQ("0", Write(reader, other, 5000)) << "libraries have two ways to tell of a failure";
 }
 
 TEST_F(DiagramVelkasThreadTest, WhatCameBeforeAFailureIsRead) {
