@@ -120,8 +120,10 @@ MgErr TCPOpenConCoverWithLookup(TCPOpenNode* record, int32_t timeoutMs, const ui
     if (!err && TextSize(address) > 255) err = kErrBadAddress;
     record->node.address = kThisMachine;
     if (!err && TextSize(address)) {
+        NCAddr machine = {};
         LToPStr(**address, text);
-        err = NCStrToIPs(text, &record->node.address);
+        err = StrToNCAddrInTime(text, 0, &timeoutMs, &machine);
+        record->node.address = machine.ip;
     }
     if (err) {
         record->node.clump = nullptr;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <thread>
 
 #include "Texts.h"
 #include "execsys/CleanupProcs.h"
@@ -12,6 +13,7 @@
 #include "gencode/CallbackModules.h"
 #include "network/LocatorForTests.h"
 #include "network/NetFixture.h"
+#include "network/SilentNameServer.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/RefnumPredicates.h"
 #include "tdcore/TDOMIdImp.h"
@@ -217,6 +219,26 @@ TEST_F(NetworkNodesThreadTest, WhoWaitsGetsTheSameAsWhoDoesNot) {
     EXPECT_EQ(0, write.node.result);
     EXPECT_EQ(much.size(), written);
     EXPECT_TRUE(much == arrived);
+}
+
+// Also where the name server says nothing.
+TEST_F(NetworkNodesThreadTest, AMachineIsLookedForAsLongAsWanted) {
+    int server = -1;
+    const TempFolder folder;
+    std::thread other([&] {
+        server = BeSilentNameServer(folder, "timeout:1 attempts:1");
+        if (server < 0) return;
+        const LongText machine("instrument.example");
+        const LStrHandle address = machine.Get();
+        LongText name("srv");
+        TCPOpenNode open = {};
+        uint32_t connection;
+        EXPECT_EQ(kErrNetTimeout, TCPOpenConCover(&open, 10, nullptr, 80, &connection, &address));
+        EXPECT_EQ(kErrNetTimeout, TCPOpenConCoverWithLookup(&open, 10, nullptr, name.Var(), &connection, &address));
+        close(server);
+    });
+    other.join();
+    if (server < 0) GTEST_SKIP() << "only root can have a network of its own";
 }
 
 TEST_F(NetworkNodesThreadTest, TheLengthInFront) {
