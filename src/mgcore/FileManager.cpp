@@ -69,6 +69,7 @@ MgErr ErrnoToMgErr(int32_t error) {
         case ETXTBSY:
             return kErrFileBusy;
         case ENOSPC:
+        case EDQUOT:
             return kErrDiskFull;
         case ESPIPE:
             return kErrEOF;

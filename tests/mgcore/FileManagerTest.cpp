@@ -539,6 +539,7 @@ TEST_F(FileManagerTest, AFullDiskIsTold) {
     ASSERT_EQ(0, FMOpen(&m_file, full, kOpenWriteOnly, kDenyNeither));
     EXPECT_EQ(9, FMWrite(m_file, 1, &m_count, "x"));
     EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(9, ErrnoToMgErr(EDQUOT)) << "the user's share of it";
 }
 
 TEST_F(FileManagerTest, SetsTheRightsThatAreGiven) {
