@@ -230,7 +230,8 @@ struct TextOfIP {
 bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer) {
     const std::lock_guard lock(gLookUpMutex);
     const auto isIts = [peer](const LookUp& one) { return one.peer == peer && !one.isDone; };
-    return std::ranges::count_if(gLookUps, isIts) < kMostOfPeer && BeginLocked(&gLookUps, run, argument, peer);
+    const bool hasRoom = !peer || std::ranges::count_if(gLookUps, isIts) < kMostOfPeer;
+    return hasRoom && BeginLocked(&gLookUps, run, argument, peer);
 }
 
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon, int32_t mostMs) {
@@ -242,7 +243,7 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
             uint8_t text[256];
             its->callback(IPToStr(its->ip, text, 0, its->mostMs) ? nullptr : text, its->refcon);
         };
-        if (NCLookUpLater(look, wanted.get())) {
+        if (NCLookUpLater(look, wanted.get(), ip)) {
             wanted.release();
             return;
         }
