@@ -18,9 +18,9 @@ std::string NCOwnName();  // the name of this machine
 using NCTextCallback = void (*)(ConstPStr text, uint64_t refcon);
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon, int32_t mostMs = -1);
 // Runs something that waits for the resolver on a thread of its own. False: there are too many such threads. The end of
-// the connection manager waits for them. peer: the address of the machine that needs it, which never gets all threads;
-// 0: this one.
+// the connection manager waits for them. peer: the address of the machine that needs it, which never gets all threads.
 bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer = 0);
+bool NCLookUpForProgram(void (*run)(void* argument), void* argument);  // the same, where a program names the machine
 // As StrToNCAddrWithPort, but 56 when the resolver takes too long. timeoutMs becomes the time that is left; -1: no
 // limit.
 MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAddr* address);

@@ -200,8 +200,8 @@ constexpr size_t kMostLookUps = 64;  // running at the same time
 constexpr int kMostOfPeer = 8;       // of them for one machine: strangers may have slow name servers
 std::mutex gLookUpMutex;
 // The running look-ups with their threads; guarded by gLookUpMutex. Those of programs have a list of their own, so that
-// they don't delay the look-ups for access lists.
-std::list<LookUp> gLookUps, gLookUpsOfPrograms;
+// they don't delay the look-ups for access lists, and so has what waits for these.
+std::list<LookUp> gLookUps, gLookUpsOfPrograms, gWaitingForPrograms;
 
 bool gLookUpsHaveEnded;  // the network has stopped; guarded by gLookUpMutex
 
@@ -230,8 +230,11 @@ struct TextOfIP {
 bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer) {
     const std::lock_guard lock(gLookUpMutex);
     const auto isIts = [peer](const LookUp& one) { return one.peer == peer && !one.isDone; };
-    const bool hasRoom = !peer || std::ranges::count_if(gLookUps, isIts) < kMostOfPeer;
-    return hasRoom && BeginLocked(&gLookUps, run, argument, peer);
+    return std::ranges::count_if(gLookUps, isIts) < kMostOfPeer && BeginLocked(&gLookUps, run, argument, peer);
+}
+bool NCLookUpForProgram(void (*run)(void* argument), void* argument) {
+    const std::lock_guard lock(gLookUpMutex);
+    return BeginLocked(&gWaitingForPrograms, run, argument);
 }
 
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon, int32_t mostMs) {
@@ -243,7 +246,7 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
             uint8_t text[256];
             its->callback(IPToStr(its->ip, text, 0, its->mostMs) ? nullptr : text, its->refcon);
         };
-        if (NCLookUpLater(look, wanted.get(), ip)) {
+        if (NCLookUpLater(look, wanted.get())) {
             wanted.release();
             return;
         }
@@ -325,6 +328,7 @@ void FinishNameLookUps() {
             gLookUpsHaveEnded = true;
             left.swap(gLookUps);
             left.splice(left.end(), gLookUpsOfPrograms);
+            left.splice(left.end(), gWaitingForPrograms);
         }
         if (left.empty()) return;
         // Without the lock, since a thread may need it before it ends.

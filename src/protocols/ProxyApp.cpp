@@ -282,7 +282,7 @@ void ProxyApp::FindAndConnect() {
     };
     const bool isNumber = machine.find_first_not_of("0123456789.") == std::string::npos;
     AddRef();
-    if (isNumber || !NCLookUpLater(find, this)) find(this);
+    if (isNumber || !NCLookUpForProgram(find, this)) find(this);
 }
 
 MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t portNumber, int32_t timeoutMs,

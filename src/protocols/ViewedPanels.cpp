@@ -852,7 +852,7 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
         auto panel = std::make_unique<NamedPanel>(
             NamedPanel{viName, server, port, takesControl, Held<AsyncRef>(requester), KeptObject(subPanel), plugin});
         gNamedPanels.push_back(panel.get());
-        if (NCLookUpLater(LookUpNamed, panel.get())) {
+        if (NCLookUpForProgram(LookUpNamed, panel.get())) {
             panel.release();
             return kErrInProgress;
         }

@@ -132,7 +132,7 @@ TEST_F(AccessListsThreadTest, AMachineWhoseNameTakesLongKeepsNobodyElseOut) {
     const std::lock_guard silence(nameServer);
     const auto ask = [](void*) { const std::lock_guard answer(nameServer); };
     for (int i = 0; i < 12; i++) NCLookUpLater(ask, nullptr, kStranger);
-    for (int i = 0; i < 12; i++) EXPECT_TRUE(NCLookUpLater(ask, nullptr)) << "programs here ask for many machines";
+    for (int i = 0; i < 12; i++) EXPECT_TRUE(NCLookUpForProgram(ask, nullptr)) << "programs here ask for many machines";
     const TCPAccessList list = BuildTCPAccessList({"+*", "-localhost"});
     EXPECT_FALSE(IsLetIn(list, kStranger, false));
     EXPECT_TRUE(IsLetIn(list, kOther, false));
