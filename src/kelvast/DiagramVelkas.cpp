@@ -240,12 +240,7 @@ void DiagramVelkas::ForgetValues() {
     m_hasValue = false;
 }
 
-MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
-    ForgetValues();
-    m_wasRefused = false;
-    m_waiting = kForConnection;
-    const MgErr slept = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
-    if (slept != kErrInProgress) return Finish(slept);
+MgErr DiagramVelkas::PostConnect() {
     const UserProc connect = [](uint64_t refnum, uint64_t, uint64_t, uint64_t) {
         Ref object;
         VelkasLock lock;
@@ -258,11 +253,20 @@ MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
         const HResult refused = object->Connect(&url, object->m_access);
         if (refused >= 0) return;
         lock.Lock();  // a status that came in between would be lost to the node
-        object->m_wasRefused = true;
+        object->m_hasGivenUp = true;
         const bool stillWaits = sleep && object->m_sleep == sleep && object->m_waiting == kForConnection;
         if (stillWaits) object->Complete(lock, false, KelvastHResultToMgErr(refused));
     };
     const MgErr err = PostUserProcEvent(connect, m_refnum, 0, 0, 0);
+    m_hasGivenUp = err != kErrNone;
+    return err;
+}
+MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
+    ForgetValues();
+    m_waiting = kForConnection;
+    const MgErr slept = Sleep(block->timeoutMs ? block->timeoutMs : gEngine.connectMs, block);
+    if (slept != kErrInProgress) return Finish(slept);
+    const MgErr err = PostConnect();
     if (!err) return kErrInProgress;
     EndSleep();
     return Finish(err);
@@ -292,14 +296,14 @@ MgErr DiagramVelkas::Prepare(VelkasLock& lock, uint32_t kind, const std::string&
         return StartConnecting(block);
     }
     uint32_t status = 0;
-    HResult error = kHResultOK;
-    const HResult answer = GetStatus(&status, &error, nullptr);
+    const HResult answer = GetStatus(&status, nullptr, nullptr);
     if (answer < 0) return KelvastHResultToMgErr(answer);
     if (m_pendingError) return KelvastHResultToMgErr(std::exchange(m_pendingError, kHResultOK));
-    const bool hasGivenUp = status == kKelvastNotConnected && (error < 0 || m_wasRefused);
-    if (status == kKelvastFailed || hasGivenUp)  // a new connection would lose the values of the old one
-        return m_activity == kReading && m_buffer->HasUnread() ? kErrNone : StartConnecting(block);
+    if (status == kKelvastNotConnected && m_hasGivenUp)  // a node that needs no connection goes on meanwhile
+        if (const MgErr err = PostConnect()) return err;
     if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrConnecting;
+    if (status == kKelvastFailed)  // a new connection would lose the values of the old one
+        return m_activity == kReading && m_buffer->HasUnread() ? kErrNone : StartConnecting(block);
     if (status != kKelvastIdle) return kErrNone;
     lock.Unlock();
     const HResult result = ConnectWithFlags(block->access);

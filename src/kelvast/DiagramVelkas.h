@@ -105,7 +105,8 @@ private:
     bool IsLive() const;
     uint32_t AskStatus();
     bool TakeURL();  // false: the URL is the old one
-    MgErr StartConnecting(KelvastNodeBlock* block);
+    MgErr PostConnect();
+    MgErr StartConnecting(KelvastNodeBlock* block);  // and waits for it
     void ForgetValues();  // call it when a connection has ended: old values must not pass for new ones
 
     MgErr Sleep(int32_t timeoutMs, KelvastNodeBlock* block);  // 55, or an error
@@ -142,5 +143,5 @@ private:
     bool m_isSending = false;  // a write is in the library
     bool m_isSent = false, m_writeTimedOut = false, m_noBlocking = false, m_hasValue = false;
     bool m_isBeingReleased = false;
-    bool m_wasRefused = false;  // the last connection, at once
+    bool m_hasGivenUp = false;  // the library: its last attempt to connect has failed
 };

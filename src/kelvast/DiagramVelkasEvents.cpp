@@ -38,6 +38,7 @@ HResult DiagramVelkas::OnStatusUpdated(void*, uint32_t status, HResult error, IZ
 }
 
 void DiagramVelkas::StatusChanged(VelkasLock& lock, uint32_t status, HResult error, const std::string& message) {
+    if (status == kKelvastNotConnected && error < 0) m_hasGivenUp = true;
     if (m_waiting == kForNothing) {
         if (status == kKelvastFailed) m_pendingError = ErrorOfFailure(error);
         return;

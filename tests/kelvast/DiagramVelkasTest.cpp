@@ -94,10 +94,16 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     Behave().connectResult = MakeKelvastHResult(1139);
     const LongText other("kvtp://rig/other");
     EXPECT_EQ("1139", Read(reader, other, 5000)) << "it doesn't wait for a connection that was refused";
+}
+
+TEST_F(DiagramVelkasThreadTest, AnotherMachineMayComeLater) {
+    Behave().connectResult = MakeKelvastHResult(1139);
+    EXPECT_EQ("1139", Write(writer, url, 5000));
+    EXPECT_EQ("0!", Read(writer, url, 0)) << "a loop that never waits goes on";
     Behave().connectResult = 0;
-    EXPECT_EQ("0", Write(reader, other, 5000)) << "but asks for it again";
-    Tell("kvtp://rig/other", kKelvastNotConnected, MakeKelvastHResult(1139));
-    EXPECT_EQ("0", Write(reader, other, 5000)) << "libraries have two ways to tell of a failure";
+    EXPECT_EQ("0", Write(writer, url, 5000));
+    Tell(kURL, kKelvastNotConnected, MakeKelvastHResult(1139));
+    EXPECT_EQ("0", Write(writer, url, 5000)) << "libraries have two ways to tell of a failure";
 }
 
 TEST_F(DiagramVelkasThreadTest, WhatCameBeforeAFailureIsRead) {
