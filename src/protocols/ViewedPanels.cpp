@@ -193,7 +193,8 @@ void ReturnToWindow(VirtualInstrument& vi) {
     if (OpenFrontPanel(&vi, options)) WShowBehind(HeapGetWindow(vi.GetFPHeap()));
 }
 
-// A program's question to its user here. The program no longer waits when the panel has gone: it may have asked others.
+// A program's question to its user here. The program no longer waits when the panel has gone, or somebody else operates
+// it: it may have asked others.
 struct Question {
     Question(FPClientConnection& its, const FPMsgInfo& alert) : connection(&its), message(alert) {
         all.push_back(this);
@@ -208,7 +209,7 @@ struct Question {
     WindHandle window = nullptr;  // as soon as it shows
     bool isWanted = true;
 };
-void TakeBackQuestions(const FPClientConnection& connection, uint32_t viKey) {  // 0: all of the connection
+void TakeBackQuestions(const FPConnection& connection, uint32_t viKey) {  // 0: all of the connection
     for (Question* const one : Question::all) {
         if (!one->isWanted || one->connection.get() != &connection || (viKey && one->message.viKey != viKey)) continue;
         one->isWanted = false;
@@ -430,7 +431,10 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
                 const std::string& notice) {
     RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
     if (!own) return;
-    if (state != kControls) EndUsersWork(vi);
+    if (state != kControls) {
+        EndUsersWork(vi);
+        TakeBackQuestions(connection, viKey);
+    }
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
     if (state == kControls)
@@ -957,6 +961,7 @@ MgErr FPClientRequestControl(RemoteFPObserver& viewer) {
 }
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     EndUsersWork(vi);
+    TakeBackQuestions(viewer.connection, viewer.viKey);
     viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
     viewer.hasGivenUp = true;
     viewer.SetState(kViews);

@@ -432,9 +432,17 @@ TEST_F(ViewedPanelsThreadTest, APanelThatShowsBrieflyLeavesNoMessage) {
 }
 
 // Nobody waits for the answer any more.
-TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelOrItsLine) {
+TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelItsLineOrControl) {
     const AppTexts texts;
-    for (const bool endsLine : {false, true}) {
+    constexpr uint16_t kPort = PanelElsewhere::kUsualPort;
+    const std::function<void()> ways[] = {
+        [&] { viewer->CloseNow(kErrConnectionClosed); },
+        [] { FPCloseRemotePanel("loop.vi", "127.0.0.1", kPort); },
+        [] { VSFPClientControlRightAction("loop.vi", "127.0.0.1", kPort, false); },
+        [&] { TogglePanelControl(*program, true); },
+    };
+    for (const auto& way : ways) {
+        const bool endsLine = &way == ways;
         ASSERT_NO_FATAL_FAILURE(Show());
         bool wasAsked = false;
         const uint32_t start = MilliSecs();
@@ -443,11 +451,7 @@ TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelOrItsLine) {
             EXPECT_FALSE(isLate) << (question ? "it is still there" : "it didn't come");
             if (!question && (wasAsked || isLate)) return QuitMainLoop(1);
             if (question && isLate) WSendCloseBox(question);
-            if (!question || std::exchange(wasAsked, true)) return;
-            if (endsLine)
-                viewer->CloseNow(kErrConnectionClosed);
-            else
-                FPCloseRemotePanel("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort);
+            if (question && !std::exchange(wasAsked, true)) way();
         });
         auto question = std::make_shared<FPAlert>();
         question->text = "Enough?";
@@ -455,6 +459,7 @@ TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelOrItsLine) {
         AllFPServerConnections()[0]->PostMessage(kFPServerTwoButtonAlert, endsLine ? 0 : own->viKey, question);
         RunMainLoop();
         Watch(nullptr);
+        TogglePanelControl(*program, false);
         viewer->Close();
         EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     }
