@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "QXManager/TextRecord.h"
+#include "controls/TabControl.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
@@ -26,10 +27,12 @@
 #include "server/Application.h"
 #include "server/MethodParameters.h"
 #include "tables/TableControl.h"
+#include "tables/TableRows.h"
 #include "tables/Tree.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "translation/Above.h"
 #include "vi/Above.h"
 #include "vicontrols/SubPanel.h"
 
@@ -377,6 +380,28 @@ void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry) {
     if (entry.id != kTextOfLabel || !texts.id) return NoteWritten(ref, entry);
     texts.type = MakeArrayTD(1, entry.type);
     WithObject(*vi, WordsOf(*control), [&texts](const QXObjRef& its) { NoteWritten(its, texts); });
+}
+void NoteTextsForViewers(const BasicObject& object) {
+    constexpr uint32_t kCaptionOfPage = 0x18044C05, kItemsOfList = kListboxIds + 9;
+    // With each property, how many dimensions its array has.
+    constexpr std::pair<uint32_t, uint32_t> kTexts[] = {
+        {kTextOfLabel, 0},        {kCaptionOfPage, 0},         {kTextsOfButton, 1},  {kNamesOfItems, 1},
+        {kItemsOfList, 1},        {kTableIds + 0xD, 1},        {kTableIds + 0xE, 1}, {kMulticolumnIds, 2},
+        {kMulticolumnIds + 5, 1}, {kMulticolumnIds + 0x32, 1}, {kTreeIds, 1},        {kTreeIds + 0x40, 1}};
+    const VirtualInstrument* const vi = HeapGetVI(object.heap);
+    if (!vi) return;
+    if (ObjIsKindOf(&object, kTabControlClass))
+        for (int32_t i = 0; const BasicObject* const page = static_cast<const TabControl&>(object).PageAt(i); i++)
+            NoteTextsForViewers(*page);
+    WithObject(*vi, WordsOf(object), [&](const QXObjRef& ref) {
+        for (const auto& [property, dimensions] : kTexts) {
+            if (!QXObjClassPropertyInfo(ref.GetClassId(), property)) continue;
+            PropEntry entry;
+            entry.id = property;
+            entry.type = dimensions ? MakeArrayTD(dimensions, GetStringTDR()).Canonical() : GetStringTDR();
+            NoteWritten(ref, entry);
+        }
+    });
 }
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
     if (!HasActiveObserver(ref.GetVI())) return;

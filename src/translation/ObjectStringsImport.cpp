@@ -48,6 +48,7 @@
 #include "tdcore/GCollection.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
+#include "translation/Above.h"
 #include "undo/Backups.h"
 #include "undo/StateBackup.h"
 
@@ -337,6 +338,7 @@ private:
         hasChanged = true;
         SetHeapDocMod(object->heap, kLooksChanged);
         oUpdate(object, 0);
+        NoteTextsForViewers(*object);
     }
     void Description(const StringsElement& element, BasicObject* object, ObjText which) {
         if (DescriptionOf(object, which) == element.text) return;
@@ -893,6 +895,7 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
             return;
         Keeping(listbox, ItemsOf, SetItems, [&] { listbox->ReplaceItems(std::move(texts)); });
         hasChanged = true;
+        NoteTextsForViewers(*listbox);
     }
 }
 

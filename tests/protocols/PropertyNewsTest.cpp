@@ -14,6 +14,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/RectText.h"
+#include "mgcore/StringUtils.h"
 #include "panel/PanelLoading.h"
 #include "panel/TextOnPanel.h"
 #include "protocols/PropertyNews.h"
@@ -26,6 +27,7 @@
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDNumeric.h"
+#include "translation/ObjectStringsImport.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "windows/Windows.h"
@@ -397,6 +399,37 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheCellsOfATableAsTheyAre) {
     };
     EXPECT_LT(weight({3, 1}), weight({4, 1}));
     for (const TableControl* const one : {its.here, its.there}) EXPECT_EQ((CellIndex{3, 1}), one->activeCell);
+}
+
+// A program has imported them, in its user's language.
+TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTranslatedTexts) {
+    constexpr uint32_t kNames = 0x633C807;
+    constexpr Rect kPages = {10, 10, 90, 190}, kText = {10, 10, 30, 90};
+    const auto ring = Add<StdRing>(kRingClass, GetInt32TDR());
+    const Both<TabControl> tabs = {AddTabPages(PanelOf(*vi), GetUInt32TDR(), kPages),
+                                   AddTabPages(PanelOf(*copy), GetUInt32TDR(), kPages)};
+    Label* captions[2];
+    for (const bool isThere : {false, true}) {
+        StdRing* const its = isThere ? ring.there : ring.here;
+        captions[isThere] = AddText(its, kCaptionPart, kText);
+        auto* const items = static_cast<MultiLabel*>(AddText(its, kRingTextPart, kText, 0, kMultiLabelClass));
+        EXPECT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+        for (PageInfo& page : (isThere ? tabs.there : tabs.here)->Pages()) page.flags |= PageInfo::kOwnCaption;
+    }
+    std::string pages;
+    for (size_t i = 0; i < tabs.here->Pages().size(); i++) pages += "<STRING>Seite</STRING>";
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kRingClass) +
+                             " name=\"\"><PARTS><PART ID=" + std::to_string(kCaptionPart) +
+                             "><LABEL><STEXT>Farbe</STEXT></LABEL></PART><PART ID=" + std::to_string(kRingTextPart) +
+                             "><MLABEL><STRINGS><STRING>rot</STRING><STRING>blau</STRING></STRINGS></MLABEL></PART>"
+                             "</PARTS></CONTROL><CONTROL ID=" +
+                             std::to_string(kTabControlClass) + " name=\"\"><PRIV><PAGE_CAPTIONS>" + pages +
+                             "</PAGE_CAPTIONS></PRIV></CONTROL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    Visit();
+    EXPECT_EQ("Farbe", LStrHandleToStdString(captions[1]->GetText()));
+    EXPECT_EQ("rot blau ", TextsOf(ring.there, kNames));
+    EXPECT_EQ("Seite", tabs.there->Pages().back().caption);
 }
 
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheItemsOfATree) {
