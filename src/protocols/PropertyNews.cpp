@@ -265,6 +265,7 @@ public:
     void Post(FPServerConnection& connection, uint32_t viKey) const {
         PostProperties(connection, viKey, m_ref, m_entries);
     }
+    void TellViewers() const { TellViewersOfProperties(m_ref, m_entries.data(), int32_t(m_entries.size())); }
 
 private:
     QXObjRef& m_ref;
@@ -381,7 +382,7 @@ void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry) {
     texts.type = MakeArrayTD(1, entry.type);
     WithObject(*vi, WordsOf(*control), [&texts](const QXObjRef& its) { NoteWritten(its, texts); });
 }
-void NoteTextsForViewers(const BasicObject& object) {
+void TellViewersOfTexts(const BasicObject& object) {
     constexpr uint32_t kCaptionOfPage = 0x18044C05, kItemsOfList = kListboxIds + 9;
     // With each property, how many dimensions its array has.
     constexpr std::pair<uint32_t, uint32_t> kTexts[] = {
@@ -392,15 +393,18 @@ void NoteTextsForViewers(const BasicObject& object) {
     if (!vi) return;
     if (ObjIsKindOf(&object, kTabControlClass))
         for (int32_t i = 0; const BasicObject* const page = static_cast<const TabControl&>(object).PageAt(i); i++)
-            NoteTextsForViewers(*page);
-    WithObject(*vi, WordsOf(object), [&](const QXObjRef& ref) {
+            TellViewersOfTexts(*page);
+    WithObject(*vi, WordsOf(object), [&](QXObjRef& ref) {
+        PropertiesNow now(ref);
         for (const auto& [property, dimensions] : kTexts) {
             if (!QXObjClassPropertyInfo(ref.GetClassId(), property)) continue;
             PropEntry entry;
             entry.id = property;
             entry.type = dimensions ? MakeArrayTD(dimensions, GetStringTDR()).Canonical() : GetStringTDR();
             NoteWritten(ref, entry);
+            now.Add(entry);
         }
+        now.TellViewers();
     });
 }
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {

@@ -3,5 +3,5 @@
 
 class BasicObject;
 
-// Notes that the texts of an object aren't those of its file any more, for viewers who come later.
-void NoteTextsForViewers(const BasicObject& object);
+// Tells viewers the texts of an object, which aren't those of its file any more, also those who come later.
+void TellViewersOfTexts(const BasicObject& object);

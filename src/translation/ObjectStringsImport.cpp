@@ -338,7 +338,7 @@ private:
         hasChanged = true;
         SetHeapDocMod(object->heap, kLooksChanged);
         oUpdate(object, 0);
-        NoteTextsForViewers(*object);
+        TellViewersOfTexts(*object);
     }
     void Description(const StringsElement& element, BasicObject* object, ObjText which) {
         if (DescriptionOf(object, which) == element.text) return;
@@ -895,7 +895,7 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
             return;
         Keeping(listbox, ItemsOf, SetItems, [&] { listbox->ReplaceItems(std::move(texts)); });
         hasChanged = true;
-        NoteTextsForViewers(*listbox);
+        TellViewersOfTexts(*listbox);
     }
 }
 

@@ -402,7 +402,7 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTheCellsOfATableAsTheyAre) {
 }
 
 // A program has imported them, in its user's language.
-TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTranslatedTexts) {
+TEST_F(PropertyNewsThreadTest, ViewersSeeTranslatedTexts) {
     constexpr uint32_t kNames = 0x633C807;
     constexpr Rect kPages = {10, 10, 90, 190}, kText = {10, 10, 30, 90};
     const auto ring = Add<StdRing>(kRingClass, GetInt32TDR());
@@ -425,9 +425,14 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesTranslatedTexts) {
                              "</PARTS></CONTROL><CONTROL ID=" +
                              std::to_string(kTabControlClass) + " name=\"\"><PRIV><PAGE_CAPTIONS>" + pages +
                              "</PAGE_CAPTIONS></PRIV></CONTROL></CONTENT></VI>");
-    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    {
+        PanelViewer viewer(PumpFor);
+        Attach(viewer);
+        EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+        EXPECT_EQ(0, RunPropertyCall(*copy, Next<FPPropertyCall>(viewer, kFPServerDoDDOAttrCall)));
+        EXPECT_EQ("Farbe", LStrHandleToStdString(captions[1]->GetText())) << "he is there already";
+    }
     Visit();
-    EXPECT_EQ("Farbe", LStrHandleToStdString(captions[1]->GetText()));
     EXPECT_EQ("rot blau ", TextsOf(ring.there, kNames));
     EXPECT_EQ("Seite", tabs.there->Pages().back().caption);
 }
