@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
 #include "archives/DefaultPaths.h"
 #include "archives/PseudoPaths.h"
@@ -183,11 +185,16 @@ bool OpenOwnAboutVI() {
     const QXContext* const main = GetMainContext();
     const std::shared_ptr<IBoundFile> own = main ? GetBoundFile(main->GetNumber()) : nullptr;
     PathRef program;
+    std::vector<PathRef> paths;
     std::vector<FileWithin> files;
-    if (!own || own->GetPath(&program) || ListFilesWithin(program, &files)) return false;
-    for (const FileWithin& file : files)
-        if (file.path.Depth() == 1 && file.path.ElementName().starts_with("About") &&
-            !TryMgErr([&] { return OpenVIDocument(PathRef(program).Append(file.path), main->GetNumber(), 0); }))
+    if (!own || own->GetPath(&program)) return false;
+    if (const std::shared_ptr<BIMGLoader> image = FindImageOfItem(PathRef(program).Append("About")))
+        for (const BIMGLoader::VI& vi : image->GetVIs()) paths.emplace_back(vi.identity.GetPath());
+    else if (!ListFilesWithin(program, &files))
+        for (const FileWithin& file : files) paths.push_back(PathRef(program).Append(file.path));
+    for (const PathRef& path : paths)
+        if (path.Depth() == program.Depth() + 1 && path.ElementName().starts_with("About") &&
+            !TryMgErr([&] { return OpenVIDocument(path, main->GetNumber(), 0); }))
             return true;
     return false;
 }

@@ -641,24 +641,35 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
 
 // The menu's command opens it as the application's own program has begun.
 TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
-    program = folder / "bench";
-    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    SaveVI<CountsItsRuns>(folder, "b.vi", 1, nullptr, 0, true, true);
-    PutInto(program, "a.vi", true);
-    PutInto(program, "About bench.vi", false, "b.vi");
-    StopEngineCore();
-    AddTrailer(program);
-    std::thread user([] {
-        constexpr uint32_t kAbout = 806;
-        while (!gRuns) std::this_thread::yield();
-        const auto choose = [](uint64_t, uint64_t, uint64_t, uint64_t) { DoAppMenuCommand(0, 0, kAbout, nullptr); };
-        PostUserProcEvent(choose, 0, 0, 0, 0);
-        while (gRuns < 2) std::this_thread::yield();
-        WQuit();
-    });
-    EXPECT_EQ(0, Main({}));
-    user.join();
-    EXPECT_EQ(2, gRuns);
+    for (const bool hasImage : {false, true}) {
+        program = folder / (hasImage ? "image" : "bench");
+        gRuns = 0;
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        if (hasImage) {
+            SavedImage image;
+            image.Save<CountsItsRuns>("a.vi", 1, nullptr, true, true);
+            image.Save<CountsItsRuns>("About bench.vi", 1, nullptr, true, true);
+            image.exports = {"a.vi"};
+            WriteProgramFile(program, image.Bytes());
+        } else {
+            SaveVI<CountsItsRuns>(folder, "b.vi", 1, nullptr, 0, true, true);
+            PutInto(program, "a.vi", true);
+            PutInto(program, "About bench.vi", false, "b.vi");
+            AddTrailer(program);
+        }
+        StopEngineCore();
+        std::thread user([] {
+            constexpr uint32_t kAbout = 806;
+            while (!gRuns) std::this_thread::yield();
+            const auto choose = [](uint64_t, uint64_t, uint64_t, uint64_t) { DoAppMenuCommand(0, 0, kAbout, nullptr); };
+            PostUserProcEvent(choose, 0, 0, 0, 0);
+            while (gRuns < 2) std::this_thread::yield();
+            WQuit();
+        });
+        EXPECT_EQ(0, Main({}));
+        user.join();
+        EXPECT_EQ(2, gRuns);
+    }
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {
