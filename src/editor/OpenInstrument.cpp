@@ -26,6 +26,7 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadFailure.h"
+#include "saveload/LoadInstrument.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/BadVI.h"
 #include "vi/NewVI.h"
@@ -138,7 +139,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         return kErrAppCloses;
     }
     const bool isAbsolute = path.IsOfRootKind(PathRef::kAbsolute);
-    LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), context);
+    LinkIdentity identity = IdentityOfVIFile(AutoPath(path), context);
     if (!isAbsolute) identity = identity.WithPath(nullptr);
     const LoadStateScope load(identity, flags);
     if (const MgErr err = isAbsolute ? CheckFileType(identity) : MgErr{kErrNone}) {

@@ -9,6 +9,9 @@ class VirtualInstrument;
 MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load, LoadInstrumentSource** source);
 // Shows no dialog, and only looks at the VI's path.
 bool HoldsVI(LinkIdentity identity);
+// For a VI that is opened by its path. When another one in memory is called like its file, the identity gets the name
+// in the file, which has that of its library in front.
+LinkIdentity IdentityOfVIFile(Path path, uint64_t context);
 MgErr OpenCopyAsResFile(const uint8_t* bytes, size_t size, uint32_t* file);  // the file can only be read
 // Loads a VI with all its callees. Takes the source and clears the variable, unless kLoadKeepsSource is set. Null, and
 // an error, when it fails.

@@ -7,6 +7,7 @@
 #include "QXManager/Images.h"
 #include "linker/FileLocator.h"
 #include "linker/InstanceVIs.h"
+#include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
@@ -291,10 +292,19 @@ MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load,
     return kErrNone;
 }
 
-bool HoldsVI(LinkIdentity identity) {
-    LoadState load(identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
+static MgErr LookAtFile(LinkIdentity* identity) {
+    LoadState load(*identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
     OwnLoadSource source;
-    return !LocateVISource(&identity, kAnyVIFile, load, &source.its);
+    return LocateVISource(identity, kAnyVIFile, load, &source.its);
+}
+bool HoldsVI(LinkIdentity identity) {
+    return !LookAtFile(&identity);
+}
+LinkIdentity IdentityOfVIFile(Path path, uint64_t context) {
+    LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
+    const VirtualInstrument* const namesake = FindMasterVIByIdentity(identity);
+    if (namesake && HidesOtherFile(namesake->Identity(), PathRef(path))) LookAtFile(&identity);
+    return identity;
 }
 
 void ReleaseLoadSource(LoadInstrumentSource** source) {

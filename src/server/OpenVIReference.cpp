@@ -10,6 +10,7 @@
 #include "linker/VILoad.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Files.h"
+#include "saveload/LoadInstrument.h"
 #include "server/Above.h"
 #include "server/AccessLists.h"
 #include "server/Application.h"
@@ -202,7 +203,7 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
 
 // *whyNot: the reason why the VI can't run, where more is known than the error.
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std::string* whyNot) {
-    const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
+    const LinkIdentity identity = IdentityOfVIFile(path, context);
     if (identity.IsNull()) return kErrNoMemory;
     // Checked before the VI is loaded, too: loading can do much.
     MgErr err = CheckExported(context, PathRef(path).ElementName(), path, request);

@@ -15,6 +15,7 @@
 #include "archives/QXZip.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
+#include "editor/OpenInstrument.h"
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
@@ -543,6 +544,23 @@ TEST_F(BIMGLoaderThreadTest, NoVIOfAPackedLibraryIsTakenForThatOfANamesake) {
     EXPECT_EQ(0, open("a/Tools.qxlibp/tool.vi", again));
     EXPECT_EQ(1445, open("b/Tools.qxlibp/tool.vi", other));
     for (const OpenRequest* const one : {&first, &again}) EXPECT_EQ(0, VIRefRelease(one->ref->refnum));
+}
+
+// As plug-ins have, whose VIs are called like those of the application.
+TEST_F(BIMGLoaderThreadTest, AVIOfAPackedLibraryOpensBesideOneThatIsCalledLikeIt) {
+    SavedImage image("Tools.qxlibp");
+    image.Save<TellsItsNumber>("tool.vi", 7);
+    image.hasLibrary = true;
+    folder.Write("Tools.qxlibp", image.Bytes());
+    SaveVI<TellsItsNumber>(folder, "tool.vi", 1, nullptr, 0, true);
+    VirtualInstrument *own = nullptr, *vi = nullptr;
+    ASSERT_EQ(0, OpenInstrument(*context, P(folder / "tool.vi"), &own, kLoadQuietly));
+    OpenRequest request;
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Tools.qxlibp/tool.vi")), request));
+    EXPECT_EQ(0, OpenInstrument(*context, P(folder / "Tools.qxlibp/tool.vi"), &vi, kLoadQuietly));
+    EXPECT_EQ(FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi")), vi);
+    EXPECT_NE(own, vi);
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
 TEST_F(BIMGLoaderThreadTest, TheRightLibraryMayComeLater) {
