@@ -15,6 +15,7 @@
 #include "archives/QXZip.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
+#include "editor/BuiltApplication.h"
 #include "editor/OpenInstrument.h"
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
@@ -108,6 +109,27 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
     ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
+}
+
+TEST_F(BIMGLoaderThreadTest, OfAnApplicationsTemplateEveryoneGetsACopy) {
+    SetExtensionLists(HandleOf(Raw(1u) + Raw(FourCC("sVIN")) + std::string("vit\0\0\0\0\0", 8)), nullptr);
+    SavedImage image;
+    image.Save<TellsItsNumber>("main.vi", 1);
+    image.Save<TellsItsNumber>("worker.vit", 7);
+    WriteProgramFile(folder / "bench", image.Bytes());
+    std::shared_ptr<BIMGLoader> own;
+    ASSERT_EQ(0, LoadOwnImage(P(folder / "bench"), *context, &own));
+    const AutoPath worker(P(folder / "bench/worker.vit"));
+    OpenRequest first, second;
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(worker, first));
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(worker, second));
+    EXPECT_NE(first.ref->VI(), second.ref->VI());
+    for (const OpenRequest* const one : {&first, &second}) {
+        RunUntilIdle(*one->ref->VI());
+        EXPECT_EQ(7, gFound.exchange(0));
+        EXPECT_EQ(0, VIRefRelease(one->ref->refnum));
+    }
+    DisposeExtensionLists();
 }
 
 TEST_F(BIMGLoaderThreadTest, TheUserMayStopWhileAnApplicationLoads) {
