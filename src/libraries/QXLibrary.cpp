@@ -22,6 +22,7 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/AutoFlag.h"
 #include "vi/BadVI.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIState.h"
@@ -322,7 +323,10 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
     }
     if (vi.flags6 & vi6IgnoresLibrary) return kErrNone;
     const auto* const its = static_cast<const QXLibrary*>(library);
-    return its->FindMember(*vi.linkObj) ? its->FindMemberError(vi) : kErrNotFound;
+    if (its->FindMember(*vi.linkObj)) return its->FindMemberError(vi);
+    // The library lists a template, but not its copies. These get names of their own when they are loaded, and no file.
+    const bool isCopy = IsTemplateCopy(vi) || (vi.flags6 & vi6WasRenamed && !FIsAPath(vi.Identity().GetPath()));
+    return isCopy ? MgErr{kErrNone} : kErrNotFound;
 }
 
 const VirtualInstrument* FindForbiddenVI(const VirtualInstrument& user, const LinkRef& ref) {

@@ -252,6 +252,28 @@ TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
     DisposeExtensionLists();
 }
 
+// The library lists the template alone.
+TEST_F(OpenByPathThreadTest, AllCopiesOfALibrarysTemplateCanRun) {
+    SetExtensionLists(HandleOf("\2\0\0\0LIBRqxlib\0\0\0sVINvit\0\0\0\0\0"s), nullptr);
+    folder.Write("Tools.qxlib",
+                 "<Library QXVersion=\"22308000\"><Item Name=\"t.vit\" Type=\"VI\" URL=\"../t.vit\"/></Library>");
+    SavedMore more{.links = 1, .owner = "Tools.qxlib"};
+    more.addLinks = [&](SavedLinks& links) {
+        links.AddBasic("VILB", "Tools.qxlib", 0, (folder / "Tools.qxlib").c_str());
+    };
+    SaveVI<Ends>(folder, "t.vit", 1, nullptr, 0, true, false, more);
+    std::vector<uint32_t> refs;
+    for (int i = 0; i < 3; i++) refs.push_back(Open("t.vit", 0, kOpenReserve));
+    for (const uint32_t refnum : refs) {
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        ASSERT_TRUE(ref);
+        ref->VI()->linkObj->TestBroken();  // as when the library changes
+        EXPECT_TRUE(ref->VI()->GetExecState());
+        EXPECT_EQ(0, VIRefRelease(refnum));
+    }
+    DisposeExtensionLists();
+}
+
 // Also while nothing has loaded its panel; and what a program has changed stays when that comes.
 TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
     constexpr uint32_t kDescription = 502, kHelpTag = 532, kLogFile = 549, kTitle = 553, kHasTitle = 561,
