@@ -203,11 +203,11 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
 
 // *whyNot: the reason why the VI can't run, where more is known than the error.
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std::string* whyNot) {
-    const LinkIdentity identity = IdentityOfVIFile(path, context);
-    if (identity.IsNull()) return kErrNoMemory;
     // Checked before the VI is loaded, too: loading can do much.
     MgErr err = CheckExported(context, PathRef(path).ElementName(), path, request);
     if (err) return err;
+    const LinkIdentity identity = IdentityOfVIFile(path, context);
+    if (identity.IsNull()) return kErrNoMemory;
     bool wasInMemory = false;
     // The program gets the error. Dialogs only show when it asks for them.
     uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
