@@ -4,7 +4,6 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "editor/OpenInstrument.h"
 #include "execsys/CodeBlock.h"
-#include "linker/FileKind.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
@@ -17,18 +16,10 @@ MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIM
     const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(program), context);
     *image = GetBIMGLoader(identity);
     if (!*image) return kErrNoMemory;
-    {
-        const LoadStateScope load(identity, kLoadQuietly);
-        bool fallback = false;
-        const MgErr err = LoadFromImage(identity, identity, load.Get(), &fallback);
-        if (err || fallback) return err ? err : (*image)->LoadTo(BIMGLoader::kAllResources);  // items load one by one
-    }
-    // Who opens a template gets a copy, which is read from the image: one in memory would be taken for it.
-    for (const BIMGLoader::VI& vi : (*image)->GetVIs()) {
-        if (!IsTemplateFile(vi.identity.GetName())) continue;
-        if (VirtualInstrument* const own = FindVIByIdentity(vi.identity)) CloseVI(*own);
-    }
-    return kErrNone;
+    const LoadStateScope load(identity, kLoadQuietly);
+    bool fallback = false;
+    const MgErr err = LoadFromImage(identity, identity, load.Get(), &fallback);
+    return err || !fallback ? err : (*image)->LoadTo(BIMGLoader::kAllResources);  // the items are loaded one by one
 }
 
 // A check for those who build applications: exactly the items that the image lists must be in memory.

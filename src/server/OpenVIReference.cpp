@@ -212,8 +212,12 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std
     // The program gets the error. Dialogs only show when it asks for them.
     uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
     if (request.open & kOpenNoProgress) flags |= kLoadWithoutProgress;
-    // Each reference to a template gets a copy of its own.
-    if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
+    // Each reference to a template gets a copy of its own. Built applications have the template itself in memory from
+    // the start: unless somebody needs it, it makes room.
+    if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) {
+        flags |= kLoadSourceOnly;
+        if (VirtualInstrument* const own = FindMasterVIByIdentity(identity)) CloseVI(*own);
+    }
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory, nullptr, whyNot);
     if (!vi) return err ? err : MgErr{kErrNotFound};
     // The VI was found by its name, or by the name in its file, but has another path.

@@ -115,10 +115,12 @@ TEST_F(BIMGLoaderThreadTest, OfAnApplicationsTemplateEveryoneGetsACopy) {
     SetExtensionLists(HandleOf(Raw(1u) + Raw(FourCC("sVIN")) + std::string("vit\0\0\0\0\0", 8)), nullptr);
     SavedImage image;
     image.Save<TellsItsNumber>("main.vi", 1);
-    image.Save<TellsItsNumber>("worker.vit", 7);
+    image.Save<TellsItsNumber>("helper.vi", 2);
+    image.Save<TellsItsNumber>("worker.vit", 7, "helper.vi");
     WriteProgramFile(folder / "bench", image.Bytes());
     std::shared_ptr<BIMGLoader> own;
     ASSERT_EQ(0, LoadOwnImage(P(folder / "bench"), *context, &own));
+    EXPECT_TRUE(FindVIByIdentity(Id("helper.vi", "bench/helper.vi"))) << "programs open it by its name";
     const AutoPath worker(P(folder / "bench/worker.vit"));
     OpenRequest first, second;
     ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(worker, first));
