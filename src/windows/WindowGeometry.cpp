@@ -123,7 +123,7 @@ void GuessMaximized(WindHandle window) {
     WGetContentRect(window, &content);
     WGetScreenRect({content.top, content.left}, &full);
     TakeOffFrame(w.style, &full);
-    if (DEqualRect(&content, &full)) return;
+    if (!w.visible && DEqualRect(&content, &full)) return;  // it was maximized before it was hidden
     Rect smaller = content, larger = content;
     DInsetRect(&smaller, 32, 64);
     DInsetRect(&larger, -32, -64);

@@ -685,6 +685,22 @@ TEST_F(WindowsTest, KnowTheirStateAndTheirOwnSizeAfterEachOther) {
     EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
 }
 
+// It lists the states of all windows, but hasn't been asked for this one.
+TEST_F(WindowsTest, GetTheirOwnSizeBackUnderAWindowManagerThatStartsLater) {
+    const WindHandle window = Make('a', kResizableStyle);
+    WSetMaximized(window, true);
+    Pump();
+    SetXProperty(WGetXWindow(window), gAtoms.netState, XA_ATOM, static_cast<const unsigned long*>(nullptr), 0);
+    Pump();
+    EXPECT_TRUE(WIsMaximized(window));
+    WHide(window);
+    EXPECT_EQ(kHiddenWindow, WGetWindowState(window));
+    WSetMaximized(window, true);
+    EXPECT_TRUE(WIsVisible(window));
+    WSetMaximized(window, false);
+    EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
+}
+
 // No window manager puts a frame around them here, and none tells where they are.
 TEST_F(WindowsTest, KnowWhereTheServerHasPutThem) {
     const WindHandle window = Make('A', kDecoratedStyle);
