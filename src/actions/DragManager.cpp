@@ -108,7 +108,7 @@ EventSource EventTargetOnPath(DoitStep path) {
 
 class Drag : public std::enable_shared_from_this<Drag> {
 public:
-    explicit Drag(const WEvent& lastOfMouse) : m_last(lastOfMouse) {}
+    explicit Drag(const WEvent& lastOfMouse, std::optional<Point> press = {}) : m_last(lastOfMouse), m_press(press) {}
     DragData data;
 
     void SetSource(BasicObject* object, bool takesPart);
@@ -147,6 +147,8 @@ private:
     KeptPath m_sourcePath;     // within an array, whose control may stand for another element at the end
     WEvent m_last;             // the last event of the mouse
     UnderMouse m_place;
+    // Until the mouse leaves it, nothing scrolls: a long press begins a drag, too.
+    std::optional<Point> m_press;
     AutoScroll m_scroll;
 
     Asked m_asked = Asked::kNobody;
@@ -448,7 +450,8 @@ void Drag::EndAfterDrop() {
 
 void Drag::Step() {
     const UnderMouse place = PanelAt(m_last.input.globalWhere);
-    if (place.panel) m_scroll.FollowData(place.panel, place.where);
+    if (m_press && IsDragGesture(*m_press, m_last.input.globalWhere, MilliSecs())) m_press.reset();
+    if (place.panel && !m_press) m_scroll.FollowData(place.panel, place.where);
     if (!place.panel || place.panel != m_place.panel) Leave();
     if (place.panel) return Over(place);
     m_place = {};
@@ -543,9 +546,9 @@ MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperati
     return kErrNone;
 }
 
-void DragFromObject(BasicObject* source, const WEvent& event) {
+void DragFromObject(BasicObject* source, Point press, const WEvent& event) {
     if (DragRuns()) return;
-    const auto drag = std::make_shared<Drag>(event);
+    const auto drag = std::make_shared<Drag>(event, press);
     drag->data.operations = DragOperations::kCopy;
     const ObjWatcher watcher(source);
     if (source->MakeDragData(drag->data) || !watcher) return;

@@ -13,8 +13,9 @@ bool DragsOwnData(const BasicObject* source);
 // Starts a drag for a program, a little later. data: an array of the type TypeOfDragData.
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations);
 // Starts a drag for the user, who holds the mouse button on the object. The object gives its data in MakeDragData, and
-// gets kDragEndedAction at the end. The event is the last one of the mouse.
-void DragFromObject(BasicObject* source, const WEvent& event);
+// gets kDragEndedAction at the end. press: where the button went down, on the screen. The event is the last one of the
+// mouse.
+void DragFromObject(BasicObject* source, Point press, const WEvent& event);
 
 // Whether a press has become a drag.
 bool IsDragGesture(Point press, Point now, uint32_t pressedAtMs);

@@ -215,12 +215,13 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (record.event.what == weMouseDown && vi && vi->flags3 & vi3InTransaction) return ClickLater(heap, record.event);
 
     record.track.startMs = MilliSecs();
+    const Point press = record.event.input.globalWhere;
     const uint32_t reply = FollowMouse(heap, window, path, record);
     if (followed) BeginFollowUpTransaction(object->heap);
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
     if (root) UpdateWindowOf(heap);
-    if (reply & kReplyStartDrag && !(reply & kReplyFailed) && isThere()) DragFromObject(object, record.event);
+    if (reply & kReplyStartDrag && !(reply & kReplyFailed) && isThere()) DragFromObject(object, press, record.event);
 }
 
 // Sets the cursor for the place of the mouse, and the area in which it is valid. A text that is clicked as a whole gets

@@ -17,6 +17,7 @@
 #include "panel/EventPanel.h"
 #include "panel/PanelEvents.h"
 #include "panel/TextOnPanel.h"
+#include "panes/SplitPanel.h"
 #include "protocols/FPObserver.h"
 #include "qxrt/DragData.h"
 #include "tables/Listbox.h"
@@ -95,6 +96,27 @@ TEST_F(TextDragThreadTest, SelectedTextMovesToAnotherString) {
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ("one two", TextIn(from)) << "both are one step";
     EXPECT_EQ("three", TextIn(to));
+}
+
+// On a touch screen the finger rests, or goes far at once.
+TEST_F(TextDragThreadTest, ThePanelScrollsOnlyWhenTheMouseHasLeftThePress) {
+    const Pane* const pane = Furnish(panel->GetPane());
+    StdString* const text = Add({60, 10, 80, 170}, "near the edge");
+    Add({300, 10, 320, 170}, "below it");
+    Open();
+    const auto letGo = [](uint64_t shown, uint64_t x, uint64_t, uint64_t) {
+        SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, int(x), 70);
+    };
+    for (const int x : {20, 150}) {
+        ClickAt(60, 70);
+        SelectTextRange(text->TextPart(), 0, INT_MAX);
+        ASSERT_EQ(0, pane->origin.v);
+        ASSERT_EQ(0, PostUserProcAfterDelay(1200, letGo, reinterpret_cast<uint64_t>(window), uint64_t(x)));
+        SendMouse(window, ButtonPress, 20, 70);
+        if (x != 20) SendMouse(window, MotionNotify, x, 70);
+        WindowsFixture::Pump();
+        EXPECT_EQ(x != 20, pane->origin.v != 0);
+    }
 }
 
 TEST_F(TextDragThreadTest, TextWithCodesKeepsItsBytes) {
