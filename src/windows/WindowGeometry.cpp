@@ -403,10 +403,10 @@ void WHandleConfigureNotify(XEvent* event) {
         }
         if (grows && IsOvertaken(configured)) return;
     }
-    // Doesn't measure maximized windows, which may lack a part of the frame. The window may have been maximized during
-    // the measuring.
+    // Doesn't measure maximized windows, which may lack a part of the frame, nor the host's window around a panel. The
+    // window may have been maximized during the measuring.
     Rect frame;
-    if (w.visible && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
+    if (w.visible && !w.assimilated && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
         !HasMaximizedState(w.xWindow))
         StoreShellInsets(w.style, frame);
     // A nearly full-screen window may be about to be maximized.

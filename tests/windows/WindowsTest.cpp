@@ -911,6 +911,25 @@ TEST_F(WindowsTest, DoNotMeasureUnfinishedFrames) {
     XCloseDisplay(manager);
 }
 
+TEST_F(WindowsTest, DoNotTakeAHostsWindowForTheirFrame) {
+    Display* const host = XOpenDisplay(nullptr);
+    const Window top = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 200, 150, 0, 0, 0),
+                 place = XCreateSimpleWindow(host, top, 80, 60, 100, 60, 0, 0, 0);
+    XMapWindow(host, place);
+    XMapWindow(host, top);
+    XSync(host, 0);
+    const WindHandle panel = WCreateEx(kDecoratedStyle, nullptr, Handle, nullptr, 0, 1, 'p', place);
+    ASSERT_TRUE(PumpUntil([&] { return WIsVisible(panel); }));
+    XResizeWindow(host, place, 110, 70);
+    XSync(host, 0);
+    ASSERT_TRUE(PumpUntil([&] { return RectWidth(&(*panel)->contentRect) == 110; }));
+    Rect frame;
+    WGetShellRect(kDecoratedStyle, &frame);
+    EXPECT_EQ(0, frame.left) << "there is no window manager";
+    WDestroy(panel);
+    XCloseDisplay(host);
+}
+
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     std::string fired;
     s_onEvent = [&](WEvent* event) {
