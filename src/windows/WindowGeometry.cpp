@@ -93,6 +93,11 @@ void InvalidateWhatIsNew(WindHandle window, const Rect& before) {
     if (bottom.top < bottom.bottom) WInvalRect(window, &bottom);
 }
 
+// Whether it lies in a larger window of a host, which decides about its place.
+bool IsWithinHost(const Wind_t& w) {
+    return FrameOf(w) != w.xWindow;
+}
+
 void TakeOffFrame(uint32_t style, Rect* screen) {
     Rect frame;
     WGetShellRect(style, &frame);
@@ -146,7 +151,8 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
     if (!window || !(*window)->xWindow) return;
     Wind_t& w = **window;
     const HeldWindow held(window);
-    const Rect r = *global;
+    Rect r = *global;
+    if (IsWithinHost(w)) DOffsetRect(&r, w.globalPosition.h - r.left, w.globalPosition.v - r.top);
     const int32_t width = Width(r), height = Height(r);
     if (width <= 0 || height <= 0) return;
     const IgnoreXErrors ignore;
@@ -403,10 +409,10 @@ void WHandleConfigureNotify(XEvent* event) {
         }
         if (grows && IsOvertaken(configured)) return;
     }
-    // Doesn't measure maximized windows, which may lack a part of the frame, nor the host's window around a panel. The
+    // Doesn't measure maximized windows, which may lack a part of the frame, nor a host's window around a panel. The
     // window may have been maximized during the measuring.
     Rect frame;
-    if (w.visible && !w.assimilated && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
+    if (w.visible && !IsWithinHost(w) && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
         !HasMaximizedState(w.xWindow))
         StoreShellInsets(w.style, frame);
     // A nearly full-screen window may be about to be maximized.

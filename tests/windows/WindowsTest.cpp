@@ -911,7 +911,7 @@ TEST_F(WindowsTest, DoNotMeasureUnfinishedFrames) {
     XCloseDisplay(manager);
 }
 
-TEST_F(WindowsTest, DoNotTakeAHostsWindowForTheirFrame) {
+TEST_F(WindowsTest, StayWhereTheirHostHasPutThemAndDoNotTakeItForTheirFrame) {
     Display* const host = XOpenDisplay(nullptr);
     const Window top = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 200, 150, 0, 0, 0),
                  place = XCreateSimpleWindow(host, top, 80, 60, 100, 60, 0, 0, 0);
@@ -926,7 +926,27 @@ TEST_F(WindowsTest, DoNotTakeAHostsWindowForTheirFrame) {
     Rect frame;
     WGetShellRect(kDecoratedStyle, &frame);
     EXPECT_EQ(0, frame.left) << "there is no window manager";
+
+    const Rect wanted = {5, 7, 45, 97};
+    WSize(panel, &wanted, 0, 0);
+    Pump();
+    XWindowAttributes now;
+    XGetWindowAttributes(host, place, &now);
+    EXPECT_EQ("80,60 90x40", std::to_string(now.x) + "," + std::to_string(now.y) + " " + std::to_string(now.width) +
+                                 "x" + std::to_string(now.height))
+        << "the host decides where a panel lies";
     WDestroy(panel);
+
+    const Window whole = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 100, 60, 0, 0, 0);
+    XMapWindow(host, whole);
+    XSync(host, 0);
+    const WindHandle alone = WCreateEx(kDecoratedStyle, nullptr, Handle, nullptr, 0, 1, 'w', whole);
+    ASSERT_TRUE(PumpUntil([&] { return WIsVisible(alone); }));
+    WMove(alone, 50, 70);
+    Pump();
+    XGetWindowAttributes(host, whole, &now);
+    EXPECT_EQ("50,70", std::to_string(now.x) + "," + std::to_string(now.y)) << "it has a window of the host for itself";
+    WDestroy(alone);
     XCloseDisplay(host);
 }
 
