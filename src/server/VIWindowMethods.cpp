@@ -156,7 +156,7 @@ struct Pair {
     int32_t first = 0, second = 0;
 };
 Pair TakePair(const QXDataPtr& value) {
-    if (!value.type || value.ArrayElementCount() < 2) return {};
+    if (!value.data || !value.type || value.ArrayElementCount() < 2) return {};
     return {value.Element(0).GetInt32(), value.Element(1).GetInt32()};
 }
 void GivePair(const QXDataPtr& value, Pair pair) {

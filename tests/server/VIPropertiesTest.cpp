@@ -225,7 +225,7 @@ TEST_F(PlacedPanelTest, AnOpenPanelGoesWhereItsRunsAreToBe) {
     ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
     const TDImpPtr pair = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR()).Canonical();
     int16_t corner[] = {130, 140};
-    CalledMethod place(kPlaceRuns, {{}, {pair, corner}});
+    CalledMethod place(kPlaceRuns, {{}, {pair, corner}, {pair, nullptr}});  // a host leaves the size out
     EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, place));
     Sides now = {};
     EXPECT_EQ(0, Access(kWindowBounds, &now, PropEntry::kRead));
