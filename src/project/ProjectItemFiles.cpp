@@ -16,6 +16,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "project/ComObject.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/FileMonitor.h"
@@ -132,13 +133,14 @@ LinkIdentity CProjectItem::GetLinkIdentity() const {
     const PathRef path = GetResolvedPath();
     const bool hasPath = path.IsAPath() && path.Depth();
     CProjectItem* const library = GetLibraryAround(LibraryOf::kReal);
-    if (!library) {
-        if (hasPath) return LinkIdentity::InitFromPath(AutoPath(path), number);
-        return LinkIdentityForName(m_name).WithContext(number);
-    }
+    const std::string own = hasPath ? path.ElementName() : m_name;
+    // The name that the file's link has, or that a library lists for a VI, may differ from the file's own one in case.
+    const LinkIdentity linked = m_linkRef ? GetLinkRefIdentity(*m_linkRef) : LinkIdentity();
+    const bool isLinked = m_linkRef && path.Compare(RealPath(linked), PathRef::kExact);
+    const std::string known = isLinked ? linked.GetName() : library && TypeHas(kTypeIsVI) ? m_name : own;
     QualifiedName names;
-    names.Assign(library->GetLinkIdentity().GetQualifiedName());
-    names.Insert(hasPath ? path.ElementName() : m_name, names.Size());
+    if (library) names.Assign(library->GetLinkIdentity().GetQualifiedName());
+    names.Insert(IsSameNameInAnyCase(own, known) ? known : own, names.Size());
     const AutoPath file(hasPath ? path : PathRef(PathRef::kRelative));
     return LinkIdentity::Intern(names, number, hasPath ? file.Get() : nullptr);
 }

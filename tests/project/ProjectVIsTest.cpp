@@ -733,6 +733,43 @@ TEST_F(ProjectVIsTest, MoveWithTheirFolderOnDisk) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
+// On systems that ignore case, projects and libraries go on with names that their files don't have on disk.
+TEST_F(ProjectVIsTest, AreFoundWithTheirLibrariesInAnyCase) {
+    folder.Write("tools.qxlib", R"(<Library QXVersion="22308000"><Item Name="Read.vi" Type="VI" URL="../Read.vi"/>
+        <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Library>)");
+    folder.Write("inner.qxlib", R"(<Library QXVersion="22308000">
+        <Property Name="ZD.Lib.ContainingLib" Type="Str">Tools.qxlib</Property>
+        <Property Name="ZD.Lib.ContainingLibPath" Type="Str">../Tools.qxlib</Property>
+        <Item Name="note" Type="LibraryData"/></Library>)");
+    const SavedMore belongs = {
+        .links = 1,
+        .addLinks = [&](SavedLinks& out) { out.AddBasic("VILB", "Tools.qxlib", 0, (folder / "Tools.qxlib").c_str()); },
+        .owner = "Tools.qxlib"};
+    SaveVI<Counts>(folder, "read.vi", 1, nullptr, 0, false, false, belongs);
+    // The project's own name for the library may be an older one.
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="tools.qxlib" Type="Library" URL="../Tools.qxlib"/></Item>)");
+    ASSERT_TRUE(project);
+    EXPECT_EQ(NamesBelow(project->FindTargetItem()), "Tools.qxlib ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Tools.qxlib")), "Read.vi Inner.qxlib ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Inner.qxlib")), "note ");
+    CProjectItem* const item = project->FindDescendantByName("Read.vi");
+    MgErr err = kErrNone;
+    const VirtualInstrument* const vi = item->Resolve(&err);
+    ASSERT_TRUE(vi) << err;
+    EXPECT_EQ(vi->Identity().GetDisplayString(), "Tools.qxlib:Read.vi");
+    EXPECT_FALSE(vi->linkObj->IsBad());
+    // A new name that differs only in its case is followed like any other.
+    QualifiedName name;
+    EXPECT_EQ(name.SetFromString("Tools.qxlib:READ.vi"), kErrNone);
+    const AutoPath file(P(folder / "READ.vi"));
+    EXPECT_EQ(vi->linkObj->UpdateName(vi->Identity().WithQualifiedName(name).WithPath(file), true), kErrNone);
+    EXPECT_EQ(item->GetName(), "READ.vi");
+    EXPECT_EQ(GetLinkTarget(*item), vi->linkObj);
+    project->EndCreation();
+    PumpThrice();
+}
+
 // The variable lies in a folder of a library within the one that is added.
 TEST_F(ProjectVIsTest, ComeNotWithLibrariesOfBadVariables) {
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
