@@ -16,6 +16,7 @@
 #include "project/ItemIdentifiers.h"
 #include "project/PluginModel.h"
 #include "project/ProjectChanges.h"
+#include "project/ProjectItemFiles.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/ProjectUtils.h"
@@ -60,10 +61,11 @@ std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& 
     return found;
 }
 
-static CProjectItem* FindItemByFilePath(CProjectItem& start, const PathRef& path) {
+static CProjectItem* FindItemByFilePath(CProjectItem& start, const PathRef& path, bool byAnyWay) {
     for (ProjectItemIterator children(&start); CProjectItem* const child = children.Next();) {
-        if (!child->HasEmptyURL() && child->GetResolvedPath().Compare(path, PathRef::kExact)) return child;
-        if (CProjectItem* const below = FindItemByFilePath(*child, path)) return below;
+        const bool hasIt = byAnyWay ? HasFile(*child, path) : child->GetResolvedPath().Compare(path, PathRef::kExact);
+        if (!child->HasEmptyURL() && hasIt) return child;
+        if (CProjectItem* const below = FindItemByFilePath(*child, path, byAnyWay)) return below;
     }
     return nullptr;
 }
@@ -348,7 +350,7 @@ static MgErr SetFile(const ItemMethodCall& call) {
     item.SetURL(PathRef(call.given.GetPath(1)));
     if (!*life || !HasFileOfAnother(item)) return kErrNone;
     CProjectItem* const others = item.IsUnderDependencies(true) ? nullptr : item.GetDependenciesItem();
-    if (CProjectItem* const dependency = others ? FindItemByFilePath(*others, item.GetResolvedPath()) : nullptr) {
+    if (CProjectItem* const dependency = others ? FindItemByFilePath(*others, item.GetResolvedPath(), true) : nullptr) {
         dependency->DeleteItem();
         if (!*life) return kErrNone;
         item.ClearFlags(kItemIsDuplicate | kItemIsRefused);
@@ -462,6 +464,9 @@ MgErr DoTargetMethod(const ItemMethodCall& call) {
     if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
     CProjectItem* const target = call.item.GetTarget();
-    CProjectItem* const found = path.Depth() && target ? FindItemByFilePath(*target, path) : nullptr;
+    if (!path.Depth() || !target) return kErrBadArg;
+    // Items of two linked folders may have the same file.
+    CProjectItem* found = FindItemByFilePath(*target, path, false);
+    if (!found) found = FindItemByFilePath(*target, path, true);
     return found ? call.GiveItem(0, found) : MgErr{kErrBadArg};
 }

@@ -8,6 +8,7 @@
 #include "context/QXContext.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/QXLibrary.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LinkObj.h"
 #include "linker/LinkRef.h"
@@ -36,6 +37,11 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "wuq_shared/osdep/WideStr.h"
+
+bool HasFile(const CProjectItem& item, const PathRef& file) {
+    const PathRef its = item.GetResolvedPath();
+    return its.ElementName() == file.ElementName() && IsSameFile(its, file);
+}
 
 LinkIdentity LinkIdentityForName(const std::string& name) {
     QualifiedName names;

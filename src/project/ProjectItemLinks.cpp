@@ -15,6 +15,7 @@
 #include "mgcore/QXExcept.h"
 #include "project/LibraryProjectItem.h"
 #include "project/Project.h"
+#include "project/ProjectItemFiles.h"
 #include "project/ProjectLinkObj.h"
 #include "tdcore/QualifiedName.h"
 #include "windows/EventQueue.h"
@@ -95,7 +96,7 @@ private:
         if (!path || !path->IsOfRootKind(PathRef::kAbsolute)) return;
         const std::shared_ptr<CProjectItem*> life = item.GetLife();
         const PathRef file(path);
-        if (!item.GetResolvedPath().Compare(file, PathRef::kExact)) item.SetURL(file);
+        if (!HasFile(item, file)) item.SetURL(file);
         if (*life) item.SetName(identity.GetName());
     }
     bool m_isTelling = false;
@@ -181,7 +182,11 @@ void EnsureLinkObj(CProjectItem& item) {
             if (item.TestFlags(kItemIsDuplicate)) return;
             item.SetFlags(kItemIsDuplicate, true);
             gDuplicates.push_back(item.GetLife());
-            if (ref && std::ranges::any_of(ref->items, hasIt)) item.SetFlags(kItemIsRefused, true);
+            // Projects that list a file by two ways, as linked folders make them, open as before.
+            const auto hasSameFile = [&](const CProjectItem* other) {
+                return item.GetProject()->IsLoading() ? hasIt(other) : HasFile(*other, path);
+            };
+            if (ref && std::ranges::any_of(ref->items, hasSameFile)) item.SetFlags(kItemIsRefused, true);
             return;
         }
         // Others may wait whose files are there.

@@ -9,6 +9,7 @@
 #include "mgcore/ResourceManager.h"
 #include "project/DiskFolders.h"
 #include "project/Project.h"
+#include "project/ProjectItemFiles.h"
 #include "project/ProjectItemUI.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
@@ -205,7 +206,7 @@ HResult CProjectQXProvider::GetBindableTypes(wchar_t*** extensions, QXGuidType**
 }
 
 static void FindItems(CProjectItem& item, const PathRef& path, std::vector<CProjectItem*>* found) {
-    if (item.TypeHas(kTypeIsFile) && item.GetResolvedPath().Compare(path, PathRef::kExact)) found->push_back(&item);
+    if (item.TypeHas(kTypeIsFile) && HasFile(item, path)) found->push_back(&item);
     for (ProjectItemIterator children(&item, true); CProjectItem* const child = children.Next();)
         FindItems(*child, path, found);
 }

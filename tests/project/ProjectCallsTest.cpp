@@ -962,6 +962,31 @@ TEST_F(ProjectCallsTest, ProgramsLeadItemsToFilesThatNoOtherItemHas) {
     }
 }
 
+// Where folders are linked, several items may have the file: a program gets the one that it asks for.
+TEST_F(ProjectCallsTest, ProgramsFindItemsByEachWayToTheirFile) {
+    constexpr uint32_t kFindByPath = 0x6851E403;
+    std::filesystem::create_directory(folder / "real");
+    folder.Write("real/note", "");
+    for (const char* const link : {"a", "b"}) std::filesystem::create_directory_symlink("real", folder / link);
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="first" Type="Folder"><Item Name="note" Type="Document" URL="../a/note"/></Item>
+        <Item Name="note" Type="Document" URL="../b/note"/></Item>)");
+    ASSERT_TRUE(project);
+    const uint32_t target = Item(*project, "My Computer");
+    constexpr const char* kFound[][2] = {{"a/note", "a/note"}, {"b/note", "b/note"}, {"real/note", "a/note"}};
+    for (const auto& [asked, found] : kFound) {
+        uint32_t item = 0;
+        QXLocalValue path(GetPathTDR());
+        EXPECT_EQ(0, P(folder / asked).CopyToPath(static_cast<Path*>(path.data)));
+        EXPECT_EQ(0, Do(target, kFindByPath, {{GetUInt32TDR(), &item}, {path.type, path.data}})) << asked;
+        const CProjectItem* const its = GetItemOfRefnum(item);
+        EXPECT_EQ(its ? its->GetResolvedPath().ToString(PathRefFormatUnix()) : "", folder / found) << asked;
+        if (item) refnums.push_back(item);
+    }
+    project->EndCreation();
+    PumpThrice();
+}
+
 // With an error the program gets no references, which would keep the project open.
 TEST_F(ProjectCallsTest, ProgramsLearnWhyItemsCannotBeMade) {
     constexpr uint32_t kAddItems = 0x35B53831;

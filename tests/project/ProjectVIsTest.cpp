@@ -334,6 +334,30 @@ TEST_F(ProjectVIsTest, AreFollowedWhenTheyGetAnotherName) {
     EXPECT_EQ(project->FindExistingProjectItem(wanted), nullptr);
 }
 
+// Otherwise the saved project would lead others to a folder that only this machine has.
+TEST_F(ProjectVIsTest, KeepTheirPathsWhenProgramsOpenThemByAnotherWay) {
+    std::filesystem::create_directory(folder / "real");
+    std::filesystem::create_directory_symlink("real", folder / "link");
+    SaveVI<Counts>(folder, "real/Main.vi", 1);
+    folder.Write("real/Lab.qxproj", R"(<Project Type="Project" QXVersion="22308000">
+        <Item Name="My Computer" Type="My Computer"><Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item></Project>)");
+    MgErr err = kErrNone;
+    CProject* const project = CProject::LoadProjectFromPath(P(folder / "link/Lab.qxproj"), 1, &err);
+    ASSERT_TRUE(project);
+    const AutoPath other(P(folder / "real/Main.vi"));
+    VirtualInstrument* const opened =
+        LoadVIByIdentity(LinkIdentity::InitFromPath(other, project->GetContext()->GetNumber()), kLoadQuietly, &err);
+    ASSERT_TRUE(opened);
+    const CProjectItem* const item = project->FindDescendantByName("Main.vi");
+    EXPECT_EQ(GetLinkTarget(*item), opened->linkObj);
+    EXPECT_EQ(item->GetResolvedPath().ToString(), folder / "link/Main.vi");
+    EXPECT_TRUE(HasFile(*item, PathRef(other)));
+    CProjectItem* again = nullptr;
+    EXPECT_EQ(project->FindTargetItem()->AddItemForPath(PathRef(other), &again), kErrFileIsInTarget);
+    project->EndCreation();
+    PumpThrice();
+}
+
 // In the order of the library, whatever the project's file says. Its own file stays as it is.
 TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?>
