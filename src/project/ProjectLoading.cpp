@@ -107,13 +107,15 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
     return kErrNone;
 }
 
-// A target can't have two items for the same file. Asks the user whether the second one may be removed; otherwise the
-// project isn't opened.
+// A target can't have two items for the same file. A dependency gives way to the other item. In other cases the user is
+// asked whether the second one may be removed; otherwise the project isn't opened.
 MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
     constexpr int32_t kTexts = 33400, kQuestion = 63, kRemoves = 64, kCancels = 62;
-    std::vector<std::shared_ptr<CProjectItem*>> refused;  // kept by pointer, since both items may have the same GUID
+    // Kept by pointer, since both items may have the same GUID.
+    std::vector<std::shared_ptr<CProjectItem*>> refused, dependencies;
     for (const CProjectItem* const item : GetItemsByGUID())
-        if (item->TestFlags(kItemIsRefused)) refused.push_back(item->GetLife());
+        if (item->TestFlags(kItemIsRefused))
+            (item->IsUnderDependencies(true) ? dependencies : refused).push_back(item->GetLife());
     if (!refused.empty() && loadFlags & kLoadProjectAsksNothing) return kErrPastEnd;
     for (const std::shared_ptr<CProjectItem*>& life : refused) {
         const CProjectItem* const item = *life;
@@ -122,6 +124,7 @@ MgErr CProject::RemoveRefusedItems(uint32_t loadFlags) {
         if (AskUser(question, {GetAppIndString(kTexts, kRemoves), GetAppIndString(kTexts, kCancels)}, 2) != 1)
             return kErrCancelled;
     }
+    refused.insert(refused.end(), dependencies.begin(), dependencies.end());
     for (const std::shared_ptr<CProjectItem*>& life : refused)
         if (CProjectItem* const item = *life) item->RemoveItem();
     return kErrNone;

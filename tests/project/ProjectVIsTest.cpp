@@ -831,6 +831,21 @@ TEST_F(ProjectVIsTest, StandOnceForEachFile) {
     EXPECT_TRUE(CProject::All().empty());
 }
 
+// One person adds a file to the project while another one begins to use it: version control puts both lines together.
+TEST_F(ProjectVIsTest, TakeThePlaceOfADependency) {
+    folder.Write("L.qxlib", R"(<Library QXVersion="22308000"/>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/><Item Name="L.qxlib" Type="Library" URL="../L.qxlib"/>
+        <Item Name="Dependencies" Type="Dependencies"><Item Name="F" Type="Folder">
+        <Item Name="Main.vi" Type="VI" URL="../Main.vi"/></Item><Item Name="L.qxlib" Type="Library" URL="../L.qxlib"/>
+        <Item Name="Other.vi" Type="VI" URL="../Other.vi"/></Item><Item Name="Builds" Type="Build"/></Item>)");
+    ASSERT_TRUE(project);
+    EXPECT_EQ(NamesBelow(project->FindTargetItem()), "Main.vi L.qxlib Dependencies Builds ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("Dependencies")), "F Other.vi ");
+    EXPECT_EQ(NamesBelow(project->FindDescendantByName("F")), "");
+    project->EndCreation();
+}
+
 // Another machine has files of its own, even where its module isn't installed.
 TEST_F(ProjectVIsTest, StandOnceMoreForAnUnknownMachine) {
     SaveVI<Counts>(folder, "Main.vi", 1);
