@@ -183,7 +183,7 @@ HResult CProjectDataItem::RemoveChild(Ref element) {
 
 HResult CProjectDataItem::RemoveFromParent() {
     if (!m_parent) return kHResultFail;
-    m_parent->TrackChange();
+    if (m_parent->m_savesChildItems) m_parent->TrackChange();
     return m_parent->RemoveChild(shared_from_this());
 }
 

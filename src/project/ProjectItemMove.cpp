@@ -117,6 +117,7 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
             break;
     }
     if (failed) return nullptr;
+    if (parent != oldParent) element->TrackChange();  // the old parent may be a folder whose items aren't saved
     SetParent(parent);
     if (!IsUnderDependencies(true)) {
         ClearFlags(kItemIsDependency);

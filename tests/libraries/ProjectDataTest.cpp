@@ -277,6 +277,7 @@ TEST_F(ProjectDataTest, OnlyChangesThatReachTheFileCount) {
         {"its removal", true, [&] { item->RemoveProperty("other"); }},
         {"resolved reference", false, [&] { item->GetRef("ref", &id); }},
         {"below what is not saved", false, [&] { root->SetSavesChildItems(false), item->SetLabel("b"); }},
+        {"removal there", false, [&] { item->RemoveFromParent(); }},
     };
     for (const auto& c : cases) {
         document->SetModified(false);

@@ -939,6 +939,27 @@ TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
     PumpThrice();
 }
 
+// Otherwise the user is asked to save a project whose file stays the same, or loses what he has moved.
+TEST_F(ProjectFrameworkThreadTest, IsModifiedOnlyByWhatItsFileLists) {
+    std::filesystem::create_directories(folder / "Parts/Deep");
+    for (const char* const file : {"Parts/a.vi", "Parts/Deep/b.vi"}) folder.Write(file, "");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"><Item Name="Own" Type="Folder"/>
+        <Item Name="Parts" Type="Folder" URL="../Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    std::filesystem::remove(folder / "Parts/a.vi");
+    std::filesystem::create_directories(folder / "Parts/Another");
+    ProcessDiskChangesNow(project);
+    EXPECT_FALSE(project->FindDescendantByName("a.vi"));
+    EXPECT_TRUE(project->FindDescendantByName("Another"));
+    EXPECT_FALSE(project->IsProjectDirty());
+    CProjectItem* const own = project->FindDescendantByName("Own");
+    EXPECT_TRUE(project->FindDescendantByName("b.vi")->MoveItem(InsertAt::kEnd, nullptr, own));
+    EXPECT_TRUE(project->IsProjectDirty());
+    project->StartNormalLifetimeManagement();
+    PumpThrice();
+}
+
 // Old releases don't read folders on disk themselves.
 TEST_F(ProjectFrameworkThreadTest, GivesOldReleasesTheItemsOfAFolderOnDisk) {
     std::filesystem::create_directories(folder / "Parts/Deep");
