@@ -60,6 +60,7 @@ MgErr ReadCurrentEntry(ZipReader reader, OutputBuf* out) {
     constexpr uLong kEncrypted = 1;
     unz_file_info64 info;
     if (unzGetCurrentFileInfo64(reader, &info, nullptr, 0, nullptr, 0, nullptr, 0) || info.flag & kEncrypted ||
+        info.compression_method == Z_BZIP2ED ||  // many builds of the library hand out its packed bytes
         unzOpenCurrentFile(reader))
         return kErrIO;
     MgErr err = kErrNone;

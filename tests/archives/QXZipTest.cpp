@@ -178,6 +178,11 @@ TEST_F(QXZipTest, RefusesDamagedZips) {
             List("bad.zip");
         }
     }
+    MakeZip("p.zip", {{"a", "ab"}});
+    std::string other = m_folder.Read("p.zip");
+    other[8] = other[other.find("PK\1\2") + 10] = 12;  // packed by bzip2
+    m_folder.Write("bad.zip", other);
+    EXPECT_EQ("error 6", Raw("bad.zip", "a"));
 }
 
 TEST_F(QXZipTest, ReadsZipsInResourceFiles) {
