@@ -1,5 +1,7 @@
 #include "qxrt/Hosts.h"
 
+#include <cfenv>
+#include <limits>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -79,6 +81,35 @@ TEST_F(HostFunctionsThreadTest, AHostCallsAVIFromAnyThread) {
         EXPECT_EQ(0, qx.CloseVIRef(&vi));
         EXPECT_EQ(0u, vi);
         EXPECT_EQ(1026, qx.CallVI(gone, 0, nullptr, nullptr));
+    });
+}
+
+volatile double gQuotients[2];
+int64_t Divide(DSHeader*, QE*, int64_t) {
+    volatile double one = 1, zero = 0, three = 3;
+    gQuotients[0] = one / zero;
+    gQuotients[1] = one / three;
+    return kEndOfDiagram;
+}
+// Calls run on the host's thread, which keeps its own way to calculate.
+TEST_F(HostFunctionsThreadTest, AHostThatRoundsUpAndTrapsGetsTheUsualResults) {
+    CalledVI divides(Divide, *context, {}, "Divides.vi");
+    OnHostThread([&] {
+        uint32_t vi = 0;
+        QXHostParameter* values = nullptr;
+        QXHostType pane = nullptr;
+        ASSERT_EQ(0, qx.OpenVIRefByName(ItsApplication(), "Divides.vi", 0, 0, &vi, &values, &pane, text));
+        std::feclearexcept(FE_ALL_EXCEPT);  // what others left would be told now
+        feenableexcept(FE_DIVBYZERO);
+        std::fesetround(FE_UPWARD);
+        const MgErr err = qx.CallVI(vi, 0, nullptr, nullptr);
+        EXPECT_EQ(FE_DIVBYZERO, fedisableexcept(FE_ALL_EXCEPT));
+        EXPECT_EQ(FE_UPWARD, std::fegetround());
+        std::fesetround(FE_TONEAREST);
+        EXPECT_EQ(0, err);
+        EXPECT_EQ(std::numeric_limits<double>::infinity(), gQuotients[0]);
+        EXPECT_EQ(1.0 / 3, gQuotients[1]);
+        EXPECT_EQ(0, qx.CloseVIRef(&vi));
     });
 }
 
