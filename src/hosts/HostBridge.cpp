@@ -11,6 +11,7 @@
 #include "hosts/HostVIs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Strings.h"
 #include "qxrt/References.h"
@@ -134,12 +135,11 @@ MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<
 
 MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
     if (!err || !text) return err;
-    {
-        const std::lock_guard lock(TheBridge().mutex);
-        if (!TheBridge().isOpen) {  // then the application's texts of errors aren't available
-            std::strcpy(text, "The engine doesn't run. InitQXClient starts it.");
-            return err;
-        }
+    const DbgPostpone postpone;  // ends after the lock: whoever hears a message may ask for the text of an error, too
+    const std::lock_guard lock(TheBridge().mutex);  // keeps the engine, whose memory and files the texts need
+    if (!TheBridge().isOpen) {
+        std::strcpy(text, "The engine doesn't run. InitQXClient starts it.");
+        return err;
     }
     uint8_t usual[256] = {};
     if (errorText.empty()) GetErrorTextOrUnspecified(err, usual);
