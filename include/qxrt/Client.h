@@ -16,7 +16,8 @@
  * The host's signal handlers stay, and its locale but for LC_CTYPE, which becomes that of the environment. The engine
  * handles SIGSEGV, SIGBUS, SIGILL, SIGXCPU and SIGXFSZ only where the host doesn't, to write a report; it ignores
  * SIGFPE. OMP_NUM_THREADS and MKL_SERIAL are set to one thread, since programs run on many, unless the host has set
- * them before. A thread that is cancelled in a call ends with its next one, or wherever it waits outside. */
+ * them before. A thread that is cancelled in a call ends with its next one, or wherever it waits outside. When a signal
+ * handler interrupts a call of a VI and calls exit, the process waits 10 seconds for that call, which can't end. */
 #ifndef QXRT_CLIENT_H
 #define QXRT_CLIENT_H
 

@@ -12,6 +12,7 @@
  *
  * - Some widgets are see-through, and so is what is made inside of them: charts don't show there. A window that is made
  *   in the root window, and put into the widget by XReparentWindow before it is mapped, shows whole panels anywhere.
+ * - A panel that is open already stays where it is: kQXClosePanel comes before it opens in another window.
  * - Opening and closing a panel waits while a dialog of the engine is open. The thread of the host's own windows
  *   shouldn't do it, since these would stand still meanwhile.
  * - A panel takes the keys when it is clicked. When a field of the host is clicked then, most window managers give them
