@@ -278,6 +278,7 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
         if (started) started(kErrGeneric);
         return kErrGeneric;
     }
+    OpenMissingStreams();
     const HarmlessBrokenPipes brokenPipes;
     const BlockedSignal fullFile(SIGXFSZ);  // sent when a file may not grow further, as with "ulimit -f"
     const bool isTopLevel = GetQXMGAppInterface()->IsTopLevel();
@@ -356,7 +357,6 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     // The running engine keeps the settings of those who started it.
     if (gState != EngineState::kAbsent) return kErrGeneric;
     const TerminateScope terminates;
-    OpenMissingStreams();
     KeepFreedMemory();
     std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
     gDebugSwitches.unattended = 0;

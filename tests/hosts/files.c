@@ -1,10 +1,13 @@
 /* Paths and files as a host uses them. */
 #define _GNU_SOURCE
+#include <fcntl.h>
 #include <pthread.h>
 #include <sched.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "check.h"
 #include "qxrt/Client.h"
@@ -45,9 +48,26 @@ static void* UseFilesOnOneProcessor(void* failed) {
     return sched_setaffinity(0, sizeof one, &one) || UseFiles() ? failed : NULL;
 }
 
+/* Daemons close their streams. No file may take these places: messages are written there. */
+static int HasStreamsForMessages(void) {
+    int status = 1;
+    const pid_t child = fork();
+    if (child == 0) {
+        QXClientRef client;
+        for (int stream = 0; stream < 3; stream++) close(stream);
+        if (InitQXClient(&client, kGenericClient, NULL)) _exit(1);
+        for (int stream = 0; stream < 3; stream++)
+            if (write(stream, "x", 1) != 1) _exit(2);
+        _exit(open("/dev/null", O_RDONLY) < 3);
+    }
+    waitpid(child, &status, 0);
+    return !status;
+}
+
 int main(void) {
     pthread_t critical;
     void* failed = &critical;
+    CHECK(HasStreamsForMessages());
     CHECK(!pthread_create(&critical, NULL, UseFilesOnOneProcessor, failed));
     CHECK(!pthread_join(critical, &failed) && !failed);
     /* The engine's thread for files, which began there, may use all processors of the process. */
