@@ -128,7 +128,8 @@ typedef struct QXHostFunctions {
      * GetClusterElement. The first one replaces *array by the type of the elements. */
     void* (*GetFirstArrayElement)(QXHostType* array, UHandle values, int32_t* elementSize);
     void* (*GetNextArrayElement)(void* element, int32_t elementSize);
-    void* (*NewData)(QXHostType type, uint32_t* size); /* filled with zeros */
+    /* Filled with zeros. The present table makes only clusters, and answers null for other types. */
+    void* (*NewData)(QXHostType type, uint32_t* size);
     MgErr (*DisposeData)(void* data);
     QXHostType (*GetFirstClusterType)(QXHostType cluster);
     /* Gives the next element's offset in the cluster. */
