@@ -10,7 +10,6 @@
 
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystemPriv.h"
-#include "mgcore/FloatControls.h"
 #include "mgcore/Settings.h"
 #include "qxrt/Occurrences.h"
 
@@ -117,6 +116,7 @@ void* JoinCalls(void* argument) {
 // A thread that runs programs already, and waits in one of them, gets a system for this call alone: other elements in
 // its queue might wait, too.
 HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_context) {
+    ResetFloatControls();  // the host may have chosen to end when it divides by zero
     if (m_outer && IsUIThreadContext()) return;
     m_queue = TakeQueue(true);
     if (!m_queue) return;
@@ -136,13 +136,10 @@ HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_
     m_queue->mayJoin = m_queue->capacity > 1 && GetSetting("EnableExcursionFreeExecSystems");
     OccSetThreadGroup(ThThreadGetIndex(thread), m_context->threadGroup);
     SetCurrentEContext(m_context);
-    std::fegetenv(&m_floats);
-    ResetFloatControls();  // the host may have chosen to end when it divides by zero
 }
 
 HostThreadScope::~HostThreadScope() {
     if (!m_queue) return;
-    std::fesetenv(&m_floats);
     const uint32_t index = ThThreadGetIndex(m_context->thread);
     OccSetThreadGroup(index, m_outer ? m_outer->threadGroup : index);
     m_context->threadActive = 0;

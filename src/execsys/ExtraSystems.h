@@ -3,9 +3,8 @@
 // execution system. Threads of the engine join such a call while more elements are ready than threads are there, and
 // wait for the next call when it has ended.
 #pragma once
-#include <cfenv>
-
 #include "execsys/EContext.h"
+#include "mgcore/FloatControls.h"
 
 constexpr int32_t kExtraSystem = 128000;  // stands for the number of a system
 constexpr int32_t kFirstExtraQueue = 26, kExtraQueues = 1024;
@@ -21,11 +20,11 @@ public:
     EContext* Context() const { return m_context; }  // null when there are too many, or the systems don't run
 
 private:
+    const KeptFloatControls m_floats;
     EContext* m_context;
     EContext* const m_outer;      // the context that the thread had before; null for none
     RunQ* m_queue = nullptr;      // belongs to this scope for now
     ThThread m_thread = nullptr;  // the record of a thread that the engine didn't know
-    std::fenv_t m_floats;         // the host's floating-point mode; only with a queue
 };
 
 void RecruitExtraThread(RunQ* queue);  // finds a thread for an element that waits in the queue of a call

@@ -91,10 +91,10 @@ int64_t Divide(DSHeader*, QE*, int64_t) {
     gQuotients[1] = one / three;
     return kEndOfDiagram;
 }
-// Calls run on the host's thread, which keeps its own way to calculate.
+// Calls run on the calling thread, which keeps its own way to calculate.
 TEST_F(HostFunctionsThreadTest, AHostThatRoundsUpAndTrapsGetsTheUsualResults) {
     CalledVI divides(Divide, *context, {}, "Divides.vi");
-    OnHostThread([&] {
+    const auto call = [&] {
         uint32_t vi = 0;
         QXHostParameter* values = nullptr;
         QXHostType pane = nullptr;
@@ -110,7 +110,9 @@ TEST_F(HostFunctionsThreadTest, AHostThatRoundsUpAndTrapsGetsTheUsualResults) {
         EXPECT_EQ(std::numeric_limits<double>::infinity(), gQuotients[0]);
         EXPECT_EQ(1.0 / 3, gQuotients[1]);
         EXPECT_EQ(0, qx.CloseVIRef(&vi));
-    });
+    };
+    OnHostThread(call);
+    call();  // as a function of the host does on the UI thread
 }
 
 TEST_F(HostFunctionsThreadTest, NobodyWaitsForHisOwnThread) {
