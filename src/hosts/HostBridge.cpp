@@ -133,6 +133,12 @@ MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<
     return its.err;
 }
 
+Held<AppRefCore> ApplicationForHost(uint32_t refnum) {
+    const DbgPostpone postpone;
+    const std::lock_guard lock(TheBridge().mutex);  // keeps the engine meanwhile
+    return TheBridge().isOpen ? ResolveQXAppRef(refnum) : Held<AppRefCore>();
+}
+
 MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
     if (!err || !text) return err;
     const DbgPostpone postpone;  // ends after the lock: whoever hears a message may ask for the text of an error, too

@@ -20,6 +20,9 @@ MgErr CallServer(bool needsRootLoop, std::string* errorText, const Request& requ
     return AskServer(needsRootLoop, errorText, std::cref(request));
 }
 
+// As ResolveQXAppRef, on any thread and at any time. Null when the service doesn't run.
+Held<AppRefCore> ApplicationForHost(uint32_t refnum);
+
 // True while a host's function runs on the UI thread. It may never return if the process ends meanwhile, since the run
 // times of some languages then stop or end all threads that call them.
 bool IsInHostsFunction();

@@ -189,7 +189,7 @@ MgErr IsInContainer(Path path, uint32_t* type, uint32_t flags) {
 }
 // Libraries have no named items in this engine.
 MgErr FindNamedItem(uint32_t application, const char* name, void** item) {
-    if (!name || !item || !ResolveQXAppRef(application)) return kErrBadArg;
+    if (!name || !item || !ApplicationForHost(application)) return kErrBadArg;
     *item = nullptr;
     return kErrNotSupported;
 }

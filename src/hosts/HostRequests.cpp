@@ -19,7 +19,7 @@ struct Served {
             vi = ResolveVIRef(ref);
             if (vi && vi->IsOpen()) application = vi->owner;
         } else {
-            application = ResolveQXAppRef(of == kHostApp && ref ? ref : UINT32_MAX);
+            application = ApplicationForHost(of == kHostApp && ref ? ref : UINT32_MAX);
         }
     }
     MgErr Missing() const { return m_class == kHostVI ? kErrNoVIRef : kErrNoAppRef; }

@@ -148,7 +148,7 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
         DbgMsg(kDPrintf) << "OpenVIRefCommon : ACBR is not available in C Interface";
         options &= ~uint32_t{kOpenRunsInBackground};
     }
-    const Held<AppRefCore> application = ResolveQXAppRef(request.application ? request.application : UINT32_MAX);
+    const Held<AppRefCore> application = ApplicationForHost(request.application ? request.application : UINT32_MAX);
     if (!application) return AnswerHost(kErrNoAppRef, {}, errorText);
     std::string text;
     const bool isHere = application->IsLocal();

@@ -1,4 +1,4 @@
-/* A host whose threads ask what errors mean while another one ends the engine, and starts it again. */
+/* A host whose threads open VIs, and ask what errors mean, while another one ends the engine, and starts it again. */
 #include <pthread.h>
 #include <stdatomic.h>
 #include <stdio.h>
@@ -12,6 +12,8 @@ static void* Ask(void* unused) {
     const QXHostFunctions* const qx = GetCInterfaceFunctionTable();
     while (!gHasEnded) {
         char text[256];
+        uint32_t vi;
+        if (!qx->OpenVIRef(0, "/nowhere/None.vi", 0, 0, &vi, NULL, NULL, text)) return puts("no error"), unused;
         qx->GetErrorText(7, text);
         if (!strstr(text, "not found") && !strstr(text, "doesn't run")) return puts(text), unused;
     }
