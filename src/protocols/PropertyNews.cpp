@@ -402,7 +402,7 @@ void TellViewersOfTexts(const BasicObject& object) {
             entry.id = property;
             entry.type = dimensions ? MakeArrayTD(dimensions, GetStringTDR()).Canonical() : GetStringTDR();
             NoteWritten(ref, entry);
-            now.Add(entry);
+            if (HasActiveObserver(vi)) now.Add(entry);
         }
         now.TellViewers();
     });
