@@ -410,6 +410,13 @@ static MgErr AcceptOne(const NConnInfo* listener, AcceptedConn* out) {
     return kErrNone;
 }
 
+// False while so many clients wait for the listener's program that they would take the last sockets from everybody
+// else: the program may be busy for hours, and those who give up still count. Not earlier, since the system keeps only
+// a few more waiting, and forgets others that believe they are connected.
+static bool MayAccept(const NConnInfo* listener) {
+    return listener->accepted->size() < MostSockets() - MostSockets() / 8;
+}
+
 void ListenAccept(NConnInfo* listener) {
     NCParamBlock& wait = listener->pbRead;
     const uint16_t events = std::exchange(listener->events, 0);
@@ -423,9 +430,9 @@ void ListenAccept(NConnInfo* listener) {
                 QueueCallback(listener->cookie, &wait, kNCAccepted, kErrNone, &one);
             else
                 AwaitMemory([&] { listener->accepted->push_back(one); });
-        } while (ConnConfig().isolateAccept);
+        } while (ConnConfig().isolateAccept && MayAccept(listener));
         if (!err || err == kErrInProgress) {
-            ModifyNotify(listener->cookie, kWatchReadable);
+            if (MayAccept(listener)) ModifyNotify(listener->cookie, kWatchReadable);
         } else {
             // The pending connection is still there, and perhaps also the reason for the failure.
             NotifyAt(listener->cookie, MonotonicMs() + kAcceptPauseMs);
@@ -454,6 +461,7 @@ MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, 
         *connection = conn->accepted->front().connection;
         *peer = conn->accepted->front().peer;
         conn->accepted->pop_front();
+        ModifyNotify(listener, kWatchReadable);
         return kErrNone;
     }
     if (conn->acceptError) return std::exchange(conn->acceptError, kErrNone);

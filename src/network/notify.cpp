@@ -239,6 +239,10 @@ MgErr StartNotify(int descriptor, uint32_t cookie) {
     return kErrNone;
 }
 
+uint32_t MostSockets() {
+    return gEvt->limit;
+}
+
 void StopNotify(uint32_t cookie) {
     const ThMutexScope lock(gEvt->mutex);
     const auto found = gEvt->sockets.find(cookie);

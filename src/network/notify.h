@@ -16,6 +16,7 @@ bool IsNotifyThread();
 
 // Cookies name the sockets. Functions with an unknown cookie do nothing.
 MgErr StartNotify(int descriptor, uint32_t cookie);  // kErrTooManySockets when there are too many
+uint32_t MostSockets();                              // that can be watched
 void StopNotify(uint32_t cookie);                    // call it before the socket is closed
 
 enum NotifyOp { kWatchReadable, kWatchWritable, kIgnoreReadable, kIgnoreWritable };

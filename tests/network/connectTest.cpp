@@ -20,6 +20,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "protocols/PumpedSocket.h"
 #include "qxrt/Time.h"
 
 namespace {
@@ -532,6 +533,25 @@ TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
     const NCAddr local = At(0);
     uint32_t listener;
     EXPECT_EQ(kErrTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));
+}
+
+// The program of a server works for one client, while others try it and give up.
+TEST_F(ConnectThreadTest, ClientsThatNobodyTakesLeaveSocketsToOthers) {
+    GetConnectionManagerService()->Release();
+    SetSetting("Max_Sockets", 48);
+    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+    uint16_t port;
+    const uint32_t busy = Listen(&port);
+    constexpr int kTries = 46;
+    for (int i = 0; i < kTries; i++) {
+        close(PumpedSocket::ConnectTo(port));
+        uint32_t client = 0, server = 0;
+        Connect(&client, &server);
+        EXPECT_EQ(0, NCClose(client));
+        EXPECT_EQ(0, NCClose(server));
+    }
+    for (int i = 0; i < kTries; i++) EXPECT_EQ(0, NCClose(Accept(busy))) << "all come in the end";
+    SetSetting("Max_Sockets", -1);
 }
 
 TEST_F(ConnectThreadTest, Statistics) {
