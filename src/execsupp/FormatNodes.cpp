@@ -20,6 +20,20 @@ std::string_view OneFormat(int32_t length, const uint8_t* format, const TDImpPtr
     return !given.empty() ? given : IsTextType(type) && !type.IsPath() ? "%s" : "%g";
 }
 
+// Formats values behind a text. When that is the output's own, it stays where it is: loops build long texts so.
+MgErr FormatBehind(std::string_view front, std::string_view format, const FormatValuesList& values,
+                   LStrHandle* output) {
+    const std::string_view own = TextOf(*output);
+    const bool stays = !own.empty() && front.data() == own.data() && front.size() == own.size();
+    std::string text(stays ? std::string_view() : front);
+    if (const MgErr err = FormatValues(format, values, false, &text)) return err;
+    if (!stays) return StdStringToLStrHandleSafe(text, output);
+    if (text.size() > INT32_MAX - front.size()) return kErrNoMemory;
+    if (const MgErr err = FlatStringResize(output, static_cast<int32_t>(front.size() + text.size()))) return err;
+    text.copy(reinterpret_cast<char*>((**output)->str) + front.size(), text.size());
+    return kErrNone;
+}
+
 }  // namespace
 
 MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* badArg,
@@ -29,14 +43,12 @@ MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output,
         return kErrBadArg;
     }
     const FormatValuesList values{args, std::max(count, 0), types, nullptr, nullptr};
-    std::string chosen, text;
+    std::string chosen;
     if (const MgErr err = ChooseFormat(format, values, badArg, &chosen)) {
         SetText(output, {});
         return -err;
     }
-    text = TextOf(initial);
-    MgErr err = FormatValues(chosen, values, false, &text);
-    if (!err) err = StdStringToLStrHandleSafe(text, output);
+    const MgErr err = FormatBehind(TextOf(initial), chosen, values, output);
     if (err) SetText(output, {});
     return err;
 } catch (const std::bad_alloc&) {
@@ -68,11 +80,8 @@ MgErr FormatConcat(int32_t initialLength, const uint8_t* initial, const DSTM* ty
                    int32_t formatLength, const uint8_t* format, LStrHandle* output) try {
     if (!output) return kErrBadArg;
     const TDImpPtr& td = types->Get(type).type;
-    std::string text(TextOf(initial, initialLength));
-    if (const MgErr err = FormatValues(OneFormat(formatLength, format, td),
-                                       {nullptr, 0, types, &td, const_cast<void*>(value)}, false, &text))
-        return err;
-    return StdStringToLStrHandleSafe(text, output);
+    return FormatBehind(TextOf(initial, initialLength), OneFormat(formatLength, format, td),
+                        {nullptr, 0, types, &td, const_cast<void*>(value)}, output);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

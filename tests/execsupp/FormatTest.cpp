@@ -7,6 +7,7 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "execsupp/FormatLanguage.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Time.h"
@@ -214,6 +215,31 @@ TEST(FormatTest, FormatsAreCheckedFirst) {
     Args many;
     for (int i = 0; i < 86; i++) many.Add(GetFloat64TDR(), number);
     many.Format("", -84);
+}
+
+// Most pieces find room behind the text: if each made it anew, long texts would take for ever.
+TEST(FormatTest, ALoopAppendsToItsText) {
+    static int32_t resized;
+    constexpr int32_t kTimes = 1000;
+    int32_t number = 12345678;
+    LongText text("ab"), copy("%s"), digits("%d");
+    LStrHandle its = text.Get();
+    Args own, numbers;
+    own.Add(GetStringTDR(), its);
+    numbers.Add(GetInt32TDR(), number);
+    EXPECT_EQ(0, DoStrPrintfNode(copy.Get(), its, text.Var(), 1, nullptr, own.Get(), own.Types()));
+    EXPECT_EQ("abab", text.Str());
+    resized = 0;
+    SetAllocationTraceHook([](int32_t operation, MgErr, UHandle, size_t, size_t) { resized += operation == 1; });
+    for (int32_t i = 0; i < kTimes; i++) {
+        EXPECT_EQ(0, DoStrPrintfNode(digits.Get(), text.Get(), text.Var(), 1, nullptr, numbers.Get(), numbers.Types()));
+        EXPECT_EQ(0, FormatConcat((*text.Get())->cnt, (*text.Get())->str, numbers.Types(), numbers.Get()->type, &number,
+                                  2, (*digits.Get())->str, text.Var()));
+    }
+    SetAllocationTraceHook(nullptr);
+    EXPECT_GT(kTimes, resized);
+    EXPECT_EQ(4 + 16 * size_t{kTimes}, text.Str().size());
+    EXPECT_TRUE(text.Str().starts_with("abab1234567812345678"));
 }
 
 TEST(FormatTest, SingleValues) {
