@@ -156,7 +156,7 @@ bool XMLDataWriter::_Reserve(uint32_t count) {
     const uint32_t room = m_offset ? std::min(needed + needed / 2, kMostText) : needed;
     if ((m_error = DSSetHandleSize(m_handle, size_t{m_offset} + room + kGrowth))) return false;
     m_text = *m_handle + m_offset;
-    m_capacity = room + kGrowth;
+    m_capacity = std::min(room + kGrowth, kMostText);
     return true;
 }
 
