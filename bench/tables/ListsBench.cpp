@@ -117,6 +117,28 @@ BENCH(ListTreeSorted, "100,000 items of a tree are sorted") {
     });
 }
 
+BENCH(ListTreeMoved, "10,000 items of a tree move into another one, and back") {
+    constexpr int32_t kMoved = 10000;
+    const PanelApp app;
+    if (!app) return;
+    const TreeOfItems on(0);
+    std::vector<std::string> texts;
+    for (int32_t i = 0; i <= kMoved; i++) {
+        texts.push_back("item " + std::to_string(i));
+        on.list->InsertItem(i, {{texts.back()}, "", 0, 0, false});
+    }
+    std::vector<bool> which(kMoved + 1, true);
+    which[0] = false;
+    bench.Ours([&] {
+        on.list->MoveItems(which, 1, 1);
+        on.list->MoveItems(which, kMoved + 1, 0);
+    });
+    // Ours also moves their tags, levels and looks.
+    bench.Against("copying the texts twice", [&] {
+        for (int i = 0; i < 2; i++) Keep(std::vector<std::string>(texts).data());
+    });
+}
+
 BENCH(ListTreeScrolled, "a tree of 100,000 items finds one and scrolls there, a hundred times") {
     const PanelApp app;
     if (!app) return;

@@ -232,6 +232,30 @@ bool Tree::MoveItem(int32_t item, int32_t to, int32_t level, bool withContent) {
     return true;
 }
 
+bool Tree::MoveItems(const std::vector<bool>& which, int32_t to, int32_t level) {
+    TreeItems& its = Items();
+    std::vector<int32_t> order, moved, levels;
+    size_t place = 0;  // among those that stay
+    for (int32_t item = 0; item < its.Count();) {
+        if (!which[size_t(item)]) {
+            place += item < to;
+            order.push_back(item++);
+            continue;
+        }
+        const int32_t end = its.EndOf(item), deeper = level - its.At(item).level;
+        if (to > item && to <= end && deeper > 0) return false;
+        for (; item < end; item++) {
+            moved.push_back(item);
+            levels.push_back(its.At(item).level + deeper);
+        }
+    }
+    KeepPlaces places(this);
+    for (size_t i = 0; i < moved.size(); i++) its.SetLevel(moved[i], levels[i]);
+    order.insert(order.begin() + ptrdiff_t(place), moved.begin(), moved.end());
+    ReorderItems(0, order, places);
+    return true;
+}
+
 // Sorts the children of an item, which take along what they contain. The levels still to be sorted wait in a list
 // instead of a recursion: a tree may be as deep as it is long.
 void Tree::Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending) {

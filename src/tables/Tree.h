@@ -90,6 +90,8 @@ public:
     void RemoveItems(int32_t first, int32_t end, bool contentStays = false);
     // to: a place in the present order of items. False: the item would come into itself.
     bool MoveItem(int32_t item, int32_t to, int32_t level, bool withContent);
+    // The same for many at once, each behind the one before. which: true for these; what they contain comes along.
+    bool MoveItems(const std::vector<bool>& which, int32_t to, int32_t level);
     uint32_t Indent(int32_t item, bool deeper);  // moves its children along; 0: it can't change its level
     // Sorts the children of an item, or the whole tree for -1.
     void Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending);

@@ -109,24 +109,14 @@ uint32_t Tree::SelectItems(const std::vector<std::string>& tags) {
     return Select(std::move(rows));
 }
 
-// Moves the items one after the other, each behind the one before. Those whose parent moves too have come along.
 uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget target) {
     int32_t into = target.item - 1;
     while (into >= 0 && Items().At(into).level >= target.level) into--;
     const bool wasEmpty = into >= 0 && !Items().HasChildren(into);
-    std::string previous;
-    for (const std::string& tag : tags) {
-        const int32_t item = Items().Find(tag);
-        if (item < 0) continue;
-        bool isWithin = false;
-        for (int32_t above = Items().ParentOf(item); above >= 0; above = Items().ParentOf(above))
-            isWithin |= std::find(tags.begin(), tags.end(), Items().At(above).tag) != tags.end();
-        if (isWithin) continue;
-        const int32_t before = previous.empty() ? -1 : Items().Find(previous);
-        if (before >= 0) target.item = Items().EndOf(before);
-        if (!MoveItem(item, target.item, target.level, true)) return kReplyFailed;
-        previous = tag;
-    }
+    std::vector<bool> moves(size_t(Items().Count()));
+    for (const std::string& tag : tags)
+        if (const int32_t item = Items().Find(tag); item >= 0) moves[size_t(item)] = true;
+    if (!MoveItems(moves, target.item, target.level)) return kReplyFailed;
     const int32_t first = tags.empty() ? -1 : Items().Find(tags[0]);
     const int32_t parent = first < 0 ? -1 : Items().ParentOf(first);
     if (parent >= 0 && wasEmpty) SetOpen(parent, true);  // else it stays as the user has left it
