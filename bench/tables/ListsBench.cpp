@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <unordered_set>
 
 #include "../../tests/tables/TableOnPanel.h"
@@ -127,8 +128,8 @@ BENCH(ListTreeMoved, "10,000 items of a tree move into another one, and back") {
         texts.push_back("item " + std::to_string(i));
         on.list->InsertItem(i, {{texts.back()}, "", 0, 0, false});
     }
-    std::vector<bool> which(kMoved + 1, true);
-    which[0] = false;
+    std::vector<int32_t> which(kMoved);
+    std::iota(which.begin(), which.end(), 1);
     bench.Ours([&] {
         on.list->MoveItems(which, 1, 1);
         on.list->MoveItems(which, kMoved + 1, 0);

@@ -216,43 +216,32 @@ void Tree::ReorderItems(int32_t first, const std::vector<int32_t>& order, KeepPl
     places.Reorder(first, order);
 }
 
-bool Tree::MoveItem(int32_t item, int32_t to, int32_t level, bool withContent) {
+bool Tree::MoveItems(const std::vector<int32_t>& which, int32_t to, int32_t level, bool withContent) {
     TreeItems& its = Items();
-    const int32_t end = its.EndOf(item), old = its.At(item).level, blockEnd = withContent ? end : item + 1;
-    if (to > item && to <= end && level > old) return false;
+    for (const int32_t item : which)
+        if (to > item && level > its.At(item).level && to <= its.EndOf(item)) return false;
     KeepPlaces places(this);
-    for (int32_t i = item + 1; i < end; i++) its.SetLevel(i, its.At(i).level + (withContent ? level - old : -1));
-    its.SetLevel(item, level);
-    const int32_t first = std::min(item, to), last = std::max(blockEnd, to);
+    std::vector<bool> moves(size_t(its.Count()));
+    int32_t first = to, last = to, end = 0;
+    for (const int32_t item : which) {
+        if (item < end) continue;  // its parent takes it along
+        end = its.EndOf(item);
+        first = std::min(first, item);
+        last = std::max(last, end);
+        const int32_t deeper = withContent ? level - its.At(item).level : -1;
+        for (int32_t i = item + 1; i < end; i++) {
+            its.SetLevel(i, its.At(i).level + deeper);
+            moves[size_t(i)] = withContent;
+        }
+        its.SetLevel(item, level);
+        moves[size_t(item)] = true;
+    }
     std::vector<int32_t> order(size_t(last - first));
     std::iota(order.begin(), order.end(), first);
-    const int32_t middle = last == blockEnd ? item : blockEnd;
-    std::rotate(order.begin(), order.begin() + (middle - first), order.end());
+    const auto between = order.begin() + (to - first);
+    std::stable_partition(order.begin(), between, [&](int32_t item) { return !moves[size_t(item)]; });
+    std::stable_partition(between, order.end(), [&](int32_t item) { return moves[size_t(item)]; });
     ReorderItems(first, order, places);
-    return true;
-}
-
-bool Tree::MoveItems(const std::vector<bool>& which, int32_t to, int32_t level) {
-    TreeItems& its = Items();
-    std::vector<int32_t> order, moved, levels;
-    size_t place = 0;  // among those that stay
-    for (int32_t item = 0; item < its.Count();) {
-        if (!which[size_t(item)]) {
-            place += item < to;
-            order.push_back(item++);
-            continue;
-        }
-        const int32_t end = its.EndOf(item), deeper = level - its.At(item).level;
-        if (to > item && to <= end && deeper > 0) return false;
-        for (; item < end; item++) {
-            moved.push_back(item);
-            levels.push_back(its.At(item).level + deeper);
-        }
-    }
-    KeepPlaces places(this);
-    for (size_t i = 0; i < moved.size(); i++) its.SetLevel(moved[i], levels[i]);
-    order.insert(order.begin() + ptrdiff_t(place), moved.begin(), moved.end());
-    ReorderItems(0, order, places);
     return true;
 }
 

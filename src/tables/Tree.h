@@ -88,10 +88,9 @@ public:
     void InsertItem(int32_t at, const NewItem& item);
     // contentStays: the children of a single removed item move up by one level.
     void RemoveItems(int32_t first, int32_t end, bool contentStays = false);
-    // to: a place in the present order of items. False: the item would come into itself.
-    bool MoveItem(int32_t item, int32_t to, int32_t level, bool withContent);
-    // The same for many at once, each behind the one before. which: true for these; what they contain comes along.
-    bool MoveItems(const std::vector<bool>& which, int32_t to, int32_t level);
+    // Moves items, which are given in their order, one behind the other. to: a place in the present order of items.
+    // False: an item would come into itself.
+    bool MoveItems(const std::vector<int32_t>& which, int32_t to, int32_t level, bool withContent = true);
     uint32_t Indent(int32_t item, bool deeper);  // moves its children along; 0: it can't change its level
     // Sorts the children of an item, or the whole tree for -1.
     void Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending);

@@ -113,10 +113,11 @@ uint32_t Tree::MoveDragged(const std::vector<std::string>& tags, DropTarget targ
     int32_t into = target.item - 1;
     while (into >= 0 && Items().At(into).level >= target.level) into--;
     const bool wasEmpty = into >= 0 && !Items().HasChildren(into);
-    std::vector<bool> moves(size_t(Items().Count()));
+    std::vector<int32_t> items;
     for (const std::string& tag : tags)
-        if (const int32_t item = Items().Find(tag); item >= 0) moves[size_t(item)] = true;
-    if (!MoveItems(moves, target.item, target.level)) return kReplyFailed;
+        if (const int32_t item = Items().Find(tag); item >= 0) items.push_back(item);
+    std::sort(items.begin(), items.end());  // a program that was asked may have sorted them
+    if (!MoveItems(items, target.item, target.level)) return kReplyFailed;
     const int32_t first = tags.empty() ? -1 : Items().Find(tags[0]);
     const int32_t parent = first < 0 ? -1 : Items().ParentOf(first);
     if (parent >= 0 && wasEmpty) SetOpen(parent, true);  // else it stays as the user has left it

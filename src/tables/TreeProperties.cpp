@@ -442,7 +442,7 @@ static uint32_t Move(Tree* tree, MethodCall& call) {  // tag | new parent's tag 
     if (position < -1) return call.Fail(kErrBadMethodArg);
     if (parent >= 0 && tree->IsChildOnly(parent)) return call.Fail(kErrHasNoChildren);
     const int32_t level = parent < 0 ? 0 : its.At(parent).level + 1;
-    const bool hasMoved = tree->MoveItem(item, its.PlaceOfChild(parent, position), level, given.Number(4, true));
+    const bool hasMoved = tree->MoveItems({item}, its.PlaceOfChild(parent, position), level, given.Number(4, true));
     return hasMoved ? kShownAnew : call.Fail(kErrBadMethodArg);
 }
 static uint32_t SetTag(Tree* tree, MethodCall& call) {  // tag | new tag

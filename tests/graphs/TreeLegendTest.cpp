@@ -156,9 +156,9 @@ TEST_F(TreeLegendThreadTest, ClearedLinesLeaveNoNamesBehind) {
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {
     AddDigitalGraph(2);
-    Operate([&] { EXPECT_TRUE(tree->MoveItem(1, 6, 1, true)); });  // to the end of the other bus
+    Operate([&] { EXPECT_TRUE(tree->MoveItems({1}, 6, 1)); });  // to the end of the other bus
     EXPECT_EQ("0BUS_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
-    Operate([&] { EXPECT_TRUE(tree->MoveItem(1, 0, 0, true)); });  // out of all: its bus has no plots left
+    Operate([&] { EXPECT_TRUE(tree->MoveItems({1}, 0, 0)); });  // out of all: its bus has no plots left
     EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags());
     Display();
     EXPECT_EQ("0PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 1PLOT_0 ", Tags()) << "new data of the same kind keep the user's order";
@@ -197,7 +197,7 @@ TEST_F(TreeLegendThreadTest, UsersDragLinesAndBuses) {
 }
 TEST_F(TreeLegendThreadTest, ABusThatIsDroppedIntoAnotherTakesNoneOfItsLines) {
     AddDigitalGraph(2);
-    Operate([&] { EXPECT_TRUE(tree->MoveItem(3, 2, 1, true)); });
+    Operate([&] { EXPECT_TRUE(tree->MoveItems({3}, 2, 1)); });
     EXPECT_EQ("0BUS_0 1PLOT_0 1PLOT_1 0BUS_1 1PLOT_2 1PLOT_3 ", Tags());
 }
 

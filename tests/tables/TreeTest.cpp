@@ -183,12 +183,15 @@ TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
     EXPECT_EQ("corn ear fruit apple red pear ", Shown());
     EXPECT_EQ(4, tree->focusRow);
     EXPECT_EQ(0xFF0000u, tree->Cells().looks.At({4, 0}).backColor);
-    ASSERT_TRUE(tree->MoveItem(3, 0, 0, true));  // apple to the top
+    ASSERT_TRUE(tree->MoveItems({3}, 0, 0));  // apple to the top
     EXPECT_EQ("apple red corn ear fruit pear ", Shown());
     EXPECT_EQ(1, tree->focusRow);
-    EXPECT_FALSE(tree->MoveItem(2, 4, 1, true)) << "not into itself";
-    tree->RemoveItems(0, 2);
-    EXPECT_EQ("corn ear fruit pear ", Shown());
+    EXPECT_FALSE(tree->MoveItems({2}, 4, 1)) << "not into itself";
+    ASSERT_TRUE(tree->MoveItems({0, 1, 3}, 5, 1));  // apple with red, then ear, into fruit
+    EXPECT_EQ("corn0 fruit0 apple1 red2 ear1 pear1 ", TagsAndLevels(tree));
+    EXPECT_EQ(3, tree->focusRow);
+    tree->RemoveItems(2, 4);
+    EXPECT_EQ("corn fruit ear pear ", Shown());
     EXPECT_EQ(0xFFFFFFu, tree->Cells().looks.At({1, 0}).backColor);
     EXPECT_EQ(-1, tree->Items().Find("red"));
 }
