@@ -50,6 +50,7 @@ struct Axis {
         }
         size = stretched;
         if (flags & kRenderTray) limit(&size, tray);
+        if (size < stretched) size |= tray & 1;  // what is curved has its own colour only in the middle
     }
     bool IsPlain() const { return size == period; }
     int32_t operator()(int32_t at) const {  // the pixel of the image to show; -1: a gap

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr uint32_t kDome = 0, kWell = 7, kPlate = 8, kCell = 13;
+constexpr uint32_t kDome = 0, kWell = 7, kPlate = 8, kCell = 13, kFill = 27;
 
 struct RenderControlTest : PixmapFixture<120, 90> {
     static RenderRequest Request(uint32_t model, const Rect& r, uint32_t flags = 0) {
@@ -104,6 +104,18 @@ TEST_F(RenderControlTest, FramesAreWiderInEnlargedPictures) {
     const int usual = width(1);
     EXPECT_NEAR(4 * usual, width(4), 1);
     EXPECT_EQ(usual, width(1)) << "what is kept is so wide, too";
+}
+
+TEST_F(RenderControlTest, FillsKeepTheirColorInEnlargedPictures) {
+    const auto color = [](double scale) {
+        const double before = RMSetScaleFactor(scale);
+        RenderRequest request = Request(kFill, kBox, kRenderTray);
+        RMRenderControl(&request);
+        RMSetScaleFactor(before);
+        return At(50, 40);
+    };
+    const uint32_t usual = color(1);
+    for (const double scale : {2.0, 1.5, 4.0}) EXPECT_EQ(usual, color(scale)) << scale;
 }
 
 // Pictures may say anything.
