@@ -178,13 +178,15 @@ bool GetPixels(int32_t image, const Rect& source, bool asBitmap, PartOfBlock* ou
     const Rect bounds = isPixmap ? found->pixmap.record->bounds : Rect{0, 0, 32, 32};
     Rect part;
     if (!DSectRect(&source, &bounds, &part)) return false;
-    out->part = {part.left - bounds.left, part.top - bounds.top, RectWidth(&part), RectHeight(&part)};
-    const int32_t width = RectWidth(&bounds), height = RectHeight(&bounds);
+    DOffsetRect(&part, -bounds.left, -bounds.top);
+    const int32_t width = RectWidth(&part), height = RectHeight(&part);
+    out->part = {part.left, part.top, width, height};
     if (!isPixmap && found->icon.data) {
         out->block = IconPixels(found->icon.data, found->kind == kIcon4 ? 4 : found->kind == kIcon8 ? 8 : 1);
     } else if (isPixmap && found->pixmap.record->bits) {
         const PixmapRecord& record = *found->pixmap.record;
-        out->block = {*record.bits + kBitsHeader, width, height, record.depth, record.colors, record.colorCount};
+        out->block = {*record.bits + kBitsHeader, RectWidth(&bounds), RectHeight(&bounds), record.depth, record.colors,
+                      record.colorCount};
     }
     if (out->block.pixels && (!asBitmap || out->block.depth == 1)) return true;
 
@@ -192,9 +194,9 @@ bool GetPixels(int32_t image, const Rect& source, bool asBitmap, PartOfBlock* ou
     const Pixmap pixmap = isPixmap ? PixmapHostPixmap(image, &depth) : IconHostPixmap(image, &depth);
     const size_t count = size_t(width) * size_t(height);
     out->read.reset(pixmap ? new (std::nothrow) uint32_t[count] : nullptr);
-    const Rect all = {0, 0, int16_t(height), int16_t(width)};
-    if (!out->read || !ReadHostPixels(pixmap, HostDepth(depth), all, out->read.get())) return false;
+    if (!out->read || !ReadHostPixels(pixmap, HostDepth(depth), part, out->read.get())) return false;
     out->block = {reinterpret_cast<const uint8_t*>(out->read.get()), width, height, 32};
+    out->part = {0, 0, width, height};
     if (depth != 1 && !asBitmap) return true;
     const size_t rowBytes = RowBytes(width, 1);
     std::unique_ptr<uint32_t[]> bits(new (std::nothrow) uint32_t[(rowBytes * size_t(height) + 3) / 4]);

@@ -119,6 +119,8 @@ void DrawSamples() {
         }
         IClose(image, &save);
         IDraw(image, nullptr, &(r = {180, 140, 220, 200}), kBlackOnWhite, kBlackOnWhite);
+        const Rect part = {10, 20, 20, 30};
+        IDraw(image, &part, &(r = {350, 10, 370, 30}), kBlackOnWhite, kBlackOnWhite);
         DFadeImage(&(r = {180, 220, 220, 280}), image, 0.5f);
         IRelease(image);
     }
@@ -195,6 +197,7 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
         {"faded image", 278, 200, 0xE80040}, {"without ink", 400, 400, 0xFFFFFF}, {"lamp", 225, 305, 0x0000FF},
         {"ring, left", 201, 305, 0xFF0000},  {"ring, right", 248, 305, 0xFF0000}, {"half oval", 300, 305, 0x0000FF},
         {"in a ring", 345, 305, 0xFFFFFF},   {"without frame", 382, 305, 0x0000FF}, {"in a frame", 465, 305, 0xFFFFFF},
+        {"part, left", 10, 360, 0xA00040},   {"part, right", 28, 360, 0xE80040},
     };
     for (const auto& place : places) EXPECT_EQ(place.color, page.At(place.h, place.v)) << place.what;
     const Rect texts[] = {
