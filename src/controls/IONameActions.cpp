@@ -212,10 +212,11 @@ static void ForEachName(const NameQuery& query, Visit visit) {
     }
 }
 
-static bool IsListedName(const NameQuery& query, std::string_view text) {
+static bool IsListedName(const NameQuery& query, std::string_view text, bool inAnyCase) {
     bool isListed = false;
     ForEachName(query, [&](std::string_view name, int32_t command, uint32_t, uint32_t) {
-        isListed = !command && name == text;
+        const bool isIt = inAnyCase ? BytesCaseEqual(name.data(), name.size(), text.data(), text.size()) : name == text;
+        isListed = !command && isIt;
         return !isListed;
     });
     return isListed;
@@ -264,7 +265,9 @@ bool StdTag::IsKnownName(std::string_view text) {
     RequestNames(isDrawnAgain);
     if (!self) return false;
     const HeldQuery query = Query();
-    if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text);
+    // A refnum has the capitals with which a program has first named it.
+    const bool inAnyCase = OwningRefnum() && tagType != kTagIVI;
+    if (!(selLabFlags & kHoldsList)) return !text.empty() && IsListedName(query, text, inAnyCase);
     constexpr std::string_view kBlanks = " \t\n\r\b\f";
     if (text.find_first_not_of(kBlanks) == std::string_view::npos) return false;
     bool endedWithDigit = false;
@@ -275,7 +278,7 @@ bool StdTag::IsKnownName(std::string_view text) {
         std::string token(text.substr(0, end));
         StdStringTrim(&token, " ", kTrimBoth);
         const bool isRange = selLabFlags & kHasRanges && endedWithDigit && IsNumber(token);
-        if (token.empty() || (!isRange && !IsListedName(query, token))) return false;
+        if (token.empty() || (!isRange && !IsListedName(query, token, inAnyCase))) return false;
         endedWithDigit = endsWithDigit;
         if (end == text.size()) return true;
         text.remove_prefix(end + 1);
@@ -424,7 +427,7 @@ uint32_t StdTag::OpenMenu(int32_t menu, Point where) {
     RequestNames(false);  // the providers may run programs before they answer
     if (!self || text != TextPart()) return 0;
     const std::vector<TextItem> items = GetNameItems();
-    const int32_t current = FindTextItem(items, TextOf(text->GetText()), 0, kMatchesCase);
+    const int32_t current = FindTextItem(items, TextOf(text->GetText()), 0, 0);
     const int32_t chosen = items.empty() ? -1 : DoSelLabelMenu(text, items, current, selLabFlags & kHoldsList);
     if (!self || chosen < 0) return 0;
     const TextItem& item = items[size_t(chosen)];
@@ -440,7 +443,9 @@ uint32_t StdTag::Step(int32_t by) {
     std::vector<TextItem> names = GetNameItems();
     std::erase_if(names, [](const TextItem& item) { return item.command || !item.IsChoice(); });
     if (names.empty()) return 0;
-    const std::string_view shown = TextOf(text->GetText());
+    std::string_view shown = TextOf(text->GetText());
+    const int32_t listed = OwningRefnum() ? FindTextItem(names, shown, 0, 0) : -1;
+    if (listed >= 0) shown = names[size_t(listed)].name;
     const int32_t current = FindTextItemByPrefix(names, shown, 0, kMatchesCase).index;
     const int32_t next = std::clamp(current < 0 ? 0 : current + by, 0, int32_t(names.size()) - 1);
     return names[size_t(next)].name == shown ? 0 : TakeName(names[size_t(next)].name);

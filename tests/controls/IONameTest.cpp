@@ -2,9 +2,11 @@
 
 #include "AppTexts.h"
 #include "IO/Instruments.h"
+#include "IO/TagList.h"
 #include "IO/TagService.h"
 #include "context/Contexts.h"
 #include "controls/Array.h"
+#include "controls/Refnum.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
@@ -12,6 +14,7 @@
 #include "panel/VIWindows.h"
 #include "panel/WindowPicture.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "vicontrols/SubPanel.h"
@@ -308,6 +311,39 @@ TEST_F(IONameThreadTest, ProgramsReadAllNamesAgainAndAgain) {
         EXPECT_EQ(0u, ReadTexts(kNamesOfKind).find("alias GPIB0::7::INSTR ")) << round;
     }
     EXPECT_EQ(0, RequestTagNames({*context, "VISA"}, 0)) << "menus still get them";
+    VisaMgrShutdown();
+    GetRefObjListService()->Release();
+}
+
+TEST_F(IONameThreadTest, AnInstrumentIsKnownAlsoInTheCapitalsOfAProgram) {
+    ASSERT_EQ(0, GetRefObjListService()->Acquire());
+    LoadTestLibrary("libvisa.so");
+    RegisterRefnumFactories();
+    ClosePanel(panel->heap);
+    const TDImpPtr type = MakeCanonicalRefnumTD(MakeCanonicalIOOMId(kRefnumVisa, "Instr"));
+    auto* const refnum = AddControl<StdRefNum>(panel, kRefNumClass, type, {40, 0, 70, 190});
+    auto* const name = AddPart<StdTag>(refnum, kTagClass, kRefnumNamePart, {40, 0, 70, 190});
+    Label* const text = AddText(name, kTextPart, {42, 2, 68, 188});
+    name->tagType = kTagVISA;
+    SetTagFilterBits(*name, TagListEntry::kVisaResource, true);
+    RefObject* named = nullptr;
+    for (const char* const each : {"pxi0::1::instr", "tcpip0::slow::instr"})
+        EXPECT_EQ(0, FindRefObjTDR(*LongText(each), &named, type, 0));
+    Open();
+    ClickAt(50, 55);
+    for (const char* const next :
+         {"GPIB0::7::INSTR", "pxi0::1::instr", "TCPIP0::echo::INSTR", "TCPIP0::mute::INSTR", "tcpip0::slow::instr"}) {
+        Key(XK_Down);
+        EXPECT_EQ(next, StrOf(text->GetText()));
+        EXPECT_TRUE(name->IsKnownName(next));
+    }
+    DoitPath path;
+    InitDoitRec(path.First(), name, FourCC("DDO "), kObjectItself, 0);
+    ActionRecord wheel{};
+    wheel.scroll.vertical = -1;
+    EXPECT_EQ(0u, name->Doit(path.First(), kWheelAction, wheel)) << "it was the last one";
+    ClosePanel(panel->heap);
+    CleanupTagSupport();
     VisaMgrShutdown();
     GetRefObjListService()->Release();
 }
