@@ -78,7 +78,7 @@ static MgErr AddDuplicateLocked(IORefObject& root, const TDImpPtr& type, IORefOb
             return err;
         *out = AsIORefObject(duplicate);
         if (!*out) return kErrBadArg;
-        if ((*out)->visaSession || (*out)->iviSession) continue;
+        if (OpenSessionOf(**out) || (*out)->iviSession) continue;
         (*out)->owningObject = &root;
         return kErrNone;
     }

@@ -52,6 +52,17 @@ TEST_F(VisaTest, FurtherSessionsHaveNumbersThatAreUsedAgain) {
     EXPECT_EQ(3, board);
 }
 
+TEST_F(VisaTest, ANumberIsFreeAlsoWhenProgramsHaveTakenTurns) {
+    RefObject *const first = Instrument("TCPIP0::echo::INSTR"), *second = nullptr;
+    EXPECT_EQ(0, Write(first, "x"));
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(0, VisaOpen(first, 0, 0, &types, 0, &second, true));
+        EXPECT_EQ("TCPIP0::echo::INSTR (1)", NameOf(second));
+        EXPECT_EQ(0, VisaClose(second));
+        VisaAccess(&second, nullptr, kUnitRelease, false, nullptr);
+    }
+}
+
 TEST_F(VisaTest, ASessionOfOthersGetsARefnum) {
     RefObject *refnum = nullptr, *again = nullptr;
     EXPECT_EQ(0, SesnToCookieTD(4711, m_visa, &refnum));
