@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <latch>
+#include <map>
+#include <mutex>
 
 #include "IO/DirectWindows.h"
 #include "IO/GpibBoards.h"
@@ -220,10 +223,8 @@ static void ForgetWithProgram(void* argument) {
     ForgetCore(RefObjCookieToRefObj({kDefaultRefObjList, uint32_t(both)}), ViSession(both >> 32));
 }
 
-MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const TDImpPtr& type, RefObject** out,
-                   bool duplicate) {
-    if (const MgErr err = VisaLoadLibrary()) return err;
-    if (!out) return kErrBadArg;
+static MgErr OpenNow(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const TDImpPtr& type, RefObject** out,
+                     bool duplicate) {
     std::string name;
     {
         const RefObjHold hold(refnum);
@@ -266,6 +267,45 @@ MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, c
     });
     if (unused) VisaCall(Visa().viClose, unused);
     return err ? err : status;
+}
+
+// A thread that opens the session of a refnum. Others that need the session wait, since serial ports and some
+// instruments can't be opened twice. Who has asked for the same fails with it, instead of trying for as long again.
+struct Opening {
+    uint32_t accessMode, timeoutMs;
+    MgErr status = kErrNone;
+    std::latch hasEnded{1};
+};
+static std::mutex gOpeningsMutex;  // guards the table
+static std::map<const RefObject*, std::shared_ptr<Opening>>& Openings() {
+    static auto* const openings = new std::map<const RefObject*, std::shared_ptr<Opening>>;
+    return *openings;
+}
+
+MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const TDImpPtr& type, RefObject** out,
+                   bool duplicate) {
+    if (const MgErr err = VisaLoadLibrary()) return err;
+    if (!out) return kErrBadArg;
+    if (duplicate) return OpenNow(refnum, accessMode, timeoutMs, type, out, true);
+    const std::shared_ptr<Opening> own(new Opening{accessMode, timeoutMs});
+    for (;;) {
+        std::shared_ptr<Opening> opening;
+        {
+            const std::lock_guard hold(gOpeningsMutex);
+            opening = Openings().try_emplace(refnum, own).first->second;
+        }
+        if (opening == own) break;
+        opening->hasEnded.wait();
+        const bool isSame = opening->accessMode == accessMode && opening->timeoutMs == timeoutMs;
+        if (opening->status < 0 && isSame) return opening->status;
+    }
+    own->status = TryMgErr([&] { return OpenNow(refnum, accessMode, timeoutMs, type, out, false); });
+    {
+        const std::lock_guard hold(gOpeningsMutex);
+        Openings().erase(refnum);
+    }
+    own->hasEnded.count_down();
+    return own->status;
 }
 MgErr VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const DSTM* types, uint32_t index,
                RefObject** out, uint8_t duplicate) {

@@ -283,6 +283,29 @@ TEST_F(VisaThread, WhoIsSlowToAnswerStopsNobody) {
     EXPECT_EQ(0, opened);
 }
 
+TEST_F(VisaThread, ProgramsThatNeedAnInstrumentAtOnceShareItsSession) {
+    RefObject *const slow = Instrument("TCPIP0::slow::INSTR"), *const other = Instrument("TCPIP0::echo::INSTR");
+    for (int round = 0; round < 10; round++) {
+        std::atomic<int> begun = 0, done = 0;
+        const auto program = [&] {
+            begun++;
+            EXPECT_EQ(0, Write(slow, "x"));
+            done++;
+        };
+        std::thread whoLocks([&] {
+            RefObject* opened = nullptr;
+            begun++;
+            VisaOpen(slow, 1, 0, &types, 0, &opened, false);  // fails when it comes first, and nobody else with it
+            done++;
+        });
+        std::thread first(program), second(program);
+        while (begun < 3) std::this_thread::yield();
+        while (done < 3) EXPECT_EQ(0, Write(other, ""));
+        for (std::thread* const each : {&whoLocks, &first, &second}) each->join();
+        EXPECT_EQ(0, VisaClose(slow));
+    }
+}
+
 TEST_F(VisaThread, WindowsGoWhileOthersLookIntoThem) {
     RefObject* const refnum = Instrument("PXI0::1::INSTR");
     std::atomic<bool> ends = false;

@@ -5,7 +5,8 @@
 //     TCPIP0::mute::INSTR                    never answers; a read that is ended still writes, 300 ms later
 //     PXI0::1::INSTR                         has 16 bytes of memory; each trigger is an event
 //     TCPIP0::off::INSTR                     opens with a warning
-//     TCPIP0::slow::INSTR                    opens, and enables events, when somebody writes to another one
+//     TCPIP0::slow::INSTR                    opens, and enables events, when somebody writes to another one; like a
+//                                            serial port it can't be opened twice; nobody may lock it
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -16,14 +17,15 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "IO/VisaLibrary.h"
 
 namespace {
 
-constexpr ViStatus kNotFound = int32_t(0xBFFF0011), kBadSession = kViInvalidObject;
-constexpr uint32_t kTriggerEvent = 0x3FFF200A;
+constexpr ViStatus kNotFound = int32_t(0xBFFF0011), kBusy = int32_t(0xBFFF0072), kBadSession = kViInvalidObject;
+constexpr uint32_t kTriggerEvent = 0x3FFF200A, kExclusiveLock = 1;
 const char* const kNames[] = {"GPIB0::7::INSTR", "PXI0::1::INSTR", "TCPIP0::echo::INSTR", "TCPIP0::mute::INSTR",
                               "TCPIP0::slow::INSTR"};
 
@@ -63,6 +65,7 @@ std::map<ViSession, List> gLists;
 ViSession gLast = 100;
 ViJobId gLastJob;
 uint32_t gWrites;
+bool gSlowIsTaken;
 
 std::shared_ptr<Session> Find(ViSession number) {  // with the mutex
     const auto found = gSessions.find(number);
@@ -98,12 +101,16 @@ VISA(viOpenDefaultRM)(ViSession* session) {
     gSessions[*session = ++gLast] = std::make_shared<Session>();
     return 0;
 }
-VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session) {
+VISA(viOpen)(ViSession, const char* name, uint32_t accessMode, uint32_t, ViSession* session) {
     for (const char* each :
          {"TCPIP0::zeros::INSTR", "TCPIP0::off::INSTR", kNames[0], kNames[1], kNames[2], kNames[3], kNames[4]}) {
         if (std::strcmp(each, name)) continue;
         std::unique_lock hold(gMutex);
-        if (std::strstr(name, "slow") && !HasSomebodyWritten(hold)) return kViTimeout;
+        if (std::strstr(name, "slow")) {
+            if (std::exchange(gSlowIsTaken, true)) return kBusy;
+            gSlowIsTaken = HasSomebodyWritten(hold) && accessMode != kExclusiveLock;
+            if (!gSlowIsTaken) return kViTimeout;
+        }
         gSessions[*session = ++gLast] = std::make_shared<Session>();
         gSessions[*session]->name = name;
         return std::strstr(name, "off") ? 0x3FFF007D : 0;
@@ -117,6 +124,7 @@ VISA(viClose)(ViSession number) {
         if (gEvents.erase(number) || gLists.erase(number)) return 0;
         session = Find(number);
         gSessions.erase(number);
+        if (session && session->Is("slow")) gSlowIsTaken = false;
     }
     if (!session) return kBadSession;
     for (std::thread& each : session->late) each.join();
