@@ -275,6 +275,9 @@ void Tracker::Release(const WEvent& event) {
     if (menu) Move(event);
     if (!IsOpen()) return;
     const int32_t item = m_active->lastItem;
+    // A menu at the edge of the screen comes under the mouse: a click there doesn't mean the item, unless it is the
+    // present value of a ring.
+    const bool isUnmeant = isOfOpening && item != m_initialItem && WIsWherePressed(where);
     if (menu == m_active && item == kExpandRow) return m_active->ExpandMenu();
     if (menu == m_active && OpensSubMenu(item)) {  // a click opens the submenu at once
         if (!m_active->subTrack) {
@@ -284,7 +287,7 @@ void Tracker::Release(const WEvent& event) {
             SendToMenu(m_active, &open);
         }
         if (StaysOpen()) return;
-    } else if (menu == m_active && item > 0 && m_active->enabled &&
+    } else if (menu == m_active && item > 0 && m_active->enabled && !isUnmeant &&
                (m_active->ShowsLastItemEnabled() || gMenuManager.allowDisabled)) {
         if (gMenuSettings.abbreviates && gMenuSettings.promotes && !m_active->CanOpenFromLink())
             m_active->MarkItemUsed(item);

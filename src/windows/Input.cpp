@@ -184,10 +184,9 @@ uint32_t BitsOfModifierKey(unsigned code) {
 
 // Counts clicks in the same place: the bits of a press for the button, and for a second or third click.
 uint32_t CountClick(uint32_t time, Point where, unsigned button) {
-    constexpr int kNear = 2;
     const uint32_t bit = button == Button1 ? kLeftButton : button == Button2 ? kMiddleButton : kRightButton;
-    const bool isNear = std::abs(where.h - gClicks.where.h) <= kNear && std::abs(where.v - gClicks.where.v) <= kNear;
-    const bool follows = gClicks.count && button == gClicks.button && time - gClicks.time <= kDoubleClickTime && isNear;
+    const bool follows =
+        gClicks.count && button == gClicks.button && time - gClicks.time <= kDoubleClickTime && WIsWherePressed(where);
     const int32_t count = follows ? gClicks.count + 1 : 1;
     gClicks = {button, count, time, where, count % 2 == 0};
     return bit | When(gClicks.isDouble, kDoubleClick) | When(count >= 3, kTripleClick);
@@ -499,6 +498,10 @@ bool WIsReleaseOf(const WEvent& release, const WEvent& press) {
 }
 uint32_t WHeldMs() {
     return static_cast<uint32_t>(gUserTime) - gClicks.time;
+}
+bool WIsWherePressed(Point global) {
+    constexpr int kNear = 2;
+    return std::abs(global.h - gClicks.where.h) <= kNear && std::abs(global.v - gClicks.where.v) <= kNear;
 }
 
 bool WIsOfOtherButton(const XEvent& event) {

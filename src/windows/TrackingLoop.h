@@ -13,6 +13,8 @@ bool WIsTracking();
 bool WIsHeldDown(const WEvent& press);
 bool WIsReleaseOf(const WEvent& release, const WEvent& press);
 uint32_t WHeldMs();  // how long the button was held that has just been released; its events may have come later
+// Whether this is the place of the last press, or so near that the hand only shook.
+bool WIsWherePressed(Point global);
 uint64_t WTrackingNumber();  // a different number for each tracking; 0: nothing is being tracked
 
 // Interrupts tracking while the user is asked a question: its window gets the mouse, and its controls may track it. The

@@ -60,6 +60,35 @@ TEST_F(MenuTrackingTest, AClickOpensAMenuOnASlowDisplay) {
     }
 }
 
+// At the lower edge of the screen menus move up, under the mouse.
+TEST_F(MenuTrackingTest, ASlowClickDoesntChooseWhatCameUnderTheMouse) {
+    BaseMenu* const menu = List(5, "A,B,C,D");
+    const Point pressed = {202, 250};
+    const Rect none = {202, 250, 202, 250}, ring = {194, 210, 210, 290};
+    const struct {
+        Rect launch;
+        int32_t shown;
+        int16_t moved;
+        int32_t chosen;
+    } cases[] = {{none, 0, 0, 0}, {none, 0, 5, 3}, {ring, 1, 2, 0}, {ring, 1, 5, 3}, {ring, 4, 0, 4}};
+    for (const auto& c : cases) {
+        const uint32_t pressedMs = MilliSecs();
+        Button(ButtonPress, pressed, Button1, pressedMs);
+        Pump();
+        Do([&] {
+            Rect r;
+            WGetContentRect(menu->window, &r);
+            EXPECT_TRUE(DPtInRect(PackPoint(pressed), &r));
+            Button(ButtonRelease, {pressed.v, int16_t(pressed.h + c.moved)}, Button1, pressedMs + 400);
+        });
+        if (!c.chosen) Do([&] { Key(XK_Escape); });
+        Begin();
+        int32_t id, item;
+        MenuPopUpInRect(menu, &c.launch, &id, &item, 0, c.shown, false);
+        EXPECT_EQ(c.chosen, item) << c.shown << " " << c.moved;
+    }
+}
+
 TEST_F(MenuTrackingTest, MenusOpenWhereTheirControlIsOnTheScreen) {
     BaseMenu* const menu = List(5, "A,B");
     const auto open = [&](Rect control) {
