@@ -135,8 +135,7 @@ int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow)
     int32_t menuID = 0, chosen = 0;
     {
         const ObjCoordSystemScope port(ring);
-        MenuPopUpInRect(menu, &place, &menuID, &chosen, fromArrow ? kMenuBelow : kMenuAtCorner,
-                        std::max(checked + 1, 1), true);
+        MenuPopUpInRect(menu, &place, &menuID, &chosen, fromArrow ? kMenuBelow : kMenuAtCorner, checked + 1, true);
     }
     DisposeMenu(menu);
     if (!menuID && !chosen && lives) RaiseControlNotifyEvent(ring->heap, ring, kControlNotification2);

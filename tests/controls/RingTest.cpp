@@ -18,6 +18,7 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/BaseMenu.h"
+#include "menus/MenusFixture.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelOfVI.h"
@@ -238,6 +239,23 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     EXPECT_EQ(0, Value(ring));
 }
 ALSO_WITH_TYPE_DEFS(RingThreadTest, TheMenuAndTheKeysChooseAnItem);
+
+// The menu opens with the first item under the mouse.
+TEST_F(RingThreadTest, ASlowClickKeepsAValueWithoutItem) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
+    Open();
+    Set(ring, 7);
+    Point where = {20, 50};
+    WLocalToGlobal(window, &where);
+    const std::function<void()> release = [&] {
+        MenusFixture::Button(ButtonRelease, where, Button1, 1400);
+        SendKey(XK_Escape);
+    };
+    WhileMenuIsOpen(release);
+    MenusFixture::Button(ButtonPress, where, Button1, 1000);
+    WindowsFixture::Pump();
+    EXPECT_EQ(7, Value(ring));
+}
 
 // A program that works when the ring changes needs the text.
 TEST_F(RingThreadTest, WhatWasTypedElsewhereIsTakenOverBeforeItsMenuOpensAndTypingGoesOnThere) {
