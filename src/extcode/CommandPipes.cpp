@@ -143,11 +143,13 @@ void WriteToPipe_Unix(int32_t end, LStrHandle* data, uint32_t* count, MgErr* err
     *error = end < 0 ? kErrBadArg : kErrNone;
     if (end < 0 || !*data) return;
     const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended, and writing would raise SIGPIPE
-    const ssize_t written = write(end, (**data)->str, static_cast<size_t>((**data)->cnt));
-    if (written < 0)
-        *error = ErrnoToMgErr(-1);
-    else
-        *count = static_cast<uint32_t>(written);
+    const auto length = static_cast<uint32_t>((**data)->cnt);
+    ssize_t written;
+    do {  // a signal ends a write early
+        written = write(end, (**data)->str + *count, length - *count);
+        if (written > 0) *count += static_cast<uint32_t>(written);
+    } while (*count < length && (written > 0 || (written < 0 && errno == EINTR)));
+    if (written < 0 && !*count) *error = ErrnoToMgErr(-1);  // a reader may go when it has read enough
 }
 
 void ClosePipe_Unix(int32_t end, MgErr* error) {

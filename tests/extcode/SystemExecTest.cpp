@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <csignal>
@@ -209,12 +210,31 @@ TEST(CommandPipesTest, ProgramsTalkToCommands) {
 
     CommandPipe warns("sleep 0.1; echo unread >&2; echo x", kReadFromCommand);
     EXPECT_EQ("x\n", CommandPipe::ReadAll(warns.in)) << "its warnings go nowhere, and it goes on";
+    CommandPipe first("head -c 1", kWriteToCommand);
+    EXPECT_GT(large.size(), CommandPipe::Write(first.out, large, &error));
+    EXPECT_EQ(0, error) << "it has read enough";
     CommandPipe reads("true", kReadFromCommand), writes("true", kWriteToCommand), refused(std::string(2048, 'x'), 2);
     EXPECT_TRUE(reads.in >= 0 && reads.out == -1 && reads.errors == -1);
     EXPECT_TRUE(writes.in == -1 && writes.out >= 0 && writes.errors == -1);
     EXPECT_TRUE(refused.err == 1 && refused.in == -1 && refused.out == -1);
     int32_t none = -1;
     EXPECT_EQ(1, CommandPipe::Close(&none));
+}
+
+TEST(CommandPipesTest, SignalsDontCutWhatIsWritten) {
+    const auto before = std::signal(SIGUSR1, [](int) {});
+    CommandPipe counts("sleep 0.1; wc -c", kReadAndWrite);
+    std::atomic<bool> isWritten = false;
+    std::thread signals([&isWritten, program = pthread_self()] {
+        for (; !isWritten; ThSleep(1)) pthread_kill(program, SIGUSR1);
+    });
+    MgErr error;
+    EXPECT_EQ(300000u, CommandPipe::Write(counts.out, std::string(300000, 'x'), &error));
+    isWritten = true;
+    signals.join();
+    EXPECT_EQ(0, CommandPipe::Close(&counts.out));
+    EXPECT_EQ("300000\n", CommandPipe::ReadAll(counts.in));
+    std::signal(SIGUSR1, before);
 }
 
 TEST(CommandPipesTest, NamedPipes) {
