@@ -1,6 +1,6 @@
 #include "IO/IVIConfiguration.h"
 
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "qxrt/ExternalCode.h"
 
 constexpr int32_t kTextSize = 256;
@@ -57,20 +57,20 @@ static bool IviIniLoadLibrary() {
 }
 
 bool IviIniOpen() {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     if (!gStore && IviIniLoadLibrary() && gIvi.open(nullptr, &gStore) < 0) gStore = nullptr;
     return gStore != nullptr;
 }
 bool IviIniConfigurationChanged() {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     return gStore && gIvi.changed(gStore) != 0;
 }
 void IviIniReloadConfiguration() {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     if (gStore) gIvi.reload(gStore);
 }
 void IviIniClose() {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     if (gStore) gIvi.close(0, gStore);
     gStore = nullptr;
 }
@@ -84,7 +84,7 @@ static std::string Read(Get get, Key... key) {
 }
 
 std::vector<IVIName> IviIniLogicalNames() {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     std::vector<IVIName> names;
     int32_t count = 0;
     if (gStore) gIvi.countLogicalNames(gStore, &count);
@@ -96,7 +96,7 @@ std::vector<IVIName> IviIniLogicalNames() {
     return names;
 }
 std::vector<IVIName> IviIniModularInstruments() {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     std::vector<IVIName> names;
     int32_t count = 0;
     if (!gStore || !gIvi.countModular || gIvi.countModular(gStore, &count) < 0) return names;

@@ -6,6 +6,7 @@
 #include "execsupp/RefObjectPtrValidityChecker.h"
 #include "extcode/LibraryNames.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -212,6 +213,7 @@ MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, co
     enum : uint32_t { kGet = 0, kSet = 1 };
     constexpr int32_t kSources = 1920;
     if (!names || (!value && operation <= kSet)) return kErrBadArg;
+    const KeptModes kept;
     DriverSession found;
     MgErr status = FindDriver(
         refnum, entry,

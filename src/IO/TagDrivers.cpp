@@ -6,7 +6,7 @@
 #include "IO/Above.h"
 #include "context/Above.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -134,7 +134,7 @@ static Answer Forward(const NameQuery& query, Answer (*TagDriver::*function)(uin
                       Answer missing, Arguments... arguments) {
     const TagDriver* const driver = FindDriver(query.tagClass);
     if (!driver || !driver->library || !(driver->*function)) return missing;
-    const KeptFloatControls kept;
+    const KeptModes kept;
     return (driver->*function)(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), arguments...);
 }
 MgErr TagDriverNameProvider::GetIOControlNames(const NameQuery& query, uint32_t mode, TagNames* out) {
@@ -163,7 +163,7 @@ MgErr TagDriverNameProvider::DoAction(const NameQuery& query, uint32_t control, 
 static void TellOfRelease(const NameQuery& query, void (*TagDriver::*function)(uint32_t, ConstPStr, uint32_t)) {
     const TagDriver* const driver = FindDriver(query.tagClass);
     if (!driver || !driver->library || !(driver->*function)) return;
-    const KeptFloatControls kept;
+    const KeptModes kept;
     (driver->*function)(QXContextGetThisAppRefnum(query.context), AsPStr(query.tagClass), 0);
 }
 void TagDriverNameProvider::ReleasingIOControlNameList(const NameQuery& query) {

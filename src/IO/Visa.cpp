@@ -17,6 +17,7 @@
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/HandlesAtEnd.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
@@ -284,6 +285,7 @@ static std::map<const RefObject*, std::shared_ptr<Opening>>& Openings() {
 
 MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const TDImpPtr& type, RefObject** out,
                    bool duplicate) {
+    const KeptModes kept;
     if (const MgErr err = VisaLoadLibrary()) return err;
     if (!out) return kErrBadArg;
     if (duplicate) return OpenNow(refnum, accessMode, timeoutMs, type, out, true);

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "mgcore/KeptModes.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 
@@ -55,6 +56,7 @@ static void LoadLocked() {
 
 MgErr VisaLoadLibrary() {
     if (VisaDefaultSession()) return kErrNone;
+    const KeptModes kept;  // it loads the drivers of all kinds of instruments
     const std::lock_guard hold(gMutex);
     if (gDefaultSession) return kErrNone;
     if (!gLibrary && TryMgErr(LoadLocked)) return kErrNoMemory;
@@ -91,6 +93,7 @@ bool VisaUnloadLibrary() {
 
 static MgErr VGetListRMSesn(ViSession* cached, ViSession* session) {
     *session = 0;
+    const KeptModes kept;
     if (const MgErr err = VisaLoadLibrary()) return err;
     const std::lock_guard hold(gMutex);
     MgErr status = kErrNone;

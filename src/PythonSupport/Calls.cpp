@@ -4,11 +4,10 @@
 #include "PythonSupport/PythonSessions.h"
 #include "PythonSupport/PythonTypes.h"
 #include "execsupp/TextResults.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Python.h"
 #include "tdcore/QXDataPtr.h"
@@ -49,6 +48,7 @@ MgErr QXObjectToPyObjectEx2(uint32_t session, const void* value, const DSTM* typ
         const PythonType python(td, {numpy != 0, AllowsNames(named)});
         const PythonSerializerScope serializer;
         PythonErrorText error;
+        const KeptModes kept;  // it may load the libraries of numpy
         const int32_t status = Python().MarshallIn(object, used->handle, holds ? &held : value, python.Get(),
                                                    serializer.Get(), error.text, error.kSize);
         return status ? ReportPythonError(status, error, nullptr, nullptr, errorText) : MgErr{kErrNone};
@@ -134,8 +134,7 @@ MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, U
         const PythonType python(types->Get(resultType).type, {false, AllowsNames(named)});
         PythonObjectHandle* object = nullptr;
         PythonErrorText error;
-        const KeptFloatControls kept;  // the module may load libraries that change the floating-point mode
-        const KeptLetters letters;
+        const KeptModes kept;  // the module may load libraries that change the floating-point mode
         const int32_t status = Python().CallPythonFunction(
             &object, used->handle, folder.c_str(), name.c_str(), called.c_str(),
             parameters ? *parameters + kFirstParameter : nullptr, count, python.Get(), error.text, error.kSize);

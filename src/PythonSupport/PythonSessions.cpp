@@ -11,13 +11,12 @@
 #include "execsys/EContext.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Files.h"
 #include "qxrt/Python.h"
@@ -131,6 +130,7 @@ MgErr PythonSession::Close(LStrHandle* text) {
     PythonSessionHandle* const closing = std::exchange(handle, nullptr);
     if (!closing) return kErrNone;
     PythonErrorText error;
+    const KeptModes kept;
     const int32_t status = Python().ClosePythonSession(closing, error.text, error.kSize);
     return status ? ReportPythonError(status, error, nullptr, nullptr, text) : MgErr{kErrNone};
 }
@@ -148,8 +148,7 @@ MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter,
         Python().SetPythonEXEPath(options, program.c_str());
         const auto opened = std::make_shared<PythonSession>();
         PythonErrorText error;
-        const KeptFloatControls kept;
-        const KeptLetters letters;
+        const KeptModes kept;
         const int32_t status = Python().OpenPythonSessionWithOptions(&opened->handle, number.c_str(), "", false,
                                                                      error.text, error.kSize, options);
         Python().DestroyOpenPythonSessionOptions(options);

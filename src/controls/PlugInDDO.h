@@ -6,6 +6,7 @@
 
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjWatcher.h"
+#include "mgcore/KeptModes.h"
 #include "qxrt/Errors.h"
 #include "qxrt/PlugInControls.h"
 
@@ -97,6 +98,7 @@ private:
     PlugInDDO* const m_control;
     const ObjWatcher m_lives;
     PlugInCallContext* const m_outer;
+    const KeptModes m_modes;
     bool m_allows = false;
 };
 

@@ -10,13 +10,12 @@
 #include "extcode/LibraryNames.h"
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Execution.h"
 #include "typedesc/DSTM.h"
@@ -112,8 +111,7 @@ std::string NameOf(const DSTM* types, uint32_t index) {
 
 MgErr ExtFuncWrapper(ExtThunk thunk, int32_t hooks, int32_t catchMode, uint8_t* dataSpace, int32_t elementOffset,
                      uint64_t extra) {
-    const KeptFloatControls kept;
-    const KeptLetters letters;
+    const KeptModes kept;
     auto* const element = reinterpret_cast<QE*>(dataSpace + elementOffset);
     EContext* const context = element->context;
     QE* const before = context ? context->externalCall : nullptr;
@@ -129,8 +127,7 @@ MgErr ExtFuncWrapper(ExtThunk thunk, int32_t hooks, int32_t catchMode, uint8_t* 
 }
 
 MgErr ExtFuncCBWrapper(ExtCallback callback, int32_t, void** instanceData) {
-    const KeptFloatControls kept;
-    const KeptLetters letters;
+    const KeptModes kept;
     return CallExternal([&] {
         callback(instanceData);
         return MgErr{kErrNone};
@@ -332,8 +329,7 @@ MgErr ExtFuncCheckQXLibStatus(DSHeader* program, int32_t stateOffset) {
     }
     using Status = MgErr (*)(char* text, int32_t room, int32_t reserved);
     char text[256] = {};
-    const KeptFloatControls kept;
-    const KeptLetters letters;
+    const KeptModes kept;
     state.statusCode = CallExternal(
         [&] { return reinterpret_cast<Status>(state.status)(text, static_cast<int32_t>(sizeof text) - 1, 0); });
     text[sizeof text - 1] = 0;

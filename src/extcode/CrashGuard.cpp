@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "extcode/LibraryExceptions.h"
+#include "mgcore/KeptModes.h"
 #include "qxrt/Errors.h"
 
 static constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
@@ -42,6 +43,7 @@ struct Guard {
 }  // namespace
 
 MgErr CallGuarded(MgErr (*call)(void* data), void* data) {
+    const KeptModes kept;
     try {
         const Guard guard;
         return sigsetjmp(gBack, 1) ? MgErr{kErrExternalException} : call(data);

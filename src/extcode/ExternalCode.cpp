@@ -16,13 +16,12 @@
 
 #include "extcode/LibraryExceptions.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 
@@ -85,8 +84,7 @@ bool IsCut(const std::string& path) {
 }
 
 void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
-    const KeptFloatControls kept;
-    const KeptLetters letters;
+    const KeptModes kept;
     for (const std::string& one : NamesHere(name)) {
         if (IsCut(one)) {
             *error = one + kIsCut;

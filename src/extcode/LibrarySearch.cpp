@@ -8,17 +8,15 @@
 #include <string>
 #include <vector>
 
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 
 // Opens a library. With QXRT_DEEPBIND set, it uses its own functions even if others have the same names.
 static void* OpenSharedLibrary(const std::string& file) {
     const char* const deep = std::getenv("QXRT_DEEPBIND");
     const int32_t mode = RTLD_NOW | RTLD_GLOBAL | (deep && *deep != '0' ? RTLD_DEEPBIND : 0);
-    const KeptFloatControls kept;
-    const KeptLetters letters;
+    const KeptModes kept;
     void* const library = dlopen(file.c_str(), mode);
     if (!library) std::fprintf(stderr, "Can't load library %s\n%s\n", file.c_str(), dlerror());
     StayFirstAtExit();

@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -50,7 +50,7 @@ MgErr FlattenTwice(Call call, Flat* flat) {
 
 // *saves: whether the library of the kind can save sessions.
 MgErr FlattenNow(const OMRCGenTypeProps& props, uint64_t session, const void* value, bool* saves, Flat* flat) {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     Flatten3Proc* flatten3;
     Flatten2Proc* flatten2;
     Flatten1Proc* flatten1;
@@ -267,7 +267,7 @@ MgErr MakeSession(const TDImpPtr& type, RefObject* refnum, LStrHandle* data, boo
     *handled = true;
     if (!unflatten) return kErrNone;
     uint64_t session = 0;
-    const KeptFloatControls kept;
+    const KeptModes kept;
     try {
         if (const MgErr err = unflatten(&session, data)) {
             *handled = false;

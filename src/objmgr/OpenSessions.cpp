@@ -11,7 +11,7 @@
 #include "execsys/ExecContext.h"
 #include "execsys/UIThreadTime.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -99,7 +99,7 @@ private:
 };
 
 MgErr CloseOne(const RefObjSession& session, size_t index, size_t count, bool isProxied, void* proxyArgument) {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     const OMRCGenTypeProps* const props = FindSesnProps(session.id);
     if (!props) {
         DbgMsg(kDPrintf) << "Warning in GMCloseSesnCore: There is not enough information to fully close the session";
@@ -117,7 +117,7 @@ MgErr CloseOne(const RefObjSession& session, size_t index, size_t count, bool is
 }
 
 MgErr Opening::OpenOne(const TDOMIdImpPtr& id, bool* opened, uint64_t* session) {
-    const KeptFloatControls kept;
+    const KeptModes kept;
     *opened = true;
     LStrHandle* const theName = hasName ? name.Var() : nullptr;
     uint32_t context = QXContextGetId(CurrentAppContext());

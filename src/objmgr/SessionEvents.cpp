@@ -7,7 +7,7 @@
 #include "events/ProgramEvents.h"
 #include "execsupp/RefObjList.h"
 #include "execsupp/TextResults.h"
-#include "mgcore/FloatControls.h"
+#include "mgcore/KeptModes.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
@@ -145,7 +145,7 @@ MgErr OMFreeEventReg(const TDOMIdImpPtr& id, uint64_t refnum, uint32_t event, ui
     FreeProc* free;
     if (!props) return kErrNoClassMgr;
     if (const MgErr err = props->Resolve(kProcEventFree, &free)) return err;
-    const KeptFloatControls kept;
+    const KeptModes kept;
     return free ? TryMgErr([&] { return free(refnum, event, argument); }) : MgErr{kErrNone};
 }
 

@@ -1,6 +1,7 @@
 #include "IO/IVIDrivers.h"
 
 #include "IO/Instruments.h"
+#include "UTF8Desktop.h"
 #include "tdcore/TDIVIOMId.h"
 
 class IVITest : public InstrumentTest {
@@ -15,6 +16,7 @@ protected:
 };
 
 TEST_F(IVITest, AttributesGoThroughTheDriver) {
+    const UTF8Desktop desktop;
     RefObject* refnum = nullptr;
     ASSERT_EQ(0, VNewSesnCore(*LongText("meter"), 42, &refnum, Type("IviDmm")));
     LongText text;
@@ -22,6 +24,7 @@ TEST_F(IVITest, AttributesGoThroughTheDriver) {
     EXPECT_EQ("volts", text.Str());
     double range = 2.5, read = 0;
     EXPECT_EQ(0, Attribute(1, refnum, &range, kTCFloat64));
+    EXPECT_TRUE(desktop.Rounds() && desktop.HasLetters()) << "whatever the driver has done";
     EXPECT_EQ(0, Attribute(0, refnum, &read, kTCFloat64));
     EXPECT_EQ(2.5, read);
     uint8_t isTrue = 0;

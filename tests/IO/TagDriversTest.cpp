@@ -1,11 +1,10 @@
 #include "IO/TagDrivers.h"
 
-#include <cfenv>
-
 #include "IO/Instruments.h"
 #include "IO/TagClassNames.h"
 #include "IO/TagList.h"
 #include "IO/TagService.h"
+#include "UTF8Desktop.h"
 #include "objmgr/Cameras.h"
 
 class TagDriversTest : public Cameras {
@@ -14,6 +13,7 @@ protected:
 };
 
 TEST_F(TagDriversTest, AClassHasTheLibraryOfItsKind) {
+    const UTF8Desktop desktop;
     TagDriverNameProvider* const drivers = TagDriverNameProvider::Instance();
     EXPECT_FALSE(drivers->Knows(0, "Lamp")) << "it is registered later";
     SesnKindInfo info;
@@ -36,7 +36,8 @@ TEST_F(TagDriversTest, AClassHasTheLibraryOfItsKind) {
     EXPECT_EQ(7, drivers->GetInfo(query, 0, nullptr, &answer));
     EXPECT_EQ(5, DoNameAction(query, 0, 0, nullptr, &answer));
     drivers->ReleasingIOControlNameList(query);
-    EXPECT_EQ(FE_TONEAREST, std::fegetround()) << "the engine's numbers stay as they were";
+    EXPECT_TRUE(desktop.Rounds()) << "the engine's numbers stay as they were";
+    EXPECT_TRUE(desktop.HasLetters()) << "and its texts";
 }
 
 class IVINamesTest : public InstrumentTest {

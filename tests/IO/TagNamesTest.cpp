@@ -8,6 +8,7 @@
 #include "IO/TagRequests.h"
 #include "IO/TagService.h"
 #include "IO/TagTransfer.h"
+#include "UTF8Desktop.h"
 #include "context/CompNode.h"
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
@@ -333,6 +334,7 @@ TEST_F(TagScansTest, EachControlAndProgramGetsTheNames) {
 }
 
 TEST_F(TagScansTest, EachClassOfDriversHasItsNames) {
+    const UTF8Desktop desktop;
     LoadTestLibrary("libiviconfig_qx.so");
     query.tagClass = "IVI";
     const uint32_t none = 0;
@@ -345,6 +347,7 @@ TEST_F(TagScansTest, EachClassOfDriversHasItsNames) {
         EXPECT_EQ(0, RequestNames(query, NameProvider::kIfChanged, &names));
         EXPECT_EQ(std::string(driver) == "IviDmm", Shown(names).find("meter") != std::string::npos) << driver;
     }
+    EXPECT_TRUE(desktop.HasLetters());
 }
 
 // Looking for instruments may take long, and one that hangs keeps the library.

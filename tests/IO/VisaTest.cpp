@@ -4,10 +4,12 @@
 #include <thread>
 
 #include "IO/Instruments.h"
+#include "UTF8Desktop.h"
 
 using VisaTest = InstrumentTest;
 
 TEST_F(VisaTest, AProgramAsksWhoAnswers) {
+    const UTF8Desktop desktop;
     RefObject* const refnum = Instrument("TCPIP0::echo::INSTR");
     uint32_t session = 1;
     EXPECT_EQ(0, VCookieToSesn(refnum, &session));
@@ -20,6 +22,7 @@ TEST_F(VisaTest, AProgramAsksWhoAnswers) {
     EXPECT_EQ(kViNullObject, VisaClose(refnum));
     EXPECT_EQ(int32_t(0xBFFF0011), Write(Instrument("no such thing"), "x"));
     EXPECT_EQ(0, Write(Instrument("TCPIP0::off::INSTR"), "x"));  // opened with a warning
+    EXPECT_TRUE(desktop.Rounds() && desktop.HasLetters()) << "whatever the drivers have done";
     EXPECT_EQ(kViInvalidObject, VisaClear(reinterpret_cast<RefObject*>(&types), &types, 0));
 }
 

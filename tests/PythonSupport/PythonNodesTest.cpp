@@ -9,6 +9,7 @@
 #include "Fuzz.h"
 #include "PythonSupport/PythonSessions.h"
 #include "Texts.h"
+#include "UTF8Desktop.h"
 #include "libraries/libzdPythonInterface/libzdPythonInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
@@ -108,6 +109,16 @@ TEST_F(PythonNodesThreadTest, ValuesGoThereAndBack) {
     }
     EXPECT_EQ("3.10,,/bin/sh;Cluster(Int32 Array2(String) none Double);", std::string(Ask(PythonLog)));
     EXPECT_EQ(0, Ask(PythonLiveObjects));
+}
+
+TEST_F(PythonNodesThreadTest, NumbersAndLettersStayRightWhateverPythonHasRun) {
+    const UTF8Desktop desktop;
+    const int32_t value = 1;
+    int32_t back = 0;
+    EXPECT_EQ(0, Echo(GetInt32TDR(), &value, &back));
+    EXPECT_TRUE(desktop.Rounds() && desktop.HasLetters());
+    EXPECT_EQ(0, ClosePythonSession(session, 0, nullptr));
+    EXPECT_TRUE(desktop.Rounds() && desktop.HasLetters());
 }
 
 TEST_F(PythonNodesThreadTest, ArraysWithoutMemoryAreEmpty) {

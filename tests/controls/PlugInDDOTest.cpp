@@ -6,6 +6,7 @@
 #include "CompiledLibrary.h"
 #include "DebugCapture.h"
 #include "TestApp.h"
+#include "UTF8Desktop.h"
 #include "archives/OpenArchives.h"
 #include "controls/ColorMenu.h"
 #include "controls/ColorPanel.h"
@@ -137,8 +138,11 @@ TEST_F(PlugInDDOThreadTest, ADialInAClusterHasAValueOfItsOwn) {
 }
 
 TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {
+    const UTF8Desktop desktop;
     Compile(folder, "PlugInControls/libbad.so",
-            "extern \"C\" int Refuse() { return 77; } extern \"C\" int Throw() { throw 1; } "
+            "#include <cfenv>\n#include <clocale>\n"
+            "extern \"C\" int Refuse() { fesetround(FE_DOWNWARD); setlocale(LC_ALL, \"C\"); return 77; } "
+            "extern \"C\" int Throw() { throw 1; } "
             "extern \"C\" int RefuseOnce() { static int calls; return calls++ ? 0 : 77; } "
             "extern \"C\" int Crash() { return *(volatile int*)8; } extern \"C\" int Abort() { __builtin_trap(); }");
     const std::string begin = "PlugInControl\n1\nlibbad.so\n", end = "\nx.ctl\n";
@@ -171,6 +175,8 @@ TEST_F(PlugInDDOThreadTest, WithoutASoundLibraryAControlShowsItsParts) {
     Describe("Once", begin + "RefuseOnce" + end);
     EXPECT_EQ(nullptr, Load("Once")->callbacks);
     EXPECT_NE(nullptr, Load("Once")->callbacks) << "it has got what it lacked";
+    EXPECT_TRUE(desktop.HasLetters());
+    EXPECT_TRUE(desktop.Rounds());
     Load("Crash");
     Open();
     EXPECT_EQ(0u, At(50, 50));
@@ -446,6 +452,16 @@ TEST_F(PlugInExportsThreadTest, AFunctionThatThrowsHasFailed) {
     EXPECT_EQ(kReplyFailed, control->Doit({}, kTrackAction, record));
     EXPECT_TRUE(log.Has(3, "The plug-in of a control, \"\", has thrown an exception: point 7 of 5"));
     EXPECT_EQ(nullptr, PlugInCallContext::Innermost());
+}
+
+TEST_F(PlugInExportsThreadTest, NumbersAndLettersStayRightWhateverTheLibraryHasDone) {
+    const UTF8Desktop desktop;
+    WhileCalled([](PlugInInstance*) {
+        setlocale(LC_ALL, "C");
+        std::fesetround(FE_DOWNWARD);
+    });
+    EXPECT_TRUE(desktop.HasLetters());
+    EXPECT_TRUE(desktop.Rounds());
 }
 
 TEST_F(PlugInExportsThreadTest, PartsThatAreClustersHaveElements) {

@@ -16,13 +16,13 @@
 
 #include "CompiledLibrary.h"
 #include "Texts.h"
+#include "UTF8Desktop.h"
 #include "execsys/CodeMemory.h"
 #include "execsys/DSHeader.h"
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/Random.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Errors.h"
 
 namespace {
@@ -198,9 +198,7 @@ TEST(ExternalCallsTest, NumbersStayRightWhateverALibraryHasDone) {
 }
 
 TEST(ExternalCallsTest, LettersStayRightWhateverLocaleALibraryChooses) {
-    const std::string before = setlocale(LC_CTYPE, nullptr);
-    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
-    UseUsualCases();
+    const UTF8Desktop desktop;
     const ExtThunk careless = [](void*, int32_t, int32_t, void*, int32_t, uint64_t) -> MgErr {
         setlocale(LC_ALL, "C");
         return 0;
@@ -210,8 +208,6 @@ TEST(ExternalCallsTest, LettersStayRightWhateverLocaleALibraryChooses) {
     std::wstring wide;
     EXPECT_EQ(0, SystemToWString("\303\274", &wide));
     EXPECT_EQ(L"\u00fc", wide);
-    setlocale(LC_CTYPE, before.c_str());
-    UseUsualCases();
 }
 
 TEST(ExternalCallsTest, ArraysOfAnyShapeHaveGuards) {

@@ -1,5 +1,7 @@
-/* A driver that knows the names of lamps: there are none, and command 9 is its own. It rounds in its own way. */
+/* A driver that knows the names of lamps: there are none, and command 9 is its own. It rounds in its own way, and
+ * chooses the locale "C". */
 #include <fenv.h>
+#include <locale.h>
 #include <stdint.h>
 #include <string.h>
 
@@ -9,6 +11,7 @@ EXPORT int32_t GetIOControlNames(uint32_t application, const uint8_t* tagClass, 
                                  const void* variant, uint32_t mode, uint32_t reserved) {
     (void)application, (void)names, (void)attributes, (void)variant, (void)mode, (void)reserved;
     fesetround(FE_DOWNWARD);
+    setlocale(LC_ALL, "C");
     return memcmp(tagClass, "\4Lamp", 5) ? 42 : 0;
 }
 EXPORT int32_t HandleIOControlMenuItem(uint32_t application, const uint8_t* tagClass, uint32_t control,
@@ -19,4 +22,5 @@ EXPORT int32_t HandleIOControlMenuItem(uint32_t application, const uint8_t* tagC
 EXPORT void ReleasingIOControlNameList(uint32_t application, const uint8_t* tagClass, uint32_t reserved) {
     (void)application, (void)tagClass, (void)reserved;
     fesetround(FE_DOWNWARD);
+    setlocale(LC_ALL, "C");
 }

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "LocaleFolder.h"
+#include "UTF8Desktop.h"
 
 namespace {
 
@@ -34,18 +35,14 @@ TEST(StringUtilsLocaleCacheTest, NamesAreFoundInAnyCaseOnTurkishDesktops) {
 }
 
 TEST(StringUtilsLocaleCacheTest, LettersSurviveTwoCarelessLibrariesAtOnce) {
-    const std::string before = setlocale(LC_CTYPE, nullptr);
-    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
-    UseUsualCases();
+    const UTF8Desktop desktop;
     std::optional<KeptLetters> first(std::in_place), second;
     setlocale(LC_CTYPE, "C");
     second.emplace();
     first.reset();
     setlocale(LC_CTYPE, "C");
     second.reset();
-    EXPECT_EQ(2, mblen("\xC3\xBC", 2));
-    setlocale(LC_CTYPE, before.c_str());
-    UseUsualCases();
+    EXPECT_TRUE(desktop.HasLetters());
 }
 
 }  // namespace

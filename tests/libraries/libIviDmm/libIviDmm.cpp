@@ -1,4 +1,6 @@
 // Stands for the driver of a class of instruments, and for that of an instrument itself, "Ex34".
+#include <cfenv>
+#include <clocale>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -14,6 +16,8 @@ IVI(IviDmm_SetAttributeViString)(unsigned, const char*, unsigned, const char* te
     return gText = text, 0;
 }
 IVI(IviDmm_SetAttributeViReal64)(unsigned, const char*, unsigned, double value) {
+    std::fesetround(FE_DOWNWARD);
+    setlocale(LC_ALL, "C");
     if (value < 0) return -5;
     gRange = value;
     return value > 1e6 ? 5 : 0;

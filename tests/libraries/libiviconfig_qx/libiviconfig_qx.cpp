@@ -1,5 +1,6 @@
 // Stands for the library that keeps the names of IVI drivers: "meter" for an instrument that "Ex34" drives, "odd" for
 // one without a driver.
+#include <clocale>
 #include <cstdio>
 #include <cstring>
 
@@ -13,7 +14,7 @@ IVI(int, OpenIniFile)(const char*, void** store) { return *store = &gChanged, 0;
 IVI(void, CloseIniFile)(signed char, void*) {}
 IVI(int, ConfigurationChanged)(void*) { return gChanged; }
 IVI(void, ReloadConfiguration)(void*) { gChanged = false; }
-IVI(void, GetNumberOfLogicalNames)(void*, int* count) { *count = 2; }
+IVI(void, GetNumberOfLogicalNames)(void*, int* count) { setlocale(LC_ALL, "C"), *count = 2; }
 IVI(void, GetNthLogicalName)(void*, int i, char* name, int size) { Put(name, size, i == 1 ? "meter" : "odd"); }
 IVI(void, GetLogicalNameVI)(void*, const char* name, char* vi, int size) { Put(vi, size, name); }
 IVI(void, GetVIDriver)(void*, const char* vi, char* driver, int size) {

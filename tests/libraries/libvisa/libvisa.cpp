@@ -4,10 +4,12 @@
 //     TCPIP0::zeros::INSTR                   sends as many zeros as are wanted
 //     TCPIP0::mute::INSTR                    never answers; a read that is ended still writes, 300 ms later
 //     PXI0::1::INSTR                         has 16 bytes of memory; each trigger is an event
-//     TCPIP0::off::INSTR                     opens with a warning
+//     TCPIP0::off::INSTR                     opens with a warning; its driver changes the thread's modes
 //     TCPIP0::slow::INSTR                    opens, and enables events, when somebody writes to another one; like a
 //                                            serial port it can't be opened twice; nobody may lock it
+#include <cfenv>
 #include <chrono>
+#include <clocale>
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
@@ -96,12 +98,18 @@ bool HasSomebodyWritten(std::unique_lock<std::mutex>& hold) {  // from now on
 
 #define VISA(name) extern "C" ViStatus name
 
+static void LoadCarelessDriver() {
+    std::fesetround(FE_DOWNWARD);
+    setlocale(LC_ALL, "C");
+}
 VISA(viOpenDefaultRM)(ViSession* session) {
+    LoadCarelessDriver();
     const std::lock_guard hold(gMutex);
     gSessions[*session = ++gLast] = std::make_shared<Session>();
     return 0;
 }
 VISA(viOpen)(ViSession, const char* name, uint32_t accessMode, uint32_t, ViSession* session) {
+    if (std::strstr(name, "off")) LoadCarelessDriver();
     for (const char* each :
          {"TCPIP0::zeros::INSTR", "TCPIP0::off::INSTR", kNames[0], kNames[1], kNames[2], kNames[3], kNames[4]}) {
         if (std::strcmp(each, name)) continue;

@@ -2,6 +2,8 @@
 #include "libzdPythonInterface.h"
 
 #include <atomic>
+#include <cfenv>
+#include <clocale>
 #include <condition_variable>
 #include <cstring>
 #include <memory>
@@ -68,6 +70,10 @@ int32_t gNextStatus, gWaiting, gLetGo;
 void Log(const std::string& text) {
     const std::lock_guard lock(gMutex);
     gLog += text + ";";
+}
+void RunCarelessCode() {
+    std::fesetround(FE_DOWNWARD);
+    setlocale(LC_ALL, "C");
 }
 int32_t TakeStatus(char* error, uint32_t size) {
     const std::lock_guard lock(gMutex);
@@ -181,6 +187,7 @@ int32_t OpenPythonSessionWithOptions(PythonSessionHandle** session, const char* 
     return 0;
 }
 int32_t ClosePythonSession(PythonSessionHandle* session, char*, uint32_t) {
+    RunCarelessCode();
     delete session;
     gSessions--;
     return 0;
@@ -215,6 +222,7 @@ int32_t MarshallIn(void* object, PythonSessionHandle*, const void* value, Python
                    PythonSerializer* serializer, char* error, uint32_t size) {
     if (const int32_t status = TakeStatus(error, size)) return status;
     Log(NameOf(type));
+    RunCarelessCode();
     *static_cast<PythonObjectHandle**>(object) = new PythonObjectHandle(*ReadValue(value, type, *serializer));
     return 0;
 }
