@@ -86,7 +86,8 @@ void HostPart::Get(int32_t image, const Rect& source, int32_t width, int32_t hei
     bitmap |= asBitmap;
     const auto row = [=](int32_t v) { return top + static_cast<int32_t>(int64_t{v} * sourceHeight / height); };
     const auto column = [=](int32_t h) { return left + static_cast<int32_t>(int64_t{h} * sourceWidth / width); };
-    const Rect all = {0, 0, static_cast<int16_t>(RectHeight(&bounds)), static_cast<int16_t>(RectWidth(&bounds))};
+    Rect all = bounds;
+    DOffsetRect(&all, -bounds.left, -bounds.top);
     Rect read = {static_cast<int16_t>(row(seen.top)), static_cast<int16_t>(column(seen.left)),
                  static_cast<int16_t>(row(seen.bottom - 1) + 1), static_cast<int16_t>(column(seen.right - 1) + 1)};
     if (!DSectRect(&read, &all, &read)) return;

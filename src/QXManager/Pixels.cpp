@@ -214,33 +214,28 @@ bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height) {
     return true;
 }
 
-HostRows::HostRows(unsigned long drawable, int32_t depth, const Rect& part) : m_depth(depth), m_part(part), m_there{} {
-    int32_t width, height;
-    if (DEmptyRect(&part) || !GetHostPixmapSize(drawable, &width, &height)) return;
-    const Rect all = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
-    if (!DSectRect(&part, &all, &m_there)) return;
-    m_image = XGetImage(gDisplay, drawable, m_there.left, m_there.top, unsigned(RectWidth(&m_there)),
-                        unsigned(RectHeight(&m_there)), AllPlanes, ZPixmap);
+HostRows::HostRows(unsigned long pixmap, int32_t depth, const Rect& part) : m_depth(depth) {
+    if (!gDisplay || !pixmap || DEmptyRect(&part)) return;
+    m_image = XGetImage(gDisplay, pixmap, part.left, part.top, unsigned(RectWidth(&part)), unsigned(RectHeight(&part)),
+                        AllPlanes, ZPixmap);
 }
 HostRows::~HostRows() {
     if (m_image) XDestroyImage(m_image);
 }
 void HostRows::Read(int32_t row, uint32_t* colors) const {
-    const int32_t v = m_part.top + row - m_there.top, count = RectWidth(&m_there);
-    if (v < 0 || v >= RectHeight(&m_there)) return;
-    colors += m_there.left - m_part.left;
+    const int32_t count = m_image->width;
     if (m_image->bits_per_pixel == 32 && m_image->byte_order == OwnByteOrder() && !gVisualFormat.redLow) {
-        const auto* const from = reinterpret_cast<const uint32_t*>(m_image->data + v * m_image->bytes_per_line);
+        const auto* const from = reinterpret_cast<const uint32_t*>(m_image->data + row * m_image->bytes_per_line);
         for (int32_t h = 0; h < count; h++) colors[h] = from[h] & 0xFFFFFF;
         return;
     }
     Remembering color([this](uint32_t pixel) {
         return m_depth == 1 ? MIndexToDColor(int32_t(pixel & 1), 1) : DPixelToColor(pixel, m_depth);
     });
-    for (int32_t h = 0; h < count; h++) colors[h] = color(static_cast<uint32_t>(XGetPixel(m_image, h, v)));
+    for (int32_t h = 0; h < count; h++) colors[h] = color(static_cast<uint32_t>(XGetPixel(m_image, h, row)));
 }
-bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors) {
-    const HostRows rows(drawable, depth, part);
+bool ReadHostPixels(unsigned long pixmap, int32_t depth, const Rect& part, uint32_t* colors) {
+    const HostRows rows(pixmap, depth, part);
     if (!rows) return false;
     for (int32_t v = 0; v < RectHeight(&part); v++) rows.Read(v, colors + size_t(v) * size_t(RectWidth(&part)));
     return true;

@@ -44,12 +44,12 @@ int32_t HostDepth(int32_t depth);  // depth of the host pixmap for an image of t
 bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height);
 unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // its contents are undefined
 
-// Reads the colours that a drawable shows. Those of pixels outside of it stay unchanged. False when X gives nothing.
-bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
-// Reads the colours that a drawable shows row by row.
+// Reads the colours of a pixmap, or of a part that lies within it. False when X gives nothing.
+bool ReadHostPixels(unsigned long pixmap, int32_t depth, const Rect& part, uint32_t* colors);
+// Reads them row by row.
 class HostRows {
 public:
-    HostRows(unsigned long drawable, int32_t depth, const Rect& part);
+    HostRows(unsigned long pixmap, int32_t depth, const Rect& part);
     ~HostRows();
     HostRows(const HostRows&) = delete;
     HostRows& operator=(const HostRows&) = delete;
@@ -59,8 +59,6 @@ public:
 private:
     struct _XImage* m_image = nullptr;
     const int32_t m_depth;
-    const Rect m_part;
-    Rect m_there;  // the part that lies within the drawable
 };
 
 // The pixmap that was last made for a block, to draw the same block again. Its owner frees the pixmap.

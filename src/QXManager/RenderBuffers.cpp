@@ -9,6 +9,7 @@
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Errors.h"
+#include "windows/Display.h"
 
 namespace {
 
@@ -42,9 +43,8 @@ void FreeKept(RenderBuffer* record) {
     record->keptPixmap = record->keptMask = 0;
 }
 bool KeptFits(const RenderBuffer& record, const Rect& to) {
-    int32_t width = 0, height = 0;
-    return record.keptPixmap && GetHostPixmapSize(record.keptPixmap, &width, &height) && width == RectWidth(&to) &&
-           height == RectHeight(&to);
+    return record.keptPixmap && record.keptWidth == RectWidth(&to) && record.keptHeight == RectHeight(&to) &&
+           !WIsPixmapLost(record.keptPixmap);
 }
 
 MgErr Write(const Rect& to, const uint8_t* buffer, int32_t operation, int32_t rowBytes, RenderBuffer* record) {
@@ -77,6 +77,8 @@ MgErr Write(const Rect& to, const uint8_t* buffer, int32_t operation, int32_t ro
     if (record && !(record->flags & kKeepNothing) && !blended) {
         record->keptPixmap = pixmap;
         record->keptMask = stencil;
+        record->keptWidth = width;
+        record->keptHeight = height;
     } else {
         IFreeHostPixmap(pixmap);
         IFreeHostPixmap(stencil);

@@ -18,6 +18,7 @@ struct RenderBuffer {  // the caller's record, all zeros at first
                                // 4: keep no pixmap
     unsigned long keptPixmap;  // pixmap of the last write: the next one of this size draws it again, without the buffer
     unsigned long keptMask;
+    int32_t keptWidth, keptHeight;
 };
 
 // Answers kErrCannotDraw for a port of one bit. The record may be null.

@@ -89,6 +89,10 @@ TEST_F(ImageDrawingTest, PixmapsAreScaledAsTheyAreNow) {
         IDraw(pixmap, nullptr, &to, kPlain, kPlain);
         EXPECT_EQ(color == 0xFF0000 ? "rr##\nrr##\n####\n####\n" : "gg##\ngg##\n####\n####\n", Shown(4, 4));
     }
+    const Rect wrapped = {32760, 0, -32760, 9}, source = {32760, 0, 32767, 9};  // its end is beyond 16 bits
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &wrapped, 0, &pixmap, 0));
+    IDraw(pixmap, &source, &to, kPlain, kPlain);
+    EXPECT_EQ("gg##\ngg##\n####\n####\n", Shown(4, 4)) << "it has no pixels to read";
 }
 
 // Only what is seen is scaled, and it has the pixels that it would have in the whole.

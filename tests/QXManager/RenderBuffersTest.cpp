@@ -45,6 +45,33 @@ TEST_F(RenderBuffersTest, AreKeptForTheNextWriteOfTheirSize) {
     EXPECT_EQ(0u, record.keptPixmap);
 }
 
+// Panels have many, and the display may be far away.
+TEST_F(RenderBuffersTest, WaitForTheDisplayOnlyToReadItsPixels) {
+    static int32_t answers;
+    static unsigned long last;
+    const auto count = [](Display* display) -> int {
+        const unsigned long before = std::exchange(last, LastKnownRequestProcessed(display));
+        answers += before != last;
+        return 0;
+    };
+    uint8_t pixels[16];
+    memcpy(pixels, kPixels, sizeof pixels);
+    const Rect r = {0, 0, 2, 2};
+    RenderBuffer record = {};
+    const auto answersTo = [&](int32_t operation, RenderBuffer* kept) {
+        XSync(gDisplay, 0);
+        last = LastKnownRequestProcessed(gDisplay);
+        answers = 0;
+        XSetAfterFunction(gDisplay, count);
+        EXPECT_EQ(kErrNone, IMesaBuffer(&r, pixels, operation, 8, kept));
+        XSetAfterFunction(gDisplay, nullptr);
+        return answers;
+    };
+    EXPECT_EQ(0, answersTo(kWriteMasked, &record));
+    EXPECT_EQ(0, answersTo(kWriteMasked, &record)) << "it is kept";
+    EXPECT_EQ(1, answersTo(kWriteBlended, nullptr));
+}
+
 TEST_F(RenderBuffersTest, FramesAreDrawnAloneAroundOneColour) {
     std::vector<uint8_t> pixels(5 * 5 * 4);
     for (size_t i = 0; i < 25; i++) {  // blue, with other colours within and green in the middle
@@ -54,7 +81,7 @@ TEST_F(RenderBuffersTest, FramesAreDrawnAloneAroundOneColour) {
         pixels[4 * i + 3] = 255;
     }
     const Rect r = {0, 0, 5, 5};
-    RenderBuffer record = {1, 1, 1, 0, 0};
+    RenderBuffer record = {1, 1, 1, 0, 0, 0, 0};
     ASSERT_EQ(kErrNone, IDrawRenderBuffer(&r, pixels.data(), kWriteBuffer, &record));
     EXPECT_EQ("bbbbb\nb...b\nb...b\nb...b\nbbbbb\n", Shown(5, 5));
     record.flags = 2;
