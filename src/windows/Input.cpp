@@ -11,6 +11,8 @@
 #include <cstring>
 #include <cwchar>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "QXManager/support.h"
 #include "mgcore/DebugStream.h"
@@ -136,10 +138,8 @@ uint32_t ControlBits() {
 }
 constexpr uint32_t kAltBits = kAltModifier | kMenuModifier | kOptionModifier;
 
-struct {
-    unsigned code = 0;
-    Time time = 0;
-} gRepeatedKey;  // the last key whose release is part of an automatic repetition
+// The codes and times of automatic repetitions whose press hasn't been handled: an input method has it, or has used it.
+std::vector<std::pair<unsigned, Time>> gRepetitions;
 struct {
     unsigned button = 0;
     int32_t count = 0;
@@ -267,8 +267,9 @@ void SetKeyCode(const XKeyEvent& key, WEvent* event) {
     }
     // A repetition can't be recognised by counting keys: a key that closes a window is released in another one, which
     // may belong to another program.
-    const bool isRepeat = gRepeatedKey.code == key.keycode && gRepeatedKey.time == key.time;
-    event->what = isRepeat ? weKeyRepeat : weKey;
+    const auto its = std::find(gRepetitions.begin(), gRepetitions.end(), std::pair(key.keycode, key.time));
+    event->what = its == gRepetitions.end() ? weKey : weKeyRepeat;
+    if (event->what == weKeyRepeat) gRepetitions.erase(gRepetitions.begin(), its + 1);
 }
 
 // Fills in a key event. When an input method makes several characters from one key, sends all but the last.
@@ -350,10 +351,13 @@ bool HandleDebugKey(const WEvent& event) {
     }
 }
 
-// Whether a release is part of an automatic repetition: X then sends a release and a press with the same time. Events
-// that programs send have no time.
-bool IsAutoRepeat(const XKeyEvent& released) {
-    if (released.time == CurrentTime) return false;
+}  // namespace
+
+// Whether an event is the release in an automatic repetition: X then sends a release and a press with the same time.
+// Events that programs send have no time.
+bool IsAutoRepeat(const XEvent& event) {
+    const XKeyEvent& released = event.xkey;
+    if (event.type != KeyRelease || released.time == CurrentTime) return false;
     struct Search {
         XKeyEvent key;
         bool isOver;  // the key's next event has been seen
@@ -374,11 +378,9 @@ bool IsAutoRepeat(const XKeyEvent& released) {
         if (!find()) return false;
     }
     XPutBackEvent(gDisplay, &press);
-    gRepeatedKey = {released.keycode, released.time};
+    gRepetitions.emplace_back(released.keycode, released.time);
     return true;
 }
-
-}  // namespace
 
 uint32_t WXStateToModifiers(uint32_t state) {
     const bool controlAlone = GetSetting("exclusiveMetaKey") && GetSetting("useControlAsMeta");
@@ -457,7 +459,6 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
 bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     XKeyEvent& key = xEvent->xkey;
     NoteUserTime(key.time);
-    if (IsAutoRepeat(key)) return false;
     if (!tracking && gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) return false;
     const WindHandle window = WFindWindowForXWindow(key.window);
     if (!window) return false;
@@ -685,7 +686,7 @@ void CloseInputMethod() {
     gMethodServer = gAskingWindow = 0;
     gIsSilent = false;
     gModifierMap = nullptr;
-    gRepeatedKey = {};
+    gRepetitions = {};
     gClicks = {};
     gUserTime = 0;
     gXLastMouseEvent = {};

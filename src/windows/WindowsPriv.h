@@ -161,6 +161,7 @@ void ForgetFrames();
 
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
+bool IsAutoRepeat(const _XEvent& event);
 bool WHandleButton(_XEvent* event, WEvent* out);
 // Whether the event is about another button than the one that is still held.
 bool WIsOfOtherButton(const _XEvent& event);

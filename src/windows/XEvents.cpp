@@ -171,13 +171,14 @@ void HandleXEvent(XEvent* event) {
     }
 }
 
-// Takes the next event. False when there is none. *isFiltered: the input method has used it.
+// Takes the next event. False when there is none. *isFiltered: the input method has used it, or the key is still held.
 bool NextXEvent(XEvent* event, bool* isFiltered) {
     if (!gDisplay || !XPending(gDisplay)) return false;
     XNextEvent(gDisplay, event);
     const IgnoreXErrors ignore;
     const bool isKey = event->type == KeyPress || event->type == KeyRelease;
-    *isFiltered = (!isKey || InputMethodAnswers()) && XFilterEvent(event, 0);
+    // Input methods may give the events back late, when a release and its repetition are no longer side by side.
+    *isFiltered = IsAutoRepeat(*event) || ((!isKey || InputMethodAnswers()) && XFilterEvent(event, 0));
     if (!*isFiltered) PrintXEvent(*event);
     return true;
 }

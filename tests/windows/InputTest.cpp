@@ -115,12 +115,24 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     Key(window, KeyPress, XK_a, 0, 35);  // still on its way
     WMainLoop(0, 1);
     EXPECT_EQ("a7:61:0 ", Seen()) << "a busy server sends them one by one";
+    XEvent pressed = Button(window, KeyPress, XKeysymToKeycode(gDisplay, XK_a), 0, 0);
+    for (const Time time : {36, 38}) {
+        released.xkey.time = pressed.xkey.time = time;
+        XPutBackEvent(gDisplay, &pressed);
+        EXPECT_TRUE(IsAutoRepeat(released));
+        XNextEvent(gDisplay, &pressed);
+    }
+    EXPECT_FALSE(IsAutoRepeat(released)) << "it goes up in the same moment";
+    for (const Time time : {36, 38}) {  // an input method gives them back late
+        pressed.xkey.time = time;
+        XPutBackEvent(gDisplay, &pressed);
+        EXPECT_EQ("a7:61:0 ", Seen());
+    }
     XEvent next = Button(window, KeyPress, XKeysymToKeycode(gDisplay, XK_b), 0, 41);
     released.xkey.time = 40;
     XPutBackEvent(gDisplay, &next);
     const unsigned long requests = NextRequest(gDisplay);
-    WEvent up;
-    EXPECT_TRUE(WHandleKeyRelease(&released, &up, true));
+    EXPECT_FALSE(IsAutoRepeat(released));
     EXPECT_EQ(requests, NextRequest(gDisplay)) << "who types quickly doesn't wait for a slow display";
     Key(window, KeyRelease, XK_b, 0, 42);
     Seen();
