@@ -306,6 +306,13 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }
 
+static MgErr AddRecord(PanelLog& log, const PanelValues& values, const VirtualInstrument& vi) {
+    MgErr err = OpenFor(LogUse::kAdds, log, values);
+    if (err) return err;
+    const QXLocalValue record(log.type, &err);
+    if (!err) err = FillRecord(record, values, vi);
+    return err ? err : WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
+}
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     if (PanelValues(vi).Count() < 1) return kErrBadArg;
     AutoPath bound;
@@ -318,12 +325,9 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     const PanelValues values(vi);  // made after the dialog, which may have let the program be unloaded
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    MgErr err = OpenFor(LogUse::kAdds, log, values);
-    if (!err) {
-        const QXLocalValue record(log.type, &err);
-        if (!err) err = FillRecord(record, values, vi);
-        if (!err) err = WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
-    }
+    MgErr err = AddRecord(log, values, vi);
+    // Who deletes records writes the file anew. A record that waited for that belongs into the new one.
+    if (err == kErrNotFound && log.refnum) err = AddRecord(log, values, vi);
     if (err || !keepOpen) log.Close();
     return err;
 }

@@ -1,6 +1,7 @@
 #include "panel/PanelLog.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
@@ -217,6 +219,18 @@ TEST_F(PanelLogThreadTest, ItLetsOtherProcessesLog) {
     EXPECT_EQ("2 run 2", Read(3));
     std::filesystem::rename(folder / "new", log);  // as when others delete records
     EXPECT_EQ("0 ", Read(-1));
+
+    std::filesystem::copy_file(log, folder / "new");
+    const int file = open(log.c_str(), O_RDWR | O_CLOEXEC);
+    EXPECT_EQ(0, flock(file, LOCK_EX));
+    std::thread deletes([&] {
+        usleep(200000);
+        std::filesystem::rename(folder / "new", log);
+        close(file);
+    });
+    EXPECT_EQ(0, LogFrontPanelData(program->vi, true)) << "it has waited for them";
+    deletes.join();
+    EXPECT_EQ("2 run 2", Read(-1));
 }
 
 TEST_F(PanelLogThreadTest, ADiskWithRoomAgainGetsTheNextRuns) {
