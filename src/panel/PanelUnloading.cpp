@@ -81,8 +81,11 @@ bool DisposeHeapIfClosed(VirtualInstrument& vi) {
     return heap && !HeapGetWindow(heap) && DisposeHeapIfDisposable(heap, master);
 }
 bool DisposeHeapIfIdle(VirtualInstrument& vi) {
-    if (IsVIInUse(*vi.GetMasterVI())) return false;  // programs have changed the panel for this run
     ObjectHeap* const heap = vi.GetFPHeap();
+    if (heap && IsVIInUse(*vi.GetMasterVI())) {  // programs have changed the panel for this run
+        heap->flags |= kGoesAfterRun;
+        return false;
+    }
     return heap && !HeapGetWindow(heap) && DisposableHeap(heap) && DisposeHeapIfClosed(vi);
 }
 bool ClosePanelAndDispose(VirtualInstrument& vi) {

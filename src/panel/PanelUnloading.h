@@ -1,8 +1,12 @@
 // Panels stay in memory after their window has closed, until nobody needs them. For the UI thread.
 #pragma once
 
+#include <cstdint>
+
 class ObjectHeap;
 class VirtualInstrument;
+
+constexpr uint32_t kGoesAfterRun = 0x10000000;  // a flag of heaps: the next run begins with the panel as saved
 
 bool DisposableHeap(const ObjectHeap* heap);  // nobody needs the panel, and its VI can load it again
 // Frees a panel with its window. The VI keeps the values. vi null: the VI of the heap.

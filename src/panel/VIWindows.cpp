@@ -150,6 +150,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
         // Programs that go on may call it again, and have changed the panel for this run.
         const bool isNeeded = vi->Execution().ReservedCount() && !IsCalledByHost(*vi);
         EndCallOfHost(*vi);
+        if (isNeeded) heap->flags |= kGoesAfterRun;
         isNeeded ? ClosePanel(heap) : CloseOpenPanel(*vi, false);
         // A call may wait for an answer on this panel: then the target shows it again.
         if (IsValidVI(vi) && isViewed && vi->GetExecState() & kVIIsReserved) LetGoOfOwnPanel(*vi);

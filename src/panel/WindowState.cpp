@@ -17,6 +17,7 @@
 #include "panel/PanelEvents.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelUnloading.h"
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
@@ -231,6 +232,7 @@ void FollowRunState(VirtualInstrument& vi) {
     const ObjWatcher lives(HeapExtension(heap));
     const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle};
     if (!runs) DeferPanelDrawing(heap, false);  // an aborted program can't end that any more
+    if (!runs && lives && heap->flags & kGoesAfterRun) DisposeHeapIfIdle(vi);
     DocWndRec* const record = lives ? WindowRecord(heap) : nullptr;
     if (!record || !record->mWind) return;
     if (vi.GetExecState() == kVIRunsTopLevel) EndModality();
