@@ -414,21 +414,23 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
     if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellNewViewerOfProperties(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
-    constexpr size_t kMostForObject = 3;
+    constexpr size_t kMostForObject = 4;
     const auto found = AllWritten().find(&vi);
     if (found == AllWritten().end()) return;
     connection.ExpectMessages(kMostForObject * found->second.ofObjects.size());
-    for (const auto& [words, written] : FromOutside(vi, found->second))
-        WithObject(vi, words, [&, &its = *written](QXObjRef& ref) {
-            BasicObject* const object = WithoutTypeDef(ref.GetObject());
-            if (ref.GetObjSubKind()) return;  // plots come with the values
-            if (its.hasCells && ObjIsKindOf(object, kTreeClass))
-                PostItems(connection, viKey, ref, *static_cast<Tree*>(object));
-            PropertiesNow now(ref);
-            for (WrittenProperty& one : its.properties)
-                if (one.parts.empty()) now.Add(one);
-            now.Post(connection, viKey);
-        });
+    const auto all = FromOutside(vi, found->second);
+    for (const bool isLast : {false, true})  // a control's place depends on its parts, too
+        for (const auto& [words, written] : all)
+            WithObject(vi, words, [&, &its = *written](QXObjRef& ref) {
+                BasicObject* const object = WithoutTypeDef(ref.GetObject());
+                if (ref.GetObjSubKind()) return;  // plots come with the values
+                if (!isLast && its.hasCells && ObjIsKindOf(object, kTreeClass))
+                    PostItems(connection, viKey, ref, *static_cast<Tree*>(object));
+                PropertiesNow now(ref);
+                for (WrittenProperty& one : its.properties)
+                    if (one.parts.empty() && isLast == (one.turn > 0)) now.Add(one);
+                now.Post(connection, viKey);
+            });
 }
 void TellNewViewerOfParts(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
     const auto found = AllWritten().find(&vi);

@@ -321,16 +321,20 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatWasMovedInItsPlace) {
 
     // A control begins at its name, as long as that shows.
     constexpr uint32_t kName = 0x6332005, kIsVisible = 0x632CC06;
-    const auto named = Add<StdNumeric>(kNumericClass, GetFloat64TDR());
-    for (StdNumeric* const one : {named.here, named.there}) {
+    const Both<StdNumeric> named[] = {Add<StdNumeric>(kNumericClass, GetFloat64TDR()),
+                                      Add<StdNumeric>(kNumericClass, GetFloat64TDR())};
+    for (StdNumeric* const one : {named[0].here, named[0].there, named[1].here, named[1].there}) {
         AddText(one, kLabelPart, {10, 10, 30, 50});
         AddPart<Cosmetic>(one, kCosmeticClass, kFramePart, {10, 60, 30, 150});
     }
     uint8_t isVisible = 0;
-    Write(named.here, {{{kLeft}, Number(left)}, {{kName, kIsVisible}, {GetBooleanTDR(), &isVisible}}});
+    Write(named[0].here, {{{kLeft}, Number(left)}, {{kName, kIsVisible}, {GetBooleanTDR(), &isVisible}}});
+    Write(FindPart(named[1].here, kLabelPart), {{{kIsVisible}, {GetBooleanTDR(), &isVisible}}});  // by a reference
+    Write(named[1].here, {{{kLeft}, Number(left)}});
 
     Visit();
-    for (const auto& [here, there] : {number, named}) EXPECT_EQ(::Text(here->bounds), ::Text(there->bounds));
+    for (const auto& [here, there] : {number, named[0], named[1]})
+        EXPECT_EQ(::Text(here->bounds), ::Text(there->bounds));
     for (const int32_t id : {kContentPart, kYScalePart, kPlotLegendPart})
         EXPECT_EQ(::Text(FindPart(chart.here, id)->bounds), ::Text(FindPart(chart.there, id)->bounds)) << id;
 }
