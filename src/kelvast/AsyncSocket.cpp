@@ -107,7 +107,7 @@ public:
             if (attempt != m_attempt) {  // refused, or another thread or the client has closed the socket
                 lock.unlock();
                 NCClose(connection);
-                return Told(kErrConnectionClosed);
+                return kHResultOK;  // the client has heard of it
             }
             m_connection = connection;
         }
