@@ -18,6 +18,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIHierarchy.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 VIProgram::VIProgram() = default;
@@ -129,7 +130,10 @@ bool VIProgram::HasRunningClone() const {  // a run reserves its clone
     return AnyClone([](VirtualInstrument& clone) { return clone.Execution().ReservedCount() > 0; });
 }
 void VIProgram::AbortClones() {
-    AnyClone([](VirtualInstrument& clone) { return clone.Execution().Abort(), false; });
+    static auto& all = *new std::vector<VirtualInstrument*>;  // static, as its function takes no other argument
+    AnyClone([](VirtualInstrument& clone) { return all.push_back(&clone), false; });
+    for (VirtualInstrument* const clone : std::exchange(all, {}))  // an abort serves viewers, who come and go
+        if (IsValidVI(clone)) clone->Execution().Abort();
 }
 
 VirtualInstrument* VIProgram::NewClone(MgErr* err, const CloneSite& site) {
