@@ -147,6 +147,7 @@ bool HasDisplayCome() {
     if (MilliSecs() - lookedAt < 1000) return false;
     lookedAt = MilliSecs();
     Display* const display = XOpenDisplay(nullptr);
+    if (display) WOpenDisplay();  // before this connection ends: a server may begin anew when its last client goes
     if (display) XCloseDisplay(display);
     return display;
 }
