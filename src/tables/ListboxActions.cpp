@@ -205,7 +205,9 @@ uint32_t BaseListbox::MoveFromCell(ActionRecord& record) {
 }
 
 bool BaseListbox::IsDraggedFrom(Point where) const {
-    return OwnDraggedItems() && !IsDragGesture(gPress.where, where, MilliSecs());
+    CellZone zone;  // the list may have scrolled since
+    return OwnDraggedItems() && CellUnder(gPress.where, &zone) == gPress.cell &&
+           !IsDragGesture(gPress.where, where, MilliSecs());
 }
 
 uint32_t BaseListbox::LetCellGo(Point where, bool isUp) {
