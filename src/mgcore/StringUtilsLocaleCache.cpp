@@ -35,8 +35,17 @@ class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<St
 
 static char gLetters[64];  // the locale that UseUsualCases has left active
 
+// Whether the user's locale has UTF-8, but isn't installed here: "ssh" brings the variables of another machine along.
+static bool LacksUTF8Locale() {
+    const char* name = nullptr;
+    for (const char* const variable : {"LC_ALL", "LC_CTYPE", "LANG"})
+        if (!name || !*name) name = getenv(variable);
+    return name && strcasestr(name, "UTF") && !strcmp(setlocale(LC_CTYPE, nullptr), "C");
+}
+
 void UseUsualCases() {
-    if (tolower('I') != 'i' && !strcmp(nl_langinfo(CODESET), "UTF-8")) setlocale(LC_CTYPE, "C.UTF-8");
+    const bool hasSpecialCases = tolower('I') != 'i' && !strcmp(nl_langinfo(CODESET), "UTF-8");
+    if (hasSpecialCases || LacksUTF8Locale()) setlocale(LC_CTYPE, "C.UTF-8");
     const char* const now = setlocale(LC_CTYPE, nullptr);
     if (now && strlen(now) < sizeof gLetters) strcpy(gLetters, now);
 }
