@@ -28,7 +28,10 @@ bool EndsWithNoCase(std::string_view text, std::string_view end) {
 // Switches this thread to the user's locale while it lives.
 class UsersLocale {
 public:
-    UsersLocale() : m_locale(newlocale(LC_ALL_MASK, "", nullptr)) {
+    UsersLocale() {
+        // One by one: a variable may name a locale that isn't installed here.
+        for (const int part : {LC_NUMERIC_MASK, LC_TIME_MASK})
+            if (const locale_t locale = newlocale(part, "", m_locale)) m_locale = locale;
         if (m_locale) m_before = uselocale(m_locale);
     }
     ~UsersLocale() {
@@ -40,7 +43,7 @@ public:
     UsersLocale& operator=(const UsersLocale&) = delete;
 
 private:
-    const locale_t m_locale;
+    locale_t m_locale = nullptr;
     locale_t m_before = nullptr;
 };
 

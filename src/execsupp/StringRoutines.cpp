@@ -118,7 +118,7 @@ MgErr LocaleAwareStringArraySort(LStrHandle* first, int64_t count, int64_t strid
         }
         // Sorts in the user's order: that of the process may be its host's.
         const std::unique_ptr<std::remove_pointer_t<locale_t>, void (*)(locale_t)> users(
-            newlocale(LC_ALL_MASK, "", nullptr), freelocale);
+            newlocale(LC_COLLATE_MASK, "", nullptr), freelocale);
         std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
             if (a.first.empty() || b.first.empty()) return a.first.empty() && !b.first.empty();
             const char *const first = a.first.c_str(), *const second = b.first.c_str();
