@@ -34,6 +34,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Application.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
@@ -460,13 +461,18 @@ private:
     }
 
     // Loads the panel if it is needed now. Other panels are loaded later; but a copy of a template has no file from
-    // which its panel could come later.
+    // which its panel could come later, and the files of a running application may be replaced by their next version
+    // before its dialogs open. An image stays in memory. Hosts may never show a panel: theirs would open the display,
+    // and their programs would end with it.
     void LoadPanel() {
         const bool leavesFile = m_load.flags & kLoadSourceOnly,
-                   isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
-        if (!leavesFile && !isNeeded) return;
+                   isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem),
+                   isForRuns =
+                       m_vi->flags & (viKeepsPanel | viShowsWhenCalled) || m_vi->GetInstrState() & viPrintsAtCompletion,
+                   mayWait = !isForRuns || m_load.flags & kLoadFromImage || !MGGetIsTopLevel(nullptr);
+        if (!leavesFile && !isNeeded && mayWait) return;
         const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
-        if (isNeeded || err != kErrNotInFile) Check(err, kLoadPanel);
+        if (isNeeded || (leavesFile && err != kErrNotInFile)) Check(err, kLoadPanel);
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
