@@ -519,11 +519,13 @@ TEST_F(UDClassLibraryTest, UsersReadWhichClassAVILacks) {
     const AppTexts texts;
     SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});  // which nobody has
     SaveClass(folder, "Fox", {.more = SavedProperty("ZD.QXClass.LowestCompatibleVersion", "Str", "1.0.0.2")});
+    constexpr char former[] =
+        "Fox.qxclass is not the version that x.vi was made with, or programs here still use a former one.";
     const struct {
         const char *udClass, *item, *text;
     } cases[] = {{"Cat.qxclass", ":\x07", "The class Cat.qxclass, which x.vi uses, is missing."},
-                 {"Fox.qxclass", ":\x07", "Fox.qxclass is not the version that x.vi was made with."},
-                 {"Fox.qxclass", ":\x01\x07Play.vi", "Fox.qxclass is not the version that x.vi was made with."},
+                 {"Fox.qxclass", ":\x07", former},
+                 {"Fox.qxclass", ":\x01\x07Play.vi", former},
                  {"Dog.qxclass", ":\x07",
                   "The class Dog.qxclass, which x.vi uses, is broken.\n"
                   "The class Animal.qxclass, which Dog.qxclass uses, is missing."}};

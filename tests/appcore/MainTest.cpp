@@ -400,7 +400,7 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     const std::string none = std::filesystem::current_path().string() + "/none.vi";
     const std::tuple<const char*, MgErr, std::string> cases[] = {
         {"moved/damaged.vi", 1003, folder / "moved/Tools.qxlibp is damaged"},
-        {"updated.vi", 1003, "a.vi is not the version that updated.vi was made with."},
+        {"updated.vi", 1003, "a.vi is not the version that updated.vi was made with"},
         {"waits.vi", 1000, "waits.vi doesn't run when it is opened"},
         {"none.vi", 7, none}};
     for (const auto& [name, err, text] : cases) {
