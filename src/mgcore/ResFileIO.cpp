@@ -13,8 +13,8 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 
-// up to this size reading costs less than a mapping, whose end interrupts every core
-constexpr uint64_t kMostToRead = 256 << 10;
+// up to this size reading costs hardly more than a mapping, and nobody who copies over the file ends the process
+constexpr uint64_t kMostToRead = 1 << 20;
 
 ResFileIO::ResFileIO(File file, bool readOnly) : m_file(file), m_readOnly(readOnly) {
     NoteState();
