@@ -336,7 +336,10 @@ static void TellOfLostRecord(VirtualInstrument& vi, MgErr err) {
     constexpr int32_t kRetrievalTexts = 700, kIsOtherFile = 7;
     const std::string text = err == kErrNotADatalog ? GetAppIndString(kRetrievalTexts, kIsOtherFile)
                                                     : GetAppIndString(kLogTexts, kCannotLog);
+    const AskedVI asked(vi);
     ErrDialogStd(err, FillText(text, {NameForUsers(vi)}));
+    // It may be the log of the panel's former version, which had other controls.
+    if (err == kErrNotADatalog && asked && !ChooseLogFile(vi)) LogFrontPanelData(vi, false);
 }
 void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});

@@ -19,7 +19,7 @@ MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user for a file; he may
 // more records will follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
 // The user has asked for a record, and is told about errors. After an error the VI keeps its file: the next run tries
-// again.
+// again. In place of a wrong file he may choose another.
 void LogForUser(VirtualInstrument& vi);
 void LogAtCompletion(VirtualInstrument& vi);
 
