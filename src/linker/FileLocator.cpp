@@ -186,6 +186,7 @@ MgErr FileLocator::AskUser() {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
         m_load.GetSearchIndexes().ForgetNames();  // the user may have moved files to their places meanwhile
+        if (err == kErrCancelled && !LookForFile()) return kErrNone;  // its disk was mounted meanwhile
         if (err == kErrCancelled && WantsToChooseAgain()) continue;
         if (err) return err;
         m_isChosen = true;
