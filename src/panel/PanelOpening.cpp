@@ -39,9 +39,14 @@ constexpr int32_t kSmallest = 64;  // the least size of windows, since files can
 
 int32_t gOpenPanels;
 
-// The place on the screen where the content of each open panel is.
-std::map<const ObjectHeap*, Point>& PanelPlaces() {
-    static auto& places = *new std::map<const ObjectHeap*, Point>;
+// The places on the screen of each open panel's content.
+struct PanelPlace {
+    Point now;
+    Rect opened;
+    Point saved;  // may lie on a screen that is missing just now
+};
+std::map<const ObjectHeap*, PanelPlace>& PanelPlaces() {
+    static auto& places = *new std::map<const ObjectHeap*, PanelPlace>;
     return places;
 }
 
@@ -180,8 +185,8 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
     WSetOrigin(window, {whole.top, whole.left});
     const Rect content = WindowToContentRect(extension->winFlags, plan.place, true);
-    extension->origin = {content.top, content.left};
-    PanelPlaces()[heap] = extension->origin;
+    const Point corner = {content.top, content.left}, saved = std::exchange(extension->origin, corner);
+    PanelPlaces()[heap] = {corner, content, DEmptyRect(&extension->pBounds) ? corner : saved};
     return window;
 }
 
@@ -347,7 +352,7 @@ void KeepPanelPosition(ObjectHeap* heap, bool isFirst) {
     Rect place;
     WGetNormalRect(window, &place);
     place = WindowToContentRect(extension->winFlags, place, true);
-    const Point before = std::exchange(found->second, Point{place.top, place.left});
+    const Point before = std::exchange(found->second.now, Point{place.top, place.left});
     const int32_t down = place.top - before.v, right = place.left - before.h;
     constexpr int32_t kFrame = 32;
     if (isFirst && std::abs(down) <= kFrame && std::abs(right) <= kFrame) return;
@@ -355,9 +360,14 @@ void KeepPanelPosition(ObjectHeap* heap, bool isFirst) {
                          int16_t(std::clamp(extension->origin.h + right, INT16_MIN, INT16_MAX))};
 }
 void PanelWindowIsGone(ObjectHeap* heap) {
-    const OHExtension* const extension = HeapExtension(heap);
+    OHExtension* const extension = HeapExtension(heap);
     KeepPanelPosition(heap);
+    const PanelPlace place = PanelPlaces()[heap];
     PanelPlaces().erase(heap);
+    // Unless its user has changed it, it goes back when its screen is there again.
+    Rect left = extension->pBounds;
+    DOffsetRect(&left, int16_t(extension->origin.h - left.left), int16_t(extension->origin.v - left.top));
+    if (DEqualRect(&left, &place.opened)) extension->origin = place.saved;
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     heap->flags &= ~kRunWindowWhileIdle;
     gOpenPanels--;
