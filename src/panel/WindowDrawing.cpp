@@ -77,7 +77,9 @@ static bool FollowScreen(OHExtension* panel, WindHandle window) {
     WGetScreenRect({r.top, r.left}, &screen);
     const int32_t height = r.bottom - r.top, width = r.right - r.left;
     const auto scale = [](int16_t* first, int16_t* last, int32_t start, int32_t end, int32_t now, int32_t then) {
-        const int32_t length = std::min((*last - *first) * now / then, end - start), middle = (*first + *last) / 2;
+        // Rounded, or the window would get smaller each time that a projector comes and goes.
+        const int32_t length = std::min(((*last - *first) * now + then / 2) / then, end - start);
+        const int32_t middle = (*first + *last) / 2;
         *first = int16_t(std::clamp(middle - length / 2, start, end - length));
         *last = int16_t(*first + length);
     };
