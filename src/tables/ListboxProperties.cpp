@@ -356,7 +356,7 @@ static constexpr PropRow kListboxRows[] = {
     {0x06337402, By<Width>},
     {0x06337407, By<TopRow>, kPropAnyType, kPropStateFlags},
     {0x06337408, By<DoubleClickedRow>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
-    {0x06337409, By<&Listbox::ItemsProperty>},
+    {0x06337409, By<&Listbox::ItemsProperty>, kPropToldThird},
     {0x0633740A, By<&Listbox::SymbolsProperty>},
     {0x0633740B, By<&Listbox::DisabledProperty>},
     {0x06337424, By<Header>},
@@ -364,7 +364,7 @@ static constexpr PropRow kListboxRows[] = {
     {0x06337437, By<FocusRow>, kPropAnyType, kPropStateFlags},
 };
 static constexpr PropRow kMulticolumnRows[] = {
-    {0x18D99000, By<&Listbox::ItemsProperty>},
+    {0x18D99000, By<&Listbox::ItemsProperty>, kPropToldThird},
     {0x18D99001, By<&Listbox::SymbolsProperty>},
     {0x18D99002, By<&Listbox::DisabledProperty>},
     {0x18D99018, By<ClickedCell>, kPropAnyType, kPropStateFlags},

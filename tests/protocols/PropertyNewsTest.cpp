@@ -21,6 +21,7 @@
 #include "protocols/ServedPanels.h"
 #include "server/Above.h"
 #include "server/MethodCalls.h"
+#include "tables/Listbox.h"
 #include "tables/TableControl.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
@@ -182,6 +183,7 @@ TEST_F(PropertyNewsThreadTest, WhatAProgramWritesToOneCursorStaysThere) {
 TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     constexpr uint32_t kMinimum = 0x633B005, kMaximum = 0x633B006, kUnit = 0x633B00A, kText = 0x632D800;
     constexpr uint32_t kNames = 0x633C807, kDisabled = 0x633C808, kTextOfItem = 0x633C812;
+    constexpr uint32_t kItemsOfList = 0x6337409, kDisabledOfList = 0x633740B;
     constexpr uint32_t kTextOfButton = 0x6333806, kTexts = 0x6333804, kHasSeveralTexts = 0x633380A;
     constexpr uint32_t kYScale = 0x6341C0C, kEnd = 0x632F006, kMultiplier = 0x6330803;
     constexpr uint32_t kXScale = 0x6341C0B, kCursor = 0x6343406, kY = 0x632C00B;
@@ -226,6 +228,8 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     EXPECT_EQ(0, QXDataPtr(names).SetArraySize(4));
     for (int32_t i = 0; i < 4; i++) EXPECT_EQ(0, names.Element(i).SetString(std::string(1, char('p' + i))));
     Write(ring.here, {{{kDisabled}, none}, {{kNames}, names}, {{kDisabled}, last}});
+    const auto list = Add<Listbox>(kListboxControlClass, GetInt32TDR());
+    Write(list.here, {{{kDisabledOfList}, none}, {{kItemsOfList}, names}, {{kDisabledOfList}, last}});
 
     const auto renamed = Add<StdRing>(kRingClass, GetInt32TDR());
     addTexts(renamed, kRingTextPart, {"a", "b", "c"});
@@ -271,7 +275,10 @@ TEST_F(PropertyNewsThreadTest, WhoComesLaterSeesWhatDependsOnOtherProperties) {
     EXPECT_EQ(50, Get(number.there, {kMinimum}));
     EXPECT_EQ(100, Get(number.there, {kMaximum}));
     EXPECT_EQ("p q r s ", TextsOf(ring.there, kNames));
-    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(i > 1, ring.there->RingItemDisabled(i)) << i;
+    for (int32_t i = 0; i < 4; i++) {
+        EXPECT_EQ(i > 1, ring.there->RingItemDisabled(i)) << i;
+        EXPECT_EQ(i < 2, list.there->IsSelectable(i)) << i;
+    }
     EXPECT_EQ("a b third ", TextsOf(renamed.there, kNames));
     EXPECT_EQ(TextsOf(button.here, kTexts), TextsOf(button.there, kTexts));
     EXPECT_EQ(0u, TextsOf(button.there, kTexts).find("Start Stop "));
