@@ -40,6 +40,8 @@ PathRef FindSentFile(const LinkIdentity& wanted, bool byName);
 MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* chosen);
 bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the chosen file isn't of the wanted kind
 
+MgErr LoadPanelHeap(VirtualInstrument& vi);  // loads the panel of a VI in memory from its file, unless it is loaded
+
 // Connects a control of a panel with the control VI that defines its type; null: with none.
 void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition);
 // Draws the control again after a change of its definition. False: its type is another one now.

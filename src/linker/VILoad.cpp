@@ -89,7 +89,10 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             } during(scope.Get(), flags);
             MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
             if (whyNot && identity.Matches(scope.Get().root)) *whyNot = scope.Get().whyNot;
-            if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
+            if (vi && !failed && flags & kLoadSourceOnly) {
+                LoadPanelHeap(*vi);  // a copy has no file from which its panel could come later
+                failed = NameNewTemplateCopy(*vi);
+            }
             if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
             MarkAndClose(*std::exchange(vi, nullptr));  // half of what the VI uses is missing
             return failed ? failed : kErrCancelled;
