@@ -17,7 +17,7 @@
  *   shouldn't do it, since these would stand still meanwhile.
  * - A panel takes the keys when it is clicked. When a field of the host is clicked then, most window managers give them
  *   back; for the others the host calls XSetInputFocus with its own window.
- * - When a panel has closed, its last picture stays in the window until the host clears or destroys that.
+ * - When a panel has closed, by its own menu too, the window shows its background again.
  *
  * A host that wants to be asked for a window whenever a panel opens, and to hear what happens to it, has a provider:
  *

@@ -381,6 +381,7 @@ void DestroyInternals(WindHandle window) {
     if (w.assimilated) {
         const IgnoreXErrors late;
         gAdoptedWindows--;
+        if (gDisplay) XClearArea(gDisplay, w.xWindow, 0, 0, 0, 0, 1);  // else its last picture would stay with the host
         WAssimilatedWindowDetached(window);
     } else if (w.xWindow && gDisplay)
         DestroyXWindow(w.xWindow);

@@ -950,6 +950,23 @@ TEST_F(WindowsTest, StayWhereTheirHostHasPutThemAndDoNotTakeItForTheirFrame) {
     XCloseDisplay(host);
 }
 
+TEST_F(WindowsTest, GiveTheirHostItsWindowBackEmpty) {
+    Display* const host = XOpenDisplay(nullptr);
+    const Window whole = XCreateSimpleWindow(host, DefaultRootWindow(host), 20, 20, 100, 60, 0, 0, 0);
+    XMapWindow(host, whole);
+    XSync(host, 0);
+    const WindHandle panel = WCreateEx(kDecoratedStyle, nullptr, Handle, nullptr, 0, 1, 'w', whole);
+    ASSERT_TRUE(PumpUntil([&] { return WIsVisible(panel); }));
+    XSetWindowBackground(host, whole, 0x3366CC);
+    XSync(host, 0);
+    WDestroy(panel);
+    Pump();
+    XImage* const left = XGetImage(host, whole, 9, 9, 1, 1, AllPlanes, ZPixmap);
+    EXPECT_EQ(0x3366CCu, XGetPixel(left, 0, 0) & 0xFFFFFF) << "a last picture would look alive";
+    XDestroyImage(left);
+    XCloseDisplay(host);
+}
+
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     std::string fired;
     s_onEvent = [&](WEvent* event) {
