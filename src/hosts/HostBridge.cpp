@@ -144,7 +144,7 @@ MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
     const DbgPostpone postpone;  // ends after the lock: whoever hears a message may ask for the text of an error, too
     const std::lock_guard lock(TheBridge().mutex);  // keeps the engine, whose memory and files the texts need
     if (!TheBridge().isOpen) {
-        std::strcpy(text, "The engine doesn't run. InitQXClient starts it.");
+        std::strcpy(text, "The engine has ended, or InitQXClient hasn't started it.");
         return err;
     }
     uint8_t usual[256] = {};

@@ -148,7 +148,7 @@ TEST_F(HostFunctionsThreadTest, RequestsThatWaitGoWithTheEngine) {
     EXPECT_EQ(42, result);
     EXPECT_EQ(0u, CountWaitingRequests());
     EXPECT_NE(0, qx.CallVI(1, 0, nullptr, text));
-    EXPECT_STREQ("The engine doesn't run. InitQXClient starts it.", text);
+    EXPECT_STREQ("The engine has ended, or InitQXClient hasn't started it.", text);
 }
 
 using HostTextsThreadTest = InUTF8<HostFunctionsThreadTest>;
