@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <optional>
 
 #include "mgcore/MemoryManager.h"
@@ -195,7 +196,11 @@ VIAccessEntry ParseVIAccessEntry(const std::string& text, int32_t usualNumber) {
 
 TCPAccessList BuildTCPAccessList(const std::vector<std::string>& texts) {
     auto list = std::make_shared<std::vector<TCPAccessEntry>>();
-    for (const std::string& text : texts) list->push_back(ParseTCPAccessEntry(text));
+    for (const std::string& text : texts) {
+        list->push_back(ParseTCPAccessEntry(text));
+        if (list->back().kindFlags == TCPAccessEntry::kInvalid)
+            std::fprintf(stderr, "An access list in the settings has \"%s\", which names no machine.\n", text.c_str());
+    }
     return list;
 }
 VIAccessList BuildVIAccessList(const std::vector<std::string>& texts, int32_t usualNumber) {
