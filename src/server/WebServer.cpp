@@ -245,8 +245,8 @@ void Work(WebServerKind which, Kind& kind) {
             if (!request.on && kind.server) StopWebServer(which, kind);
         }
         if (err && !request.requester)
-            std::fprintf(stderr,
-                         "Nothing is served to browsers and viewers, as the web server can't start (error %d).\n", err);
+            std::fprintf(stderr, "Nothing is served, as the web server can't start (error %d; the log may say why).\n",
+                         err);
         lock.lock();
         if (err && kind.requests.empty()) kind.isWanted = false;
         Answer(request.requester, err);
