@@ -17,6 +17,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Alerts.h"
+#include "tables/TableControl.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 
@@ -96,6 +97,7 @@ static uint32_t DoItem(DDO* control, int32_t item) {
         case kCopyDataItem:
             return CopyDataOf(control);
         case kPasteDataItem:
+            if (ObjIsKindOf(control, kTableControlClass)) static_cast<TableControl*>(control)->SelectMenuCell();
             return PasteDataInto(control);
         case kExplainError:
         case kExplainWarning:

@@ -304,6 +304,17 @@ uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
 
 // The shortcut menu of the table.
 
+void TableControl::SelectMenuCell() {
+    if (!(objFlags & kShowsSelection) || !m_menuCell || (m_menuCell->row < 0 && m_menuCell->col < 0)) return;
+    const CellIndex at = {std::max(m_menuCell->row, 0), std::max(m_menuCell->col, 0)};  // headers: their first cell
+    if (MarkingOf(at) != TableControlCell::kNone) return;
+    // Rows or columns that were cut make room for themselves there.
+    const bool ofRows = m_isBetweenCells && minDataSel.col == kEveryIndex;
+    const bool ofCols = m_isBetweenCells && minDataSel.row == kEveryIndex;
+    minDataSel = pivotDataSel = {ofCols ? kEveryIndex : at.row, ofRows ? kEveryIndex : at.col};
+    maxDataSel = {kNoIndex, kNoIndex};
+    m_isBetweenCells = false;
+}
 uint32_t TableControl::ChangeLines(CellIndex at, int32_t rows, int32_t cols) {
     KeepForUndo(this);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {

@@ -35,6 +35,8 @@ public:
     MgErr KeepSelected(const QXDataPtr& copy, std::string* text) const override;
     uint32_t CutSelected() override;
     uint32_t PasteOverSelected(const QXDataPtr& value) override;
+    // Marks the cell for which the shortcut menu was opened, unless it is among the selected ones.
+    void SelectMenuCell();
 
 protected:
     bool NextCell(const InputEvent& key, CellIndex* cell) const override;
