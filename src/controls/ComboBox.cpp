@@ -165,8 +165,10 @@ uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items
 uint32_t StdComboBox::Step(int32_t by) {
     const std::vector<TextItem> items = GetComboItems();
     const auto count = int32_t(items.size());
-    int32_t index = currentItem;
-    if (index < 0 && TextPart()) index = FindTextItemByPrefix(items, TextOf(TextPart()->GetText()), 0, 0).index;
+    const Label* const text = TextPart();
+    const int32_t current = text && text->objFlags & kTextHasChanged ? -1 : currentItem;  // what is typed counts
+    int32_t index = current;
+    if (index < 0 && text) index = FindTextItemByPrefix(items, TextOf(text->GetText()), 0, 0).index;
     const int32_t direction = by < 0 ? -1 : 1;
     for (int32_t left = std::min(std::abs(by), count); left > 0; left--) {
         int32_t next = index + direction;
@@ -174,7 +176,7 @@ uint32_t StdComboBox::Step(int32_t by) {
         if (next < 0 || next >= count) break;
         index = next;
     }
-    return index == currentItem ? 0 : TakeItem(index, items);
+    return index == current ? 0 : TakeItem(index, items);
 }
 
 // The mouse and the keys.
