@@ -254,6 +254,10 @@ void Tracker::Press(const WEvent& event) {
         return MenuTrackScrollBar(menu, local, event.what);
     }
     if (IsInside(where, m_launch)) {
+        // A finger that taps another title moves the mouse there, which opens the menu, and then presses.
+        const bool hasCome = m_mode == Mode::kPullDown && m_opening.what != weMouseDown &&
+                             IsInside(m_opening.input.globalWhere, m_launch);
+        if (hasCome && MilliSecs() - m_startMs < kClickMs) return;
         if (gMenusAbbreviated) return First()->ExpandMenu();
         return End();
     }
