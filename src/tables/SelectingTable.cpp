@@ -47,6 +47,9 @@ void SelectingTable::FollowNewValue() {
     objFlags &= ~kDisplayPending;
     const bool scrollsAlone = !FindOwningArray(this);
     if (scrollsAlone && DataSize(true) < m_drawnRows) ScrollBackToRows();
+    const int32_t columns = DataSize(false);
+    const bool isOutOfSight = columns && indexPosCol >= columns && !IsCellEdited();
+    if (scrollsAlone && isOutOfSight) SetFirstInView(false, 0);
     EndOldTip();
 }
 uint32_t SelectingTable::DisplayVal(const void*, const void* value, int32_t) {
