@@ -261,6 +261,7 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
         Store(time ? time->absTime_min : ATime128{0, kEarliestTime}, step.least);
         Store(time ? time->absTime_max : ATime128{0, kLatestTime}, step.most);
         if (time && time->absTime_inc > 0) Store(TimeFromSeconds(time->absTime_inc), step.increment);
+        if (time) Store(time->StartOfChange(Load<ATime128>(step.value)), step.value);
         return true;
     }
     ValueRange range = {};
@@ -465,6 +466,7 @@ uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (type.IsTimestamp()) {
         auto time = Load<ATime128>(step.value);
         ClampATime128(&time);
+        if (!Fixed128Compare(time, {})) time.fraction = 1;  // else 1:00 in Berlin would show as never set
         Store(time, step.value);
     }
     if (!std::memcmp(step.data, step.value, size)) return 0;

@@ -150,6 +150,9 @@ static bool ShowsUniversalTime(const NumericLabel* text) {
         return !part.isText && part.display.conversion == 'T' && part.display.engineering;
     });
 }
+ATime128 StdAbsTime::StartOfChange(const ATime128& value) const {
+    return Fixed128Compare(value, {}) ? value : TimeToReadInto(ShowsUniversalTime(NumberTextOf(this)));
+}
 uint32_t StdAbsTime::Browse() {
     if (!TakeOverTypedNumber(this)) return kReplyFailed;
     const auto* const value = static_cast<const ATime128*>(ShownNumber(this));  // a cancelled choice changes nothing
@@ -157,7 +160,7 @@ uint32_t StdAbsTime::Browse() {
     const ObjWatcher lives(this);
     const bool utc = ShowsUniversalTime(NumberTextOf(this));
     const ATime128 old = *value;
-    const ATime128 start = Fixed128Compare(old, {}) ? old : TimeToReadInto(utc);  // one that was never set shows 0:00
+    const ATime128 start = StartOfChange(old);
     ATime128 chosen = start;
     const MgErr err = PickTimeDialog(&chosen, utc);
     if (!lives || err) return 0;

@@ -23,6 +23,9 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
+    // Where a change of the value begins: one that was never set shows 0:00, which is another time.
+    ATime128 StartOfChange(const ATime128& value) const;
+
     // Properties and methods for programs, see heapobjs/ObjectProperties.h.
     uint32_t RangeProperty(uint32_t which, PropCall& call);
 
