@@ -19,7 +19,9 @@
 #include "qxrt/ErrorClusters.h"
 
 enum { kPropertyNodeProc = 4, kMethodNodeProc = 6 }; /* which posted procedure */
-#define kImplicitRefnum 0xFFFFFFFFu                  /* this VI, this application, or a control of the VI's own panel */
+/* This VI, this application, or a control of the VI's own panel. For this VI the node's refnum becomes the VI's own
+ * one, which other VIs can use, too. */
+#define kImplicitRefnum 0xFFFFFFFFu
 
 enum {
     kNodeReads = 0x1,   /* otherwise it writes */

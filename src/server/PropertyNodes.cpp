@@ -26,11 +26,21 @@ static_assert(sizeof(NodeParameter) == sizeof(PropEntry) && offsetof(NodeParamet
 
 namespace {
 
-MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
+// A node without a wired reference works on its own VI. It also hands that reference on: in another VI the implicit one
+// would mean that VI.
+template <class Node>
+Held<VIRef> VIOfNode(Node& node) {
+    if (node.refnum != kImplicitRefnum) return ResolveVIRef(node.refnum);
+    const Held<VIRef> own = VIRefs::OwnRef(node.program->vi);
+    if (own) node.refnum = own->refnum;
+    return own;
+}
+
+MgErr SendVector(PropertyNode& node, VectorRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
     const bool isImplicit = node.refnum == kImplicitRefnum;
     if (QXObjClassIsA(node.classId, kVIRefClass)) {
-        const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
+        const Held<VIRef> ref = VIOfNode(node);
         return ref && ref->IsOpen() && ref->owner ? ref->owner->VIAttrVector(*ref, request) : MgErr{kErrNoVIRef};
     }
     if (QXObjClassIsA(node.classId, kApplicationRefClass)) {
@@ -48,11 +58,11 @@ MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
     return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObject};
 }
-MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
+MgErr SendMethod(MethodNode& node, MethodRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
     const bool isImplicit = node.refnum == kImplicitRefnum;
     if (QXObjClassIsA(node.classId, kVIRefClass)) {
-        const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
+        const Held<VIRef> ref = VIOfNode(node);
         return ref && ref->IsOpen() && ref->owner ? ref->owner->VIDoMethod(*ref, request) : MgErr{kErrNoVIRef};
     }
     if (QXObjClassIsA(node.classId, kApplicationRefClass)) {
