@@ -178,7 +178,8 @@ MgErr LibraryClient::Initialize() {
         const PathRef file(library, PathRefFormatUnix());
         if (flags & kHasBuiltImage) {
             SetBoundFile(context->GetNumber(), std::make_shared<BIMGBoundFile>(file, context->GetNumber(), flags));
-            if (const MgErr none = LoadOwnImage(file, m_programs->context, &m_programs->image)) return none;
+            const MgErr none = LoadOwnImage(file, m_programs->context, &m_programs->image, &m_errorText);
+            if (none) return none;
         } else if (!ROpenFile(AutoPath(file), 1, &m_programs->file, nullptr, nullptr)) {
             SetBoundFile(context->GetNumber(), std::make_shared<RsrcFileBoundFile>(m_programs->file, flags, file));
         }

@@ -178,20 +178,24 @@ static void BindToOwnFile(const PathRef& file, uint64_t context) {
 }
 static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     PathRef file(gProgramFile, PathRefFormatUnix());
+    std::string whyNot;
     bool isOpening = false;
     gOwnError = TryMgErr([&]() -> MgErr {
         const uint64_t context = GetMainContext()->GetNumber();
         BindToOwnFile(file, context);
         isOpening = !(gTrailerFlags & kHasBuiltImage);
         if (isOpening) return OpenTopLevelVIs(file, context, 0);
-        const MgErr err = LoadOwnImage(file, context, &gOwnImage);
+        const MgErr err = LoadOwnImage(file, context, &gOwnImage, &whyNot);
         if (err && gOwnImage) file = gOwnImage->GetFileAtFault();
         isOpening = !err;
         const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
     // Those who open a program tell all other errors themselves.
-    if (gOwnError && (!isOpening || gOwnError == kErrNotFound)) ErrDialog(gOwnError, &file);
+    if (gOwnError && !whyNot.empty())
+        ErrDialogStd(gOwnError, whyNot + "\n\n" + file.ToString());
+    else if (gOwnError && (!isOpening || gOwnError == kErrNotFound))
+        ErrDialog(gOwnError, &file);
     if (gOwnError && !isOpening) NotifyHiddenProgramEnded();  // a part of the image may be in memory
 }
 

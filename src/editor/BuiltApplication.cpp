@@ -12,13 +12,14 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 
-MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIMGLoader>* image) {
+MgErr LoadOwnImage(const PathRef& program, uint64_t context, std::shared_ptr<BIMGLoader>* image, std::string* whyNot) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(program), context);
     *image = GetBIMGLoader(identity);
     if (!*image) return kErrNoMemory;
     const LoadStateScope load(identity, kLoadQuietly);
     bool fallback = false;
     const MgErr err = LoadFromImage(identity, identity, load.Get(), &fallback);
+    if (err && whyNot) *whyNot = load.Get().whyNot;
     return err || !fallback ? err : (*image)->LoadTo(BIMGLoader::kAllResources);  // the items are loaded one by one
 }
 

@@ -648,6 +648,9 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         }
         if (!(flags & kLoadFromImage && std::exchange(isTold, true)))
             ReportLoadFailure(one.identity, one.error, load, one.loader->SavedVersion());
+        // Who opens an image itself, as an application does, has no other way to learn which VI has failed.
+        if (one.error.mgErr == *err && identity.Matches(load.root))
+            load.whyNot = LoadFailureText(one.identity, one.error, one.loader->SavedVersion());
         scope.RegisterLoadFailure(one.identity, one.error);
         one.loader.reset();
     }
