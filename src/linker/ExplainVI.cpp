@@ -130,7 +130,10 @@ std::string FaultOfItem(const LinkIdentity& identity, const VirtualInstrument& c
     if (isPacked)
         file = library.IsFile() ? library : RealPath(caller.Identity()).Parent().Append(library.ElementName());
     if (!file.IsFile()) return {};
-    if (isPacked) return FaultOfPackedLibrary(file, identity.GetContext());
+    if (isPacked) {
+        const std::string ofItem = LastLoadFailure(RealPath(identity));  // the library may be sound, but for this VI
+        return ofItem.empty() ? FaultOfPackedLibrary(file, identity.GetContext()) : ofItem;
+    }
     const bool isLibrary = IsLibraryFileKind(FileKindFromType(PathStringTypeFromExtension(file.ElementName())));
     return isLibrary ? FaultOfLibrary(file, identity.GetContext()) : FaultOfVI(file);
 }

@@ -93,7 +93,8 @@ void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState&
                      << ", mgerr= " << error.mgErr;
     const std::string reason = LoadFailureReason(error, savedVersion);
     const std::string file = RealPath(identity).ToString(PathRefFormatUnix());
-    LastFailures()[file] = {reason, FileState::Of(file)};
+    // Who only looks for the file knows less than the load before, and less than the file itself tells.
+    if (error.loadCode != kLoadNoFile) LastFailures()[file] = {reason, FileState::Of(file)};
     if (!IsForUser(identity, error, load)) return;
     load.whyNot = reason;
     TellUserAfterLoad(error.mgErr, LoadFailureText(identity, error, savedVersion), load);
