@@ -17,6 +17,7 @@
 #include "execsys/Reentrancy.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/HardWaitBehavior.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Time.h"
 #include "typedesc/DSTM.h"
@@ -299,7 +300,7 @@ void VICodeFailure(const DSHeader* program, int32_t procedure) {
 
 int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins) {
     constexpr int32_t kTurnsOfTheClock = 2;  // sleeping may end late by so much
-    if (context && context->priority != kThTimeCritical) return 0;
+    if (context && (context->priority != kThTimeCritical || !GetHardWaitTimeCritical())) return 0;
     const int32_t left = MillisecCmp(dueMs, nowMs);
     if (left <= 0) return 1;
     if (!spins) {
