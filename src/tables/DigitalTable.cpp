@@ -278,7 +278,7 @@ bool DigitalTable::Step(uint16_t key, CellIndex* cell) const {
             cell->row = std::min(cell->row + 1, rows);
             return true;
         case vkLeft:
-            cell->col = std::max(cell->col - 1, kHeaderIndex);
+            cell->col = std::max(cell->col - 1, -int32_t{HasHeader(true)});
             return isDigit;
         case vkRight:
             cell->col = std::min(cell->col + 1, columns);
