@@ -4,10 +4,12 @@
 #include <list>
 
 #include "abilities/AbilityTypes.h"
+#include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/References.h"
 #include "server/CallVI.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VIKinds.h"
@@ -63,12 +65,19 @@ std::vector<Asking>& AllAsking() {
 
 }  // namespace
 
+// Called when the program that waits is aborted.
+static void CancelRequest(void* request) {
+    KillQXObjAsyncRef(static_cast<AsyncRef*>(request));
+}
 void XCtlRequest::End(MgErr err) {
+    SetCleanupProcForVI(nullptr, CancelRequest, static_cast<AsyncRef*>(this), kCleanRemove);
     std::erase_if(AllAsking(), [this](const Asking& one) { return one.request == this; });
     Finish(err, errorText);
 }
 void XCtlRequest::UserCancel() {
+    const Held<XCtlRequest> own(this);
     m_isCancelled = true;
+    if (m_running) AbortVIRefCall(*m_running);        // the control is free for others
     if (std::exchange(callback, nullptr)) Release();  // releases the reference of the one who waited
 }
 
@@ -188,11 +197,14 @@ MgErr XCtlRequest::Start(DIdereda& control) {
     if (!IsWanted()) return kErrCallAborted;
     const auto call = std::make_shared<Call>();
     if (const MgErr err = Prepare(control, call.get())) return err;
-    return StartXCtlCall(
+    const MgErr err = StartXCtlCall(
         control, *call->vi, call->params,
-        [self = Held<XCtlRequest>(this), call](DIdereda* its, MgErr err) { self->TakeResults(*call, its, err); });
+        [self = Held<XCtlRequest>(this), call](DIdereda* its, MgErr result) { self->TakeResults(*call, its, result); });
+    if (!err) m_running = control.instance->running;
+    return err;
 }
 void XCtlRequest::TakeResults(const Call& call, DIdereda* control, MgErr err) {
+    m_running = {};
     if (!err) err = TakeError(call.error);
     bool isShownLater = false;
     if (control && !err && control->instance->state.type.IsSame(call.stateOut.type)) {
@@ -247,6 +259,9 @@ MgErr DIdereda::AskLibrary(const VirtualInstrument* program, uint32_t id, PropEn
         return kErrNoMemory;
     }
     request->AddRef();  // for the one who waits
+    DSHeader* const caller = IsValidVI(program) ? ProgramOf(program) : nullptr;
+    if (const DataSpace* const top = caller ? TopLevelDataSpace(caller) : nullptr)
+        SetCleanupProcForVI(top->Header()->vi, CancelRequest, static_cast<AsyncRef*>(request.get()), kCleanOnReset);
     if (pending) {
         *pending = request.get();
         return kErrInProgress;

@@ -44,6 +44,7 @@ private:
     const int32_t m_count;
     const bool m_isMethod, m_waitsForLook;
     bool m_isCancelled = false;
+    Held<VIRef> m_running;  // by which the library's VI is called for this request
 };
 
 class XCtlInstance {
