@@ -301,7 +301,7 @@ MgErr ExtFuncDynLibWrapper(Path library, DSHeader* program, int32_t nodeOffset) 
     ExtFuncState& state = *reinterpret_cast<ExtFuncState*>(bytes + node.state);
     return TryMgErr([&]() -> MgErr {
         const PathRef wanted(library), loaded(state.path);
-        const bool isNone = !wanted.IsAPath() || !wanted.Depth();
+        const bool isNone = !library || FIsEmptyPath(library);  // not-a-path is a library that can't be found
         if (state.library && wanted.Compare(loaded, PathRef::kExact)) return kErrNone;
         const bool isSame = state.library && !isNone && Expanded(wanted).Compare(Expanded(loaded), PathRef::kExact);
         if (!isSame) {
