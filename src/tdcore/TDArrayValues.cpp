@@ -354,7 +354,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     EltReader elements(reader, type.Elt());
     const bool packed = elements.Packed() && nDims;
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
-    if (!elements.Fits(count, words)) return reader.CutShortError();
+    if (!elements.Fits(count, words)) return kErrBadFlattened;
     const auto read = [&](uint8_t* place) {
         return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words)
                       : elements.Read(place, count);

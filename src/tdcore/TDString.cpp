@@ -178,7 +178,7 @@ size_t TDStringBaseImp::ReadData(QXDataReader& reader, void* data, size_t count,
         const uint32_t length = reader.ReadUInt32();
         if (reader.Status()) break;
         if (length > INT32_MAX || (length > kMostUncheckedText && length > reader.BytesLeft())) {
-            reader.SetStatus(reader.CutShortError());
+            reader.SetStatus(kErrBadFlattened);
         } else if (!values) {
             reader.ReadBytes(nullptr, length);
         } else {

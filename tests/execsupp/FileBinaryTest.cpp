@@ -145,7 +145,7 @@ TEST_F(FileBinary, ReadsWhatIsThere) {
         {"two strings", "\0\0\0\1a\0\0\0\1b\0\0\0\1c"s, "array string", "string", &two, 1,
          "0: \0\0\0\2\0\0\0\1a\0\0\0\1b"s},
         {"a length beyond the file", "\0\0\0\1a\x7F\xFF\xFF\xFF b"s, "array string", "string", &two, 1,
-         "4: \0\0\0\1\0\0\0\1a"s},
+         "116: \0\0\0\0"s},
         {"clusters", "\1\0\2\3\0\4\5"s, "array cluster { u8, i16 }", "cluster { u8, i16 }", &all, 1,
          "0: \0\0\0\2\1\0\2\3\0\4"s},
         {"all that take no bytes", "\1", "array cluster { void }", "cluster { void }", &all, 1, "0: \0\0\0\0"s},
