@@ -336,6 +336,12 @@ void Grid::FitEditor() {
     else
         bounds.right = PinnedAdd16(bounds.right, wider);
     bounds.bottom = std::max(bounds.bottom, PinnedAdd16(bounds.top, size.v + 4));
+    if (const WindHandle window = HeapGetWindow(heap); window && !(flags & (kAlignRight | kAlignCenter))) {
+        Rect seen;  // where the window ends, the text scrolls, so that the user sees what he types
+        WGetRect(window, &seen);
+        CalcCoordSystemClipRect(label, &seen);
+        if (seen.right - bounds.left >= kRoomForCaret) visible.right = std::min(visible.right, seen.right);
+    }
     PutEditor(DSectRect(&bounds, &visible, &place) ? place : bounds);
 }
 void Grid::EndEdit() {
