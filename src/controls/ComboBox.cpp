@@ -216,6 +216,16 @@ uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
 }
 uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
+    const Label* const text = TextPart();
+    const bool isPress = action == kEventAction && record.event.what == weMouseDown && text &&
+                         record.text.record == text->textRec && !LabelIsEdited(text);
+    if (isPress && !(selLabFlags & kTakesOtherTexts) && !GetComboItems().empty()) {
+        // Only an item may stand here: what is typed next chooses another one.
+        record.text.start = 0;
+        record.text.end = INT32_MAX;
+        record.text.flags &= ~kSelectsByMouse;
+        record.text.record = nullptr;  // other programs only get what the mouse selects
+    }
     const uint32_t reply = DoitWithList(at, action, record);
     if (self && record.partID == kSecondTextPart && reply & kReplyTextEdited)
         return (reply & ~uint32_t{kReplyTextEdited}) | TakeTypedValue();
