@@ -271,13 +271,27 @@ void* StdRing::DataPtr(BasicObject* part, int32_t mode) {  // texts and pictures
     const bool showsItem = part && (part == ItemText() || part == ItemPictures());
     return showsItem ? nullptr : StdNumeric::DataPtr(part, mode);
 }
+// Pictures may be larger than their frame. What lies outside doesn't show, takes no clicks and needs no room.
+static Rect InnerFrame(const Part* content) {
+    Rect inner = content->bounds;
+    DInsetRect(&inner, 1, 1);
+    return inner;
+}
 void StdRing::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     StdNumeric::CalcCoordSystemClipRect(child, clip);
     const Part* const content = FindPart(this, kContentPart);
     if (!content || !child || child != ItemPictures()) return;
-    Rect inner = content->bounds;
-    DInsetRect(&inner, 1, 1);
+    const Rect inner = InnerFrame(content);
     DSectRect(clip, &inner, clip);
+}
+uint32_t StdRing::Size(const Rect* r, int32_t changedPart) {
+    const uint32_t err = StdNumeric::Size(r, changedPart);
+    MultiCosmetic* const pictures = ItemPictures();
+    if (err || !pictures || !FindPart(this, kContentPart)) return err;
+    const uint32_t flags = std::exchange(pictures->objFlags, pictures->objFlags | kObjHidden);
+    bounds = UnionOfPartRects(this);
+    pictures->objFlags = flags;
+    return 0;
 }
 
 // Shows the text of the value's item. True: it is another text than before.
@@ -328,8 +342,7 @@ void StdRing::DrawValueParts(const void* value, int32_t state) {
         WClipSave before;
         const bool isClipped = part == pictures && contentIsBehind;
         if (isClipped) {
-            Rect inner = content->bounds;
-            DInsetRect(&inner, 1, 1);
+            const Rect inner = InnerFrame(content);
             WLimitClipRect(&inner, &before);
         }
         DrawPart(this, data, part, state);
@@ -453,8 +466,15 @@ static bool OpensMenu(int32_t partID) {
     return std::find(std::begin(kParts), std::end(kParts), partID) != std::end(kParts);
 }
 uint32_t StdRing::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const ObjWatcher lives(this);
+    MultiCosmetic* const pictures = ItemPictures();
+    const Part* const content = FindPart(this, kContentPart);
+    const Rect inner = content ? InnerFrame(content) : bounds;
+    const bool isOutside = pictures && !pictures->IsHidden() && !DPtInRect(PackPoint(tool.where), &inner);
+    if (isOutside) pictures->objFlags |= kObjHidden;
     const uint32_t action = StdNumeric::Mouse(tool, at, record);
-    if (action != kTrackAction || !OpensMenu(record.partID)) return action;
+    if (lives && isOutside) pictures->objFlags &= ~uint32_t{kObjHidden};
+    if (!lives || action != kTrackAction || !OpensMenu(record.partID)) return action;
     record.popUp.itemID = record.partID;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     return kPopUpClickAction;

@@ -29,6 +29,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr InspectState() override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
