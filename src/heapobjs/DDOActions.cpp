@@ -46,6 +46,7 @@ uint32_t DDO::WheelActionAt(ActionRecord& record) const {
     if (record.partID == kHorizontalBarPart) TurnWheelSideways(record);
     if (!(mouseWheelSupport & 1) || m_wheelState != kWheelIsArmed || objFlags & kIgnoresWheel) return kSwallowedAction;
     if (!CanScroll(this)) return PartIsOperable(this) ? kWheelAction : kSwallowedAction;
+    if (record.partID == kTextPart && HScrollKeysApply(this)) return kWheelAction;  // the text knows which bar it is
     return (record.scroll.horizontal ? HScrollKeysApply(this) : VScrollKeysApply(this)) ? kWheelAction
                                                                                         : kSwallowedAction;
 }
