@@ -602,14 +602,18 @@ MgErr Fetch(MechFactory*& factory, QE* clump, uint32_t refnum, void* element, in
     });
 }
 
-MgErr StoreRefnums(const std::vector<uint32_t>& refnums, CountedCookieHandle* out) {
-    if (!out || refnums.empty()) return kErrNone;
-    const MgErr err =
-        DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(out), (refnums.size() + 1) * sizeof(uint32_t));
-    if (err) return err;
+// Makes room for all refnums before the wait begins: the one that ends it comes later.
+MgErr ReserveRefnums(int32_t count, CountedCookieHandle* out) {
+    if (!out) return kErrNone;
+    const size_t size = (static_cast<size_t>(std::max(count, 0)) + 2) * sizeof(uint32_t);
+    if (*out) return DSSetHandleSize(reinterpret_cast<UHandle>(*out), size);
+    *out = reinterpret_cast<CountedCookieHandle>(DSNewHClr(size));
+    return *out ? kErrNone : MgErr{kErrNoMemory};
+}
+void StoreRefnums(const std::vector<uint32_t>& refnums, CountedCookieHandle* out) {
+    if (!out || refnums.empty()) return;
     (**out)->cnt = static_cast<int32_t>(refnums.size());
     std::copy(refnums.begin(), refnums.end(), (**out)->cookies);
-    return kErrNone;
 }
 
 MgErr MakeMap(SeqCountMap** map) {
@@ -630,10 +634,11 @@ MgErr WaitManyFor(QE* clump, const uint32_t* refnums, int32_t count, int32_t tim
     if (!record || (!refnums && count > 0)) return kErrBadArg;
     return With(gNotifiers, [&](MechFactory& f) {
         std::vector<uint32_t> out;
+        if (const MgErr err = ReserveRefnums(count, refnumsOut)) return err;
         const MgErr err = f.WaitMany(clump, refnums, count, timeoutMs, TypeAt(types, type), notifications, record,
                                      ignorePrevious, lastSeen, map, waitList, &out);
-        const MgErr storeErr = StoreRefnums(out, refnumsOut);
-        return storeErr ? storeErr : err;
+        StoreRefnums(out, refnumsOut);
+        return err;
     });
 }
 
