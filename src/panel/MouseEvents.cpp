@@ -229,6 +229,9 @@ bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& even
     return false;
 }
 
+void RaiseLeaveOfControls() {
+    LeaveHovered(0);
+}
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters) {
     if (!enters) EndObjectTip();
     LeaveHovered(0);

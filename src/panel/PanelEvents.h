@@ -61,6 +61,7 @@ bool IsKeyDownRegistered(ObjectHeap* heap);  // for any of these objects
 // The original code of an event that has come back; other codes stay.
 int32_t CodeBeforeQuestion(int32_t what);
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // for the mouse
+void RaiseLeaveOfControls();                                // the mouse has gone to the bars above the panel
 
 // Finds the objects whose mouse events belong to the end of the path, from the outermost pane or control inwards, but
 // without the panel where the path begins.

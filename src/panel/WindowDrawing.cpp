@@ -19,6 +19,7 @@
 #include "panel/Above.h"
 #include "panel/ObjectTips.h"
 #include "panel/PanelCursors.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
@@ -134,6 +135,7 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
     const Region region = DRectRgn(&area);
     WSetIdleRgn(event->window, region, 0);
     DDestroyRgn(region);
+    RaiseLeaveOfControls();
 }
 void ResetPanelCursor(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) SetObjCursor(kArrow, window);
