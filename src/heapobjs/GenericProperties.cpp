@@ -116,8 +116,9 @@ static uint32_t Bounds(BasicObject* object, bool withParts, PropCall& call) {
 
 static uint32_t Selected(BasicObject* object, PropCall& call) {
     BasicObject* const subject = Subject(object);
-    if (call.IsRead()) return call.Give(HeapSelectionContains(subject->heap, subject));
-    if (call.TakeBool()) return SelectObjInHeap(subject->heap, subject, false);
+    const bool isSelected = HeapSelectionContains(subject->heap, subject);
+    if (call.IsRead()) return call.Give(isSelected);
+    if (call.TakeBool()) return isSelected ? 0 : AddToHeapSelection(subject->heap, subject);
     RemoveFromHeapSelection(subject->heap, subject);
     return 0;
 }
