@@ -439,7 +439,6 @@ bool SetScaleStyle(Scale* scale, int32_t style) {
         scale->objFlags |= kStyles[style];
     }
     if (!((before ^ scale->objFlags) & Scale::kAnyTicks) || scale->IsCircular()) return true;
-    if (before & kObjHidden && ObjIsKindOf(scale->owner, kGraphClass)) return true;
     oUpdate(scale, 0);
     const int32_t right = scale->bounds.right;
     ScaleCalcBounds(scale);
