@@ -36,6 +36,7 @@ bool TextsMayGrow(std::string_view format, double span) {
     return parts.size() == 1 && !parts[0].isText &&
            (parts[0].display.engineering || (parts[0].display.alternate && span <= 9));
 }
+// The ends have the largest text, unless they are powers: "900000" stands before "1E+6".
 TextSize LargestLabel(const Scale* scale, const Label* label) {
     const Rect own = label->bounds;
     if (label->IsHidden() || !label->textRec) return {RectWidth(&own), RectHeight(&own)};
@@ -43,12 +44,14 @@ TextSize LargestLabel(const Scale* scale, const Label* label) {
     if (!copy) return {RectWidth(&own), RectHeight(&own)};
     TSetFlags(copy, (TGetFlags(copy) & ~uint32_t{kTextLayout}) | kFitToText, false);
     const ScaleMap& map = scale->map;
-    const double ends[] = {ShownAtMarker(map, map.minimum), ShownAtMarker(map, map.maximum)};
-    const bool mayGrow = TextsMayGrow(scale->Format(), std::fabs(ends[1] - ends[0]));
+    std::vector<double> values = {ShownAtMarker(map, map.minimum), ShownAtMarker(map, map.maximum)};
+    const double span = values[1] - values[0];
+    const bool mayGrow = TextsMayGrow(scale->Format(), std::fabs(span));
     TextSize largest = {1, 1};
-    for (const double end : ends) {
+    for (size_t i = 0; i < values.size(); i++) {
         std::string text;
-        FormatDataForDisplay(scale->Format(), GetFloat64TDR(), &end, nullptr, &text);
+        FormatDataForDisplay(scale->Format(), GetFloat64TDR(), &values[i], nullptr, &text);
+        if (i < 2 && text.find("E+") != text.npos) values.push_back(values[i] + (i ? -span : span) / 10);
         if (mayGrow) text += "00";
         TSetText(copy, reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()));
         Rect r;
