@@ -200,8 +200,8 @@ constexpr size_t kMostLookUps = 64;  // running at the same time
 constexpr int kMostOfPeer = 8;       // of them for one machine: strangers may have slow name servers
 std::mutex gLookUpMutex;
 // The running look-ups with their threads; guarded by gLookUpMutex. Those of programs have a list of their own, so that
-// they don't delay the look-ups for access lists, and so has what waits for these.
-std::list<LookUp> gLookUps, gLookUpsOfPrograms, gWaitingForPrograms;
+// they don't delay the look-ups for access lists, and so have the names of peers, and what waits for programs.
+std::list<LookUp> gLookUps, gNamesOfPeers, gLookUpsOfPrograms, gWaitingForPrograms;
 
 bool gLookUpsHaveEnded;  // the network has stopped; guarded by gLookUpMutex
 
@@ -246,7 +246,8 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
             uint8_t text[256];
             its->callback(IPToStr(its->ip, text, 0, its->mostMs) ? nullptr : text, its->refcon);
         };
-        if (NCLookUpLater(look, wanted.get())) {
+        const std::lock_guard lock(gLookUpMutex);
+        if (BeginLocked(&gNamesOfPeers, look, wanted.get())) {
             wanted.release();
             return;
         }
@@ -327,6 +328,7 @@ void FinishNameLookUps() {
             const std::lock_guard lock(gLookUpMutex);
             gLookUpsHaveEnded = true;
             left.swap(gLookUps);
+            left.splice(left.end(), gNamesOfPeers);
             left.splice(left.end(), gLookUpsOfPrograms);
             left.splice(left.end(), gWaitingForPrograms);
         }

@@ -104,7 +104,6 @@ const TCPAccessEntry* FindEntry(const std::vector<TCPAccessEntry>& list, uint32_
     std::optional<std::string> peer;
     const auto matches = [&](const TCPAccessEntry& one) {
         if ((one.kindFlags & kAccessKind) == TCPAccessEntry::kHostName) {
-            if (IsOwnAddress(one.text, address)) return Match::kYes;
             const std::vector<uint32_t> all = AddressesOf(one.text);
             if (all.empty()) return Match::kUnknown;
             return std::find(all.begin(), all.end(), address) != all.end() ? Match::kYes : Match::kNo;
@@ -122,6 +121,7 @@ const TCPAccessEntry* FindEntry(const std::vector<TCPAccessEntry>& list, uint32_
             continue;
         }
         if (kind == TCPAccessEntry::kAnyHost) return &one;
+        if (kind == TCPAccessEntry::kHostName && IsOwnAddress(one.text, address)) return &one;
         Match match = Match::kUnknown;
         if (kind != TCPAccessEntry::kInvalid) {
             if (!names) {
