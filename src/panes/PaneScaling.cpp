@@ -36,8 +36,7 @@ static Rect BodyOf(BasicObject* object) {
     return r;
 }
 
-// The record for growing an object without the user.
-static GrowRecord GrowInfoOf(BasicObject* object) {
+GrowRecord GrowInfoOf(BasicObject* object) {
     constexpr uint32_t kByProgram = 0x1;
     GrowRecord grow = {};
     grow.growPart = object;

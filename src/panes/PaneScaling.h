@@ -7,6 +7,7 @@ class Pane;
 struct ScaleFactors {
     double vertical, horizontal;
 };
+GrowRecord GrowInfoOf(BasicObject* object);  // for growing it without the user
 bool CanScaleObj(const BasicObject* object);
 // Call this after the content has got another size: the objects follow as the pane's flags say.
 void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now);

@@ -309,10 +309,13 @@ static SizeLimits LimitsOfPane(Pane* pane) {
     if (BasicObject* const object = GetPaneGrowObject(pane)) {
         BasicObject* const wrapped = GetSizedContent(object);
         BasicObject* const grows = wrapped ? wrapped : object;
-        GrowRecord grow = {};
-        grows->PrepareGrow(1, grow);
+        GrowRecord grow = GrowInfoOf(grows);
         Rect r = {};
         grows->GetRect(&r, 2);
+        if (!grow.growable) {  // the pane keeps its size with the object
+            grow.minHeight = grow.maxHeight = int16_t(RectHeight(&r));
+            grow.minWidth = grow.maxWidth = int16_t(RectWidth(&r));
+        }
         const int32_t height = RectHeight(&pane->bounds), width = RectWidth(&pane->bounds);
         limits.minimum = {larger(height - RectHeight(&r) + grow.minHeight, pane->minPaneSize.v),
                           larger(width - RectWidth(&r) + grow.minWidth, pane->minPaneSize.h)};
