@@ -11,12 +11,14 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
@@ -70,9 +72,13 @@ const LStr& StdTag::NameOfValue(const LStr& value) {
     std::copy(text.begin(), text.end(), reinterpret_cast<char*>(&name[1]));
     return *reinterpret_cast<const LStr*>(name.data());
 }
+static constexpr uint32_t kKeepsChoice = 0x8000000;  // what the user chooses becomes the default value, too
 MgErr StdTag::StoreTyped(const uint8_t* text, int32_t length) {
-    StdRefNum* const refnum = OwningRefnum();
-    return refnum ? refnum->StoreName(text, length) : StdString::StoreTyped(text, length);
+    if (StdRefNum* const refnum = OwningRefnum()) return refnum->StoreName(text, length);
+    const MgErr err = StdString::StoreTyped(text, length);
+    // An array has one default value for all new elements.
+    if (!err && objFlags & kKeepsChoice && !FindOwningArray(this)) MakeCurValueDefault(this, true);
+    return err;
 }
 uint32_t StdTag::DisplayVal(const void* old, const void* value, int32_t form) {
     if (!OwningRefnum()) return StdString::DisplayVal(old, value, form);
@@ -311,7 +317,7 @@ static uint32_t OpenSessions(StdTag* control, PropCall& call) {
 static uint32_t Flag(StdTag* control, bool isOfRefnum, PropCall& call) {
     BasicObject* const refnum = isOfRefnum ? control->OwningRefnum() : nullptr;
     BasicObject* const flagged = refnum ? refnum : control;
-    const uint32_t flag = isOfRefnum ? 0x10000000 : 0x8000000;
+    const uint32_t flag = isOfRefnum ? 0x10000000 : kKeepsChoice;
     if (call.IsRead()) return call.Give((flagged->objFlags & flag) != 0);
     flagged->objFlags = call.TakeBool() ? flagged->objFlags | flag : flagged->objFlags & ~flag;
     if (isOfRefnum) oUpdate(control, 0);
