@@ -12,8 +12,9 @@
 
 #include "qxrt/Images.h"
 
-/* Shows a cursor over the panel; -1 lets the controls choose it again, as the end of the program does. previous gets
- * the last cursor that any program has set in this way; it may be null. 16 for an image that is no cursor. */
+/* Shows a cursor over the panel: an image, or one of the panels' own by its number, such as 34 while the program is
+ * busy. -1 lets the controls choose it again, as the end of the program does. previous gets the last cursor that any
+ * program has set in this way; it may be null. 16 for a number above 85 that is no image. */
 QX_EXPORT MgErr UserSetCursor(int32_t cursor, int32_t* previous, const uint32_t* vi);
 /* Makes a cursor and shows it: 1 the arrow, 2 waiting, 3 for text, 4 a cross, 5 for moving things. */
 QX_EXPORT MgErr CreateSystemCursor(int32_t kind, int32_t* cursor, int32_t* previous, const uint32_t* vi);

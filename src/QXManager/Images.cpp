@@ -1,6 +1,7 @@
 // The image table: numbers, records, and how images are released.
 #include "QXManager/ImagesPriv.h"
 
+#include <algorithm>
 #include <new>
 #include <vector>
 
@@ -22,9 +23,11 @@ std::vector<Image> gImages;  // the record of image 1 comes first
 int32_t gFirstFree;          // 0: no record is free
 bool gReleasingAll;
 
-// Chains the records behind `used` and puts them in front of the free ones.
+// Chains the records behind `used` and puts them in front of the free ones. The first ones stay empty: programs name
+// the panels' own cursors by these numbers.
 void ChainFreeRecords(size_t used) {
-    for (size_t i = gImages.size(); i > used; i--) {
+    constexpr size_t kPanelCursors = 85;
+    for (size_t i = gImages.size(); i > std::max(used, kPanelCursors); i--) {
         gImages[i - 1].nextFree = gFirstFree;
         gFirstFree = static_cast<int32_t>(i);
     }

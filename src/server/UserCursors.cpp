@@ -48,7 +48,8 @@ static void RestoreUserCursor(void* ownRef) {
 static const LeakKind kCursorKind(RestoreUserCursor, 9, "Cursor");
 
 static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
-    if (!IIsValidCursorId(cursor)) return kErrUnusable;
+    constexpr int32_t kFirstImage = 86;  // smaller numbers are cursors of the panels
+    if ((cursor < 0 || cursor >= kFirstImage) && !IIsValidCursorId(cursor)) return kErrUnusable;
     const WindHandle window = WindowOfVI(vi);
     if (!window) return kErrNoWindow;
     uint32_t& flags = (*window)->flags;
@@ -58,10 +59,7 @@ static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
         SetObjCursor(0, window);
     } else {
         flags &= ~uint32_t{kProgramCursor};
-        if (cursor)
-            ISetCursor(cursor < 0 ? kArrow : cursor, window);
-        else
-            SetObjCursor(0, window);
+        SetObjCursor(cursor < 0 ? kArrow : cursor, window);
         flags |= kProgramCursor;
     }
     if (previous) *previous = gUserCursor;

@@ -197,7 +197,7 @@ TEST_F(PicturesTest, StreamsFromOutsideAreReadWithCare) {
         const char* what;
         std::string records;
     } cases[] = {
-        {"an image of ours", "\0\x14\0\0\0\x24\0\0\0\1"s + std::string(32, '\1')},
+        {"an image of ours", "\0\x14\0\0\0\x24\0\0\0\x56"s + std::string(32, '\1')},
         {"a region's address", "\0\x1B\0\0\0\x8\1\2\3\4\5\6\7\x8"s},
         {"more points than data", "\0\x10\0\0\0\x8\x7F\xFF\xFF\xFF\0\0\0\0"s},
         {"fewer pixels than its size",
@@ -214,7 +214,7 @@ TEST_F(PicturesTest, StreamsFromOutsideAreReadWithCare) {
         EXPECT_EQ("r.\n..\n", Shown(2, 2)) << c.what;
         EXPECT_EQ(kErrNone, IRelease(picture)) << c.what;
     }
-    EXPECT_TRUE(IIsImageInUse(1));
+    EXPECT_TRUE(IIsImageInUse(86));
 }
 
 }  // namespace

@@ -46,6 +46,12 @@ TEST_F(UserCursorsThreadTest, APanelKeepsTheCursorThatItsProgramHasSet) {
     SetObjCursor(kIBeam, window);
     EXPECT_EQ(text, (*window)->cursor);
     EXPECT_EQ(1, CreateSystemCursor(6, &wait, &previous, &ref));
+
+    constexpr int32_t kBusy = 34;
+    EXPECT_EQ(0, UserSetCursor(kBusy, &previous, &ref)) << "the panels' own cursors go by their numbers";
+    EXPECT_EQ(PanelCursorImage(kBusy), (*window)->cursor);
+    EXPECT_EQ(0, UserSetCursor(kArrow, &previous, &ref));
+    EXPECT_EQ(kBusy, previous);
 }
 
 TEST_F(UserCursorsThreadTest, CursorsOfFilesAreSharedAndPinTheirHotSpot) {
