@@ -137,7 +137,8 @@ static void HoldMarker(Scale* scale, Point where, bool copies) {
         marker = kFirstInnerMarker;
     } else if (isEnd || copies) {  // the drag creates a new marker here
         const double* const old = ScaleMarkerValuePtr(scale, marker);
-        const double value = old ? *old : scale->map.LowerEnd();
+        const double end = marker == kUpperMarker ? scale->map.UpperEnd() : scale->map.LowerEnd();
+        const double value = old ? *old : end;
         const uint32_t* const color = ScaleMarkerColorPtr(scale, marker);
         const ScaleMarker made = {value, color ? *color : 0};
         marker = ScaleMarkerInsert(scale, marker);
