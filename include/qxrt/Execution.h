@@ -97,8 +97,9 @@ QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, Virtu
 
 /* Compiled code calls this when it finds a fault of its own. */
 QX_EXPORT void VICodeFailure(const DSHeader* program, int32_t procedure);
-/* Waits until the time has come; only for time-critical threads, others get 0 at once. spins: spends the last
- * milliseconds in a loop, which is more exact. */
+/* Waits until the time has come; only for time-critical threads, and only where the setting HardWaitTimeCritical is on,
+ * since nothing ends such a wait. Others get 0 at once. spins: spends the last milliseconds in a loop, which is more
+ * exact. */
 QX_EXPORT int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins);
 
 /* For tests of programs. The first gives the execution system of the calling thread; -1 when the thread runs no

@@ -64,7 +64,10 @@ enum {
                            * run again when kQXVIState isn't 2 any more. To get a new version of its file, call
                            * CloseVIRef only then: a VI that still runs stays in memory for the next reference. */
     kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
-    kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
+    kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened: numbers are big-endian, texts and arrays have their
+                           * sizes in front; 1: LStrHandle, its name; 2: UHandle, its type */
+    kQXGetPanelImage = 1059, /* 1: uint8_t, 0 takes the whole panel, 1 what its window shows; 2: int32_t, its depth: 24;
+                              * 3: ImageData, which PrintImageToFile writes as PNG. The panel needn't be open. */
     kQXOpenPanel = 1060, /* 1: uint8_t, 0 doesn't activate it; 2: int32_t, 1 normal, 3 hidden, 4 minimized, 5 maximized.
                           * 1150: it is open already */
     kQXClosePanel = 1061,
@@ -84,9 +87,10 @@ typedef struct QXHostFunctions {
     MgErr (*WaitQXClientReady)(QXClientRef client);
 
     /* 4. Applications and VIs. Without a machine the application is this one. A relative path starts from the folder of
-     * the program, not from the working folder. With values and pane, the VI is also reserved for calls; 1390 and
-     * 1559: its library doesn't allow that. options: 0, or a sum of 0x8, with which the reference to a reentrant VI
-     * runs and shows a clone of its own, and 0x10, with which the VI may show dialogs while it is loaded. */
+     * the program, not from the working folder; on another machine paths are absolute, or the name of a VI in memory.
+     * With values and pane, the VI is also reserved for calls; 1390 and 1559: its library doesn't allow that. options:
+     * 0, or a sum of 0x8, with which the reference to a reentrant VI runs and shows a clone of its own, and 0x10, with
+     * which the VI may show dialogs while it is loaded. */
     MgErr (*OpenAppRef)(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText);
     MgErr (*OpenVIRef)(uint32_t application, const char* path, uint32_t reserved, uint32_t options, uint32_t* vi,
                        QXHostParameter** values, QXHostType* pane, char* errorText);
@@ -160,7 +164,8 @@ typedef struct QXHostFunctions {
 
     /* 60. The following functions exist only in the present table. */
     MgErr (*FindNamedItem)(uint32_t application, const char* name, void** item);
-    /* The caller knows the size of the array: behind its end this gives an address, too. */
+    /* The caller knows the size of the array: behind its end this gives an address, too. element can't be null here
+     * or in the next one. */
     void* (*GetArrayElement)(QXHostType array, UHandle values, int32_t index, QXHostType* element);
     void* (*GetClusterElement)(QXHostType cluster, void* value, int32_t index, QXHostType* element);
     /* 0 i8, 1 u8, 2 i16 and so on to 7 u64; 8 extended, 9 double, 10 single, 11 to 13 complex in the other order; 14

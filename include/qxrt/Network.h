@@ -69,7 +69,8 @@ QX_EXPORT MgErr NCWrite2(uint32_t connection, const void* buffer, uint32_t* coun
 QX_EXPORT MgErr NCWriteSync(uint32_t connection, const void* buffer, uint32_t* count, int32_t timeoutMs);
 
 QX_EXPORT MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut);
-/* A listener accepts connections all the time; this function gives the next one. */
+/* A listener accepts connections all the time; this function gives the next one. It needs a callback (1 without one),
+ * which can signal an event of qxrt/Threads.h to a thread that waits. */
 QX_EXPORT MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint64_t refcon,
                                uint32_t* connection, NCAddr* peer);
 

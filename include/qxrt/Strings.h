@@ -157,6 +157,8 @@ QX_EXPORT MgErr LStrArrayToCPStr(const LStrArrayHandle* var, int32_t n, CPStrHan
  *   a             an address of 64 bits
  *   q r           a point (two 16-bit halves of a number), and a pointer to a rectangle of four 16-bit numbers
  *
+ * Any other one, such as %.*s or %X, ends the process. A text that doesn't end with 0 goes through h.
+ *
  * A number's type can be given in braces, as in %{uW}d; the argument is a pointer to it then. The codes are iB iW iL iQ
  * uB uW uL uQ fS fD fX cS cD cX, and * takes the type code from an argument in front.
  * %,; makes the comma the decimal separator of what follows, and %; restores the usual one. A backslash begins an
