@@ -20,6 +20,7 @@ namespace {
 
 constexpr uint32_t kFirstByteBoolean = 0x04502004;  // in earlier data a word holds 16 Booleans
 constexpr size_t kUncheckedElts = 64;               // more elements must lie in the input before memory is taken
+constexpr size_t kMostCutShort = 0x20000;           // where a larger array ends too soon, its size is damaged
 constexpr char kTooSmall[] = "Array exists whose type thinks it needs more memory than what is preallocated.";
 
 const TDArrayBaseImp& Array(const TDImpPtr& type) { return static_cast<const TDArrayBaseImp&>(*type); }
@@ -354,7 +355,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     EltReader elements(reader, type.Elt());
     const bool packed = elements.Packed() && nDims;
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
-    if (!elements.Fits(count, words)) return kErrBadFlattened;
+    if (!elements.Fits(count, words)) return count > kMostCutShort ? MgErr{kErrBadFlattened} : reader.CutShortError();
     const auto read = [&](uint8_t* place) {
         return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words)
                       : elements.Read(place, count);
