@@ -18,9 +18,10 @@
 #include "windows/Input.h"
 #include "windows/WindowsFixture.h"
 
-// The fontconfig library keeps what its settings say where the leak checker cannot see it.
+// The fontconfig library keeps what its settings say where the leak checker cannot see it. The C library's newlocale()
+// never frees its copy of LOCPATH.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-    return "leak:libfontconfig";
+    return "leak:libfontconfig\nleak:argz_";
 }
 
 namespace {

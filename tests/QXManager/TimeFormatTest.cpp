@@ -7,6 +7,8 @@
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
 #include "QXManager/Zone.h"
+#include "QXManager/support.h"
+#include "mgcore/ServiceRegistry.h"
 
 static ATime128 At(int year, int month, int day, int hour = 0, int minute = 0, int second = 0) {
     const QXDateRec date = {0, second, minute, hour, day, month, year, 0, 0, -1};
@@ -192,6 +194,20 @@ TEST(TimeFormat, TimesComeBackInTheLanguageOfTheUser) {
         }
         ResetLocaleInfo();
     }
+}
+
+TEST(TimeFormat, NamesFollowTheUserAlsoWhereAnotherPartOfHisLocaleIsMissing) {
+    LocaleFolder locales(LC_TIME);
+    if (!locales.Use("de_DE")) GTEST_SKIP() << "needs localedef and its sources";
+    setlocale(LC_TIME, "C");
+    unsetenv("LC_ALL");          // it would outdo the others
+    setenv("LC_CTYPE", "C", 1);  // other tests draw as before
+    setenv("LC_TIME", "de_DE.UTF-8", 1);
+    setenv("LC_PAPER", "xx_XX.UTF-8", 1);
+    EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));
+    EXPECT_EQ("Montag", GetLocaleInfo().days[1]);
+    GetSupportManagerService()->Release();
+    for (const char* const variable : {"LC_CTYPE", "LC_TIME", "LC_PAPER"}) unsetenv(variable);
 }
 
 TEST(TimeFormat, ANameMayBeginWithAnother) {  // as Vietnam's October to December

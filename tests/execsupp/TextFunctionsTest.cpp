@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "DebugCapture.h"
+#include "LocaleFolder.h"
 #include "QXManager/TimeManager.h"
 #include "Texts.h"
 #include "mgcore/Strings.h"
@@ -190,6 +191,20 @@ TEST(StringRoutinesTest, PartsOfStrings) {
     EXPECT_EQ("(null)", StrOf(unsorted.Elements()[0]));
     EXPECT_EQ("x", StrOf(unsorted.Elements()[1]));
     EXPECT_EQ("b", StrOf(unsorted.Elements()[4]));
+}
+
+TEST(StringRoutinesTest, SortsAsTheUserDoesAlsoWhereAnotherPartOfHisLocaleIsMissing) {
+    LocaleFolder locales(LC_COLLATE);
+    if (!locales.Use("de_DE")) GTEST_SKIP() << "needs localedef and its sources";
+    unsetenv("LC_ALL");  // it would outdo the others
+    setenv("LC_COLLATE", "de_DE.UTF-8", 1);
+    setenv("LC_PAPER", "xx_XX.UTF-8", 1);
+    const Texts names{"Zug", "ändern", "Amt"};
+    EXPECT_EQ(0, LocaleAwareStringArraySort(names.Elements(), 3, 8));
+    const char* const sorted[] = {"Amt", "ändern", "Zug"};
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(sorted[i], StrOf(names.Elements()[i]));
+    unsetenv("LC_COLLATE");
+    unsetenv("LC_PAPER");
 }
 
 TEST(NumberRoutinesTest, FieldsAndBack) {

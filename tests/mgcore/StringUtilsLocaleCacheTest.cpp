@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "LocaleFolder.h"
 #include "UTF8Desktop.h"
@@ -32,6 +33,17 @@ TEST(StringUtilsLocaleCacheTest, NamesAreFoundInAnyCaseOnTurkishDesktops) {
     setlocale(LC_CTYPE, "tr_TR.UTF-8");
     { const KeptLetters letters; }
     EXPECT_STREQ("tr_TR.UTF-8", setlocale(LC_CTYPE, nullptr)) << "and keeps its encoding";
+}
+
+TEST(StringUtilsLocaleCacheTest, TextsKeepTheirEncodingWhereTheUsersLocaleIsntInstalled) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    for (const auto& [name, hasLetters] : {std::pair("xx_XX.UTF-8", true), {"xx_XX.utf8", true}, {"xx_XX", false}}) {
+        setenv("LC_ALL", name, 1);
+        setlocale(LC_CTYPE, "C");  // as the process begins, and stays
+        UseUsualCases();
+        EXPECT_EQ(hasLetters, UTF8Desktop::HasLetters()) << name;
+    }
+    setlocale(LC_CTYPE, before.c_str());
 }
 
 TEST(StringUtilsLocaleCacheTest, LettersSurviveTwoCarelessLibrariesAtOnce) {
