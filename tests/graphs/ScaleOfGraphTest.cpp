@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "execsupp/TextResults.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
@@ -554,6 +555,36 @@ TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
     Drag({tick, {pixelAt(4), tick.h}, {pixelAt(5), tick.h}});
     EXPECT_NEAR(5, y->map.increment, 0.2);
     EXPECT_EQ(10, y->map.UpperEnd());
+}
+
+TEST_F(ScaleOfGraphThreadTest, APressOnAnEndMakesAMarkerThere) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    y->objFlags |= Scale::kHasMarkers;
+    Show();
+    std::vector<Point> ends;
+    ForEachMarker(y, 0, [&](const ScaleMarkerRecord& marker) {
+        const Rect& tick = marker.majorTick->bounds;
+        if (marker.index < kFirstInnerMarker) ends.push_back({tick.top, int16_t((tick.left + tick.right) / 2)});
+        return true;
+    });
+    for (const Point end : ends) Drag({end});
+    ASSERT_EQ(2, ScaleMarkerCount(y));
+    EXPECT_EQ(0, *ScaleMarkerValuePtr(y, kFirstInnerMarker));
+    EXPECT_EQ(10, *ScaleMarkerValuePtr(y, kFirstInnerMarker + 1));
+}
+
+TEST_F(ScaleOfGraphThreadTest, ItStandsBesideThePlotsInAnyStyle) {
+    constexpr uint32_t kStyle = 0x632F000;
+    constexpr int32_t kAll = 0, kHidden = 5, kWithoutTicks = 3;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    PropRequest request(GetInt32TDR());
+    for (const int32_t style : {kWithoutTicks, kHidden, kAll, kHidden, kWithoutTicks}) {
+        request.value.SetInt32(style);
+        request.Write(y, {kStyle});
+        EXPECT_EQ(49, y->bounds.right) << style;
+    }
 }
 
 // Programs reach the text of the markers through the graph, or have a reference to it.

@@ -82,6 +82,14 @@ TEST_F(ScaleThreadTest, ALabelThatWouldTouchAnotherDoesNotShow) {
     EXPECT_EQ("146 46 60 80 100 120 ", Labels(scale));
 }
 
+TEST_F(ScaleThreadTest, NumbersItsMarkersEvenlyBeforeAPower) {
+    Scale* const scale = AddScale(slide, {10, 10, 50, 300}, kEnds | kInner | Scale::kHorizontal);
+    ASSERT_EQ(0, SetScaleRange(scale, 0, 0, 1e7));
+    EXPECT_EQ("1E+7 0 2500000 5000000 7500000 ", Labels(scale));
+    ASSERT_EQ(0, SetScaleRange(scale, 0, -1e7, 0));
+    EXPECT_EQ("0 -1E+7 -5000000 ", Labels(scale));
+}
+
 TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
     Scale* const scale = Upright();
     const struct {
