@@ -156,10 +156,11 @@ TEST_F(ControlPropertiesTest, OtherPropertiesOfControls) {
     EXPECT_TRUE(Is(kBlinking));
     Set(kBlinking, false);
     HeapExtension(vi->GetFPHeap())->selection = NewObjList(vi->GetFPHeap(), 0);
-    Set(kSelected, true);
-    EXPECT_TRUE(Is(kSelected));
+    for (const int which : {0, 1, 0}) Set(kSelected, true, which);
+    EXPECT_TRUE(Is(kSelected, 0) && Is(kSelected, 1));
     Set(kSelected, false);
     EXPECT_FALSE(Is(kSelected));
+    EXPECT_TRUE(Is(kSelected, 1));
 
     PropRequest text(GetStringTDR());
     ASSERT_EQ(0, text.value.SetString("Opens the valve."));

@@ -16,8 +16,8 @@
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
-#include "execsupp/TextResults.h"
 #include "execsupp/RefObjList.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/ServiceRegistry.h"
@@ -25,6 +25,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowAreas.h"
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -158,6 +159,13 @@ TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
     };
     for (const int16_t h : {25, 26, 150}) send(weMouseMove, 15, h);
     for (const int32_t expected : {5, 6, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    HeapExtension(Panel())->winFlags = kFrameMenuBar;
+    Rect bar;
+    ASSERT_TRUE(GetMenuBarRect(Panel(), &bar));
+    send(weMouseMove, 15, 25);
+    send(weMouseMove, int16_t(bar.top + 2), int16_t(bar.right - 2));
+    for (const int32_t expected : {5, 6, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    HeapExtension(Panel())->winFlags = 0;
     send(weMouseUp, 15, 30);
     ASSERT_EQ(4, events.Take());
     EXPECT_EQ(30, events.Event<MouseUpD>().where.h);
