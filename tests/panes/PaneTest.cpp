@@ -139,6 +139,16 @@ TEST(PaneTest, ObjectsFollowItsSize) {
     }
 }
 
+TEST(PaneTest, KeepsItsSizeWithAnObjectThatDoes) {
+    constexpr uint32_t kSizedByOwner = 0x20;
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+    pane->growObj = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 10, 40, 50});
+    pane->growObj->objFlags |= kSizedByOwner;
+    const SizeLimits limits = PaneHierCalcSizeRestrictions(pane, false);
+    for (const Point size : {limits.minimum, limits.maximum}) EXPECT_EQ(PackPoint({100, 200}), PackPoint(size));
+}
+
 // Controls of 20 by 20 in a pane that becomes twice as high and three times as wide.
 TEST(PaneTest, ControlsKeepTheShapeThatTheyMustHave) {
     static constexpr struct {
