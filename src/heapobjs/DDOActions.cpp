@@ -109,8 +109,9 @@ uint32_t DDO::ActionOutsideEditing(const ToolRecord& tool, uint32_t action, Acti
             if (isName && tool.kind == kPressTool) return kSwallowedAction;
             return isOperable || PartIdIsDataPart(record.partID) ? action : uint32_t{kSwallowedAction};
         case kIdleAction:
-            // The text under the pointer can't be edited.
-            if (isName || (!isOperable && !PartIdIsDataPart(record.partID))) record.cursor = 0;
+            // The text under the pointer can't be edited, nor selected.
+            if (isName || ObjIsDisabled(this, true) || (!isOperable && !PartIdIsDataPart(record.partID)))
+                record.cursor = 0;
             return action;
         default:
             return action;

@@ -102,6 +102,7 @@ uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     const bool isSized = IsDivider(cell, zone);
     if (tool.kind == kOtherTool && action == kIdleAction) {
         if (!isSized) ShowTipOfCutText(grid, inGrid, tool.where);
+        if (!CanOperateForAction(this, kEventAction, record)) return action;
         record.cursor = isSized             ? zone == kOnBottomLine ? kRowLineCursor : kColumnLineCursor
                         : CanEditCell(cell) ? kIBeam
                                             : 0;

@@ -101,7 +101,9 @@ uint32_t SelectingTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord
     CellIndex cell;
     CellZone zone;
     const bool isInCell = grid->CellAt(tool.where, &cell, &zone);
-    if (tool.kind == kOtherTool && action == kIdleAction && isInCell && !record.cursor) {
+    const bool isPointedAt =
+        tool.kind == kOtherTool && action == kIdleAction && CanOperateForAction(this, kEventAction, record);
+    if (isPointedAt && isInCell && !record.cursor) {
         cell = FromGrid(cell);
         record.cursor = cell.row >= 0 ? cell.col < 0 ? kSelectsRow : 0 : cell.col < 0 ? kSelectsAll : kSelectsColumn;
         return action;

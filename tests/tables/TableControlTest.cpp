@@ -547,6 +547,33 @@ TEST_F(TableControlThreadTest, RowsHaveRoomForTheirTextsWhereNoHeightIsSaved) {
     EXPECT_EQ(text + 6, looks.At({kHeaderIndex, kEveryIndex}).height) << "above a double line";
 }
 
+TEST_F(TableControlThreadTest, ThePointerIsPlainOverWhatIsDisabled) {
+    constexpr int32_t kIBeam = 11, kColumnLine = 46, kSelectsRow = 49, kPlain = 0;
+    table->objFlags |= BaseTable::kShowsSelection | BaseTable::kShowsRowHeaders;
+    table->tableFlags |= BaseTable::kColumnsAreSized;
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {92, 10, 100, 190});
+    AddText(text, kTextPart, text->bounds);
+    Open();
+    const auto expect = [&](int32_t overText, int32_t overCell, int32_t overLine, int32_t overHeader) {
+        const std::pair<Point, int32_t> places[] = {
+            {{96, 20}, overText}, {{20, 90}, overCell}, {{20, 62}, overLine}, {{20, 30}, overHeader}};
+        for (const auto& [where, cursor] : places) {
+            NewDoEventContext context;
+            ActionRecord record;
+            panel->Mouse({kOtherTool, where, 0}, context.First(), record);
+            EXPECT_EQ(cursor, record.cursor) << where.v << ' ' << where.h;
+        }
+    };
+    expect(kIBeam, kIBeam, kColumnLine, kSelectsRow);
+    for (const uint32_t flag : {uint32_t{kObjDisabled}, uint32_t{kObjGreyed}}) {
+        table->objFlags |= flag;
+        text->objFlags |= flag;
+        expect(kPlain, kPlain, kPlain, kPlain);
+        table->objFlags &= ~flag;
+        text->objFlags &= ~flag;
+    }
+}
+
 TEST_F(TableControlThreadTest, HeadersAreTypedWhereTheUserMayEditThem) {
     Fill(3, 3);
     table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsSelection;
