@@ -51,6 +51,14 @@ uint32_t DDO::WheelActionAt(ActionRecord& record) const {
                                                                                         : kSwallowedAction;
 }
 
+// Whether the mouse is on the name beside a control. There nobody expects to change a value; lists and texts scroll.
+static bool IsBesideValue(DDO* control, Point where, int32_t partID) {
+    if (CanScroll(control) || (partID != kLabelPart && partID != kCaptionPart)) return false;
+    Rect main;
+    control->GetRect(&main, 2);
+    return !DPtInRect(PackPoint(where), &main);
+}
+
 // Whether a radio button is the pressed one of its group, where one must always be pressed: users can't release it.
 static bool IsPressedRadioButton(const DDO* control) {
     constexpr uint32_t kNoneMayBePressed = 0x4000000;
@@ -81,7 +89,8 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
         };
         if ((!IsIdle(tool) && isDisabled) || (tool.kind == kPressTool && IsPressedRadioButton(this))) return swallow();
         NoteWheel(tool);
-        if (tool.kind == kWheelTool && action != kScrollAction && action != kWheelAction) return WheelActionAt(record);
+        if (tool.kind == kWheelTool && action != kScrollAction && action != kWheelAction)
+            return IsBesideValue(this, tool.where, record.partID) ? uint32_t{kSwallowedAction} : WheelActionAt(record);
         action = ActionOutsideEditing(tool, action, record);
         if (action == kSwallowedAction && !IsIdle(tool) && tool.kind != kPopUpTool) return swallow();
     }

@@ -60,6 +60,12 @@ TEST_F(ControlTest, TheWheelIsForAControlOnlyWhenTheMouseHasMovedToIt) {
     Mouse(kOtherTool, {30, 30});
     EXPECT_EQ(uint32_t{kWheelAction}, Mouse(kWheelTool, {30, 30})) << "it came in by itself";
 
+    auto* const name = AddPart<Cosmetic>(control, kCosmeticClass, kLabelPart, {10, 10, 25, 60});
+    name->masterPart = kFramePart;
+    ASSERT_TRUE(ObjListBringToFront(control->partsList, name));
+    EXPECT_EQ(uint32_t{kSwallowedAction}, Mouse(kWheelTool, {15, 30})) << "on its name, beside it";
+    EXPECT_EQ(uint32_t{kWheelAction}, Mouse(kWheelTool, {22, 30})) << "on its name, but also on the control";
+
     const struct {
         uint32_t flags;
         int32_t support;
