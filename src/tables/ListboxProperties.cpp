@@ -312,7 +312,8 @@ static uint32_t ActiveRow(Listbox* list, PropCall& call) {
 }
 static uint32_t FocusRow(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(list->focusRow);
-    if (call.TakeInt32() >= list->ItemCount()) return call.Fail(kErrBadValue);
+    // Programs may choose the row before they fill the list.
+    if (call.TakeInt32() > std::max(INT16_MAX, list->ItemCount() - 1)) return call.Fail(kErrBadValue);
     list->focusRow = list->lastSelRow = std::max(call.TakeInt32(), -1);
     oUpdate(list, 0);
     return kReplyRedrawn;

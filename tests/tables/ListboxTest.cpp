@@ -573,6 +573,20 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     EXPECT_FALSE(listbox->listboxFlags & BaseListbox::kDragsItems);
 }
 
+TEST_F(ListboxThreadTest, ProgramsChooseTheRowOfTheFocusBeforeTheyFillTheList) {
+    constexpr uint32_t kItems = 0x06337409, kFocusRow = 0x06337437;
+    Make(false, {});
+    PropRequest row(GetInt32TDR()), items(MakeArrayTD(1, GetStringTDR()));
+    row.value.SetInt32(2);
+    row.Write(listbox, {kFocusRow});
+    EXPECT_EQ(0, row.error);
+    ASSERT_EQ(0, TextsToArray({"a", "b", "c", "d"}, items.value));
+    items.Write(listbox, {kItems});
+    EXPECT_EQ(0, SetKeyFocus(listbox->heap, listbox, 0, nullptr));
+    Key(XK_Down);
+    EXPECT_EQ((std::vector<int32_t>{3}), listbox->SelectedRows());
+}
+
 TEST_F(ListboxThreadTest, LinesGoWithTheSymbolsOfTheFirstColumn) {
     constexpr uint32_t kSymbols = 0x0633740A;
     Make(false, {"a", "b", "c"});
