@@ -18,6 +18,8 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
@@ -27,6 +29,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkRef.h"
@@ -36,6 +39,7 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
 #include "panel/PanelEvents.h"
+#include "panes/PaneSizing.h"
 #include "protocols/FPObserver.h"
 #include "qxrt/Controls.h"
 #include "qxrt/References.h"
@@ -246,6 +250,7 @@ void DIdereda::ShowFacade() {
         return;
     }
     if (!self) return;
+    UpdatePanelWindowLimits(heap);
     TellSize(ContentRect());
     TellFacade(kAllIsNew);
 }
@@ -508,6 +513,17 @@ uint32_t DIdereda::Size(const Rect* r, int32_t changedPart) {
     TellSize(before);
     TellFacade(0);
     return reply;
+}
+// The facade's panel keeps the least size that it was saved with.
+uint32_t DIdereda::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    ObjectHeap* const facade = SubPanelGetVIHeap(this);
+    if (facade && grow.growPart == FindPart(this, kMainPart)) {
+        const Rect &frame = grow.handlesArea, content = ContentRect();
+        const Point least = LeastPanelSize(facade, {});
+        grow.minHeight = std::max(grow.minHeight, PinnedAdd16(least.v, RectHeight(&frame) - RectHeight(&content)));
+        grow.minWidth = std::max(grow.minWidth, PinnedAdd16(least.h, RectWidth(&frame) - RectWidth(&content)));
+    }
+    return StdSubPanel::GrowLimits(options, grow, passUp);
 }
 uint32_t DIdereda::SetRunMode(int32_t) {
     TellFacade(kNewRun);

@@ -42,6 +42,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t SetRunMode(int32_t mode) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;

@@ -13,6 +13,7 @@
 #include "events/Above.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -31,6 +32,7 @@
 #include "panelmenus/MenuDefinitions.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
+#include "panes/Pane.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
 #include "qxrt/Resources.h"
@@ -274,6 +276,30 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItsFacadeKeepsItsLeastSizeInASmallWindow) {
+    HeapExtension(facade->vi.GetFPHeap())->minPanelSize = {30, 40};
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    Part* const content = FindPart(control, kContentPart);
+    content->masterPart = kFramePart;
+    content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    Pane* const pane = panel->GetPane();
+    pane->paneFlags |= Pane::kKeepsTop | Pane::kKeepsLeft;
+    pane->growObj = control;
+    Open();
+    ASSERT_TRUE(HasCalled());
+    XSizeHints limits = {};
+    long supplied;
+    ASSERT_TRUE(XGetWMNormalHints(gDisplay, WGetXWindow(HeapGetWindow(vi->GetFPHeap())), &limits, &supplied));
+    EXPECT_EQ(200 - 80 + 46, limits.min_width);
+    EXPECT_EQ(100 - 50 + 36, limits.min_height);
+    const Rect small = {0, 0, 20, 40};  // no window manager need heed the limits
+    pane->Size(&small, 0);
+    const Rect shown = HeapExtension(SubPanelGetVIHeap(control))->pBounds;
+    EXPECT_EQ(30, RectHeight(&shown));
+    EXPECT_EQ(40, RectWidth(&shown));
 }
 
 TEST_F(DIderedaThreadTest, ItsFacadeHearsOfValuesThatComeWhileItsWindowIsHidden) {
