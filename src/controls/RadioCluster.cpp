@@ -148,7 +148,11 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     if (index < 0 || index == PressedIndex(DDO::DataPtr(this, kDataShown))) return reply & ~uint32_t{kReplyNotTaken};
     return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
 }
-// Tab leads to the pressed button, or else to the first.
+// Whether a key for the cluster gives the focus to a button.
+bool RadioCluster::LeadsToButton(const ActionRecord& record) const {
+    return IsKeyFor(record, {vkFocusForward, vkFocusBackward, vkFocusInto, vkHotKeyFocus, vkAttrFocus});
+}
+// Gives the focus to the pressed button, or else to the first.
 uint32_t RadioCluster::OfferFocusToPressed(ActionRecord& record) {
     record.event.input.virtualKey = vkFocusForward;
     return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, kDataShown)), 0)), record);
@@ -164,10 +168,8 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     const bool isKey = action == kEventAction && CanOperateForAction(this, action, record) && PartIsOperable(this);
     if (button && isKey && IsKeyFor(record, {vkDown, vkRight})) return PressNext(true, record);
     if (button && isKey && IsKeyFor(record, {vkUp, vkLeft})) return PressNext(false, record);
-    const OHExtension* const extension = HeapExtension(heap);
-    const bool hasFocus = extension && extension->keyFocus && IsOwnerOf(this, extension->keyFocus);
-    if (!button && isKey && !hasFocus && IsKeyFor(record, {vkFocusForward, vkFocusBackward, vkFocusInto}))
-        return OfferFocusToPressed(record);
+    if (!button && isKey && LeadsToButton(record))
+        return IsOwnerOf(this, FocusOf(heap)) ? uint32_t{kReplyTrackOn} : OfferFocusToPressed(record);
 
     const ObjWatcher self(this);
     uint32_t reply;

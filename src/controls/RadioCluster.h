@@ -25,6 +25,7 @@ private:
     int32_t PressedIndex(const void* value) const;  // -1 when none is pressed
     DDO* ButtonOn(DoitStep at) const;               // the button on the path; null: none
     uint32_t TakePress(DDO* button, bool isPressed);
+    bool LeadsToButton(const ActionRecord& record) const;
     uint32_t OfferFocusToPressed(ActionRecord& record);
     uint32_t PressNext(bool isForward, ActionRecord& record);
 };

@@ -108,12 +108,13 @@ static uint32_t Disabled(DDO* control, PropCall& call) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-// True also when the digits of a slide, or the name in a reference, have the focus.
+// True also when a radio button, the digits of a slide, or the name in a reference have the focus.
 static bool HasFocus(const DDO* control) {
     const OHExtension* const extension = HeapExtension(control->heap);
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     const bool isOfParts = control->IsKindOf(kSlideClass) || control->IsKindOf(kRefNumClass);
-    return focus && (focus == control || (isOfParts && IsDirectPart(control, focus)));
+    return focus && (focus == control || (isOfParts && IsDirectPart(control, focus)) ||
+                     (control->IsKindOf(kRadioButtonsClass) && IsOwnerOf(control, focus)));
 }
 static uint32_t KeyFocus(DDO* control, PropCall& call) {
     const bool has = HasFocus(control);

@@ -414,6 +414,22 @@ TEST_F(ClusterTest, TabComesToThePressedRadioButtonAndOn) {
     EXPECT_EQ(next, extension.keyFocus);
     Press(window, XK_Tab, ShiftMask);
     EXPECT_EQ(buttons[1], extension.keyFocus);
+
+    Press(window, XK_Tab);
+    PropRequest focus(GetBooleanTDR());
+    constexpr uint32_t kKeyFocus = 0x6332002;
+    uint8_t& hasFocus = *static_cast<uint8_t*>(focus.value.data);
+    hasFocus = true;
+    focus.Write(cluster, {kKeyFocus});
+    EXPECT_EQ(buttons[1], extension.keyFocus);
+    hasFocus = false;
+    focus.Read(cluster, {kKeyFocus});
+    EXPECT_TRUE(hasFocus);
+    Press(window, XK_Up);
+    EXPECT_EQ(0, Value<uint16_t>(cluster));
+    hasFocus = false;
+    focus.Write(cluster, {kKeyFocus});
+    EXPECT_EQ(nullptr, extension.keyFocus);
 }
 
 // Programs that handle the event of one button read the number of the pressed one.
