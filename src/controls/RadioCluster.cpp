@@ -148,13 +148,16 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     if (index < 0 || index == PressedIndex(DDO::DataPtr(this, kDataShown))) return reply & ~uint32_t{kReplyNotTaken};
     return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
 }
-// Whether a key for the cluster gives the focus to a button.
+// Whether a key for the cluster gives the focus to a button. Tab passes by when the cluster is to be skipped, and goes
+// on when the cluster itself has the focus.
 bool RadioCluster::LeadsToButton(const ActionRecord& record) const {
-    return IsKeyFor(record, {vkFocusForward, vkFocusBackward, vkFocusInto, vkHotKeyFocus, vkAttrFocus});
+    if (IsKeyFor(record, {vkFocusInto, vkHotKeyFocus, vkAttrFocus})) return true;
+    return IsKeyFor(record, {vkFocusForward, vkFocusBackward}) && !(objFlags & kTakesFocusKeys) &&
+           FocusOf(heap) != this;
 }
-// Gives the focus to the pressed button, or else to the first.
+// Gives the focus to the pressed button, or else to the first. Where that takes none, only Tab goes on.
 uint32_t RadioCluster::OfferFocusToPressed(ActionRecord& record) {
-    record.event.input.virtualKey = vkFocusForward;
+    if (!IsKeyFor(record, {vkHotKeyFocus, vkAttrFocus})) record.event.input.virtualKey = vkFocusForward;
     return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, kDataShown)), 0)), record);
 }
 // Tab leaves the cluster, and doesn't go on to its next button.

@@ -415,11 +415,19 @@ TEST_F(ClusterTest, TabComesToThePressedRadioButtonAndOn) {
     Press(window, XK_Tab, ShiftMask);
     EXPECT_EQ(buttons[1], extension.keyFocus);
 
+    cluster->objFlags |= DDO::kTakesFocusKeys;  // Tab skips it, but a program can still lead there
     Press(window, XK_Tab);
+    Press(window, XK_Tab);
+    EXPECT_EQ(next, extension.keyFocus);
     PropRequest focus(GetBooleanTDR());
     constexpr uint32_t kKeyFocus = 0x6332002;
     uint8_t& hasFocus = *static_cast<uint8_t*>(focus.value.data);
     hasFocus = true;
+    FinishKeyFocusEdit(panel->heap);
+    buttons[1]->objFlags |= kObjDisabled;
+    focus.Write(cluster, {kKeyFocus});
+    EXPECT_EQ(nullptr, extension.keyFocus) << "no other control gets it instead";
+    buttons[1]->objFlags &= ~uint32_t{kObjDisabled};
     focus.Write(cluster, {kKeyFocus});
     EXPECT_EQ(buttons[1], extension.keyFocus);
     hasFocus = false;
