@@ -267,10 +267,15 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForLabel = at && label && at.Peek()->object == label;
     if (isForLabel && action == kMenuCommandAction) return DoTextCommand(this, at, record);  // only numbers are pasted
     const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
-    if (!isForLabel || (action != kEventAction && !isWritten)) return Grouper::Doit(at, action, record);
+    const ObjWatcher lives(this), labelLives(label);
+    if (!isForLabel || (action != kEventAction && !isWritten)) {
+        const uint32_t reply = Grouper::Doit(at, action, record);
+        if (!lives || !(reply & kReplyValueChanged)) return reply;
+        UseColorsOfBoxes(this);
+        return reply & ~uint32_t{kReplyValueChanged};  // it wasn't the owner's value
+    }
     if (action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;
     if (action == kEventAction && !NumberTakesKey(Format(), GetFloat64TDR(), record)) return kReplyTrackOn;
-    const ObjWatcher lives(this), labelLives(label);
     uint32_t reply = label->Doit(at.Peek(), action, record);
     if (!lives || !labelLives) return reply;
     if (isWritten) return ScaleFollowsText(this, reply);

@@ -70,6 +70,16 @@ void RedrawOwnerOfColors(Scale* scale, bool hasNewRange) {
     if (scale->owner) oUpdate(scale->owner, 1);
 }
 
+void UseColorsOfBoxes(Scale* scale) {
+    const StdGraph* const graph = scale->objFlags & Scale::kUsesColorTable ? GraphOfScale(scale) : nullptr;
+    if (const uint32_t* const colors = graph ? ColorTableOf(graph) : nullptr) {  // there the boxes write into the table
+        scale->map.belowColour = colors[0];
+        scale->map.aboveColour = colors[kIntensityColors - 1];
+    }
+    RebuildColorTable(scale);
+    RedrawOwnerOfColors(scale);
+}
+
 void OwnerFollowsScale(Scale* scale, const Rect& oldBounds) {
     if (StdGraph* const graph = GraphOfScale(scale)) {
         GraphRedraw what;

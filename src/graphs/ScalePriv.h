@@ -34,6 +34,8 @@ StdGraph* GraphOfScale(const Scale* scale);
 const Part* PlotAreaOfScale(const Scale* scale);
 bool ScaleNotFixedByGraphStyle(const Scale* scale);  // true when it may be made logarithmic
 MgErr RebuildColorTable(Scale* scale);               // for an intensity graph whose colours have changed
+// Call it when the user has chosen a colour in a box at an end of the ramp, which stands for the values beyond.
+void UseColorsOfBoxes(Scale* scale);
 // Has the scale drawn again, and an owner that shows its values in the scale's colours.
 void RedrawOwnerOfColors(Scale* scale, bool hasNewRange = false);
 // Call it when the user has changed the range or the markers.

@@ -5,6 +5,7 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "controls/ColorBox.h"
 #include "controls/ColorMenu.h"
 #include "controls/ColorPanel.h"
 #include "controls/Ring.h"
@@ -22,11 +23,14 @@
 #include "graphs/PlotLegend.h"
 #include "graphs/ScaleLegend.h"
 #include "graphs/ScaleMenus.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"
 #include "panel/VIWindows.h"
+#include "panel/WhileMenuIsOpen.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuDefinitions.h"
@@ -414,6 +418,33 @@ TEST_F(GraphMenusThreadTest, TheColorsForAMarkerOpenAtOnce) {
     uint32_t reply = 0;
     EXPECT_TRUE(DoScaleMenuItem(z, kMarkerColorItem, record, &reply));
     EXPECT_EQ(0x00DAFFu, *ScaleMarkerColorPtr(z, marker));
+    gMenuSettings = {};
+}
+
+// The boxes at the ends of the ramp have the colors of the values beyond.
+TEST_F(GraphMenusThreadTest, AColorFromABoxBesideTheRampShowsInTheImage) {
+    Scale* const z =
+        AddScale(graph, {0, 251, 120, 268}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ASSERT_EQ(0, BuildColorTable(graph));
+    constexpr Rect kPlace = {100, 252, 110, 266};
+    auto* const box = AddPart<StdColor>(z, kColorBoxClass, kColorBelowPart, kPlace);
+    box->typeDesc = AddTypeToVI(box->heap, GetUInt32TDR());
+    AddPart<Cosmetic>(box, kCosmeticClass, kColorSwatchPart, kPlace);
+    gMenuSettings.hotMenus = false;  // the button stays down until the pointer is over the color
+    const std::function<void()> pick = [] {
+        SendButton(MenuGetWindow(MenuMgrGetMenu(kColorMenu)), ButtonRelease, 149, 72);
+    };
+    for (const bool ofProgram : {false, true}) {
+        if (ofProgram) SetColorTable(graph, std::vector<uint32_t>(kIntensityColors).data(), kIntensityColors);
+        WhileMenuIsOpen(pick);
+        NewDoEventContext context;
+        ActionRecord record;
+        ASSERT_TRUE(ObjBuildDoitPath(box, {}));
+        EXPECT_FALSE(panel->Doit(context.First(), kPopUpClickAction, record) & kReplyValueChanged) << "of the graph";
+        EXPECT_EQ(0x00DAFFu, ColorTableOf(graph)[0]) << ofProgram;
+        EXPECT_EQ(0x00DAFFu, z->map.belowColour) << ofProgram;
+    }
     gMenuSettings = {};
 }
 
