@@ -82,11 +82,11 @@ bool DisposeHeapIfClosed(VirtualInstrument& vi) {
 }
 bool DisposeHeapIfIdle(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();
-    if (heap && IsVIInUse(*vi.GetMasterVI())) {  // programs have changed the panel for this run
+    if (heap && IsVIInUse(vi)) {  // programs have changed the panel for this run
         heap->flags |= kGoesAfterRun;
         return false;
     }
-    return heap && !HeapGetWindow(heap) && DisposableHeap(heap) && DisposeHeapIfClosed(vi);
+    return heap && !HeapGetWindow(heap) && DisposeHeapIfDisposable(heap, vi);
 }
 bool ClosePanelAndDispose(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();

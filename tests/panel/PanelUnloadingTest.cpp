@@ -10,6 +10,8 @@
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIWindows.h"
+#include "panel/WindowState.h"
+#include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
 #include "windows/WindowsFixture.h"
 
@@ -72,6 +74,23 @@ TEST_F(PanelUnloadingTest, APanelThatItsUserClosesStaysForTheNextCall) {
         ClosePanelFromCloseBox(vi->GetFPHeap(), false);
         EXPECT_FALSE(vi->GetFPHeap() && HeapGetWindow(vi->GetFPHeap()));
         EXPECT_EQ(hasCaller, vi->GetFPHeap() != nullptr);
+    }
+}
+
+TEST_F(PanelUnloadingTest, WhatProgramsHaveChangedGoesWithTheirRun) {
+    const std::unique_ptr<VirtualInstrument> clone(vi->Clone(1));
+    EXPECT_EQ(0, clone->SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
+    HeapExtension(clone->GetFPHeap())->root = NewObject(clone->GetFPHeap(), 0, kPaneClass);
+    for (VirtualInstrument* const one : {clone.get(), vi.get()}) {
+        const VIHold hold(*one);
+        one->Execution().VIIsReserved(false);
+        ASSERT_TRUE(OpenFrontPanel(one, true));
+        ClosePanelFromCloseBox(one->GetFPHeap(), true);
+        ShowRunState(*one);
+        EXPECT_TRUE(one->GetFPHeap()) << "the next call in this run";
+        one->Execution().VIIsReservedClear();
+        ShowRunState(*one);
+        EXPECT_FALSE(one->GetFPHeap()) << "the next run begins with the panel as saved";
     }
 }
 

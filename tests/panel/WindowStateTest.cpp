@@ -21,11 +21,13 @@
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/PathTexts.h"
 #include "mgcore/Settings.h"
 #include "panel/AbortButton.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelUnloading.h"
 #include "panel/TextOnPanel.h"
 #include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
@@ -414,6 +416,25 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; })) << isAborted;
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !HeapGetWindow(Heap()); })) << isAborted;
     }
+}
+
+TEST_F(WindowStateThreadTest, WhatACallerChangesOnAPanelGoesWithItsRun) {
+    program->vi.SetIdentity(LinkIdentity::InitFromPath(AutoPath(P("/tests/Program.vi")), *context));
+    program->vi.SetInstrState(program->vi.GetInstrState() | viIsClosed);  // its file has the panel
+    const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+        return state == kDiagram ? Call(own, element, 0, kDiagram + 1) : int64_t{kEndOfDiagram};
+    };
+    LoadedVI caller(calls, {}, {program.get()}, {}, "Caller.vi");
+    caller.Init({program.get()});
+    Open();
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    ClosePanel(Heap());
+    EXPECT_FALSE(DisposeHeapIfIdle(program->vi)) << "its reference has gone";
+    EXPECT_TRUE(Heap());
+    const uint8_t isTrue = 1;
+    EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !Heap(); }));
+    EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
 }
 
 // The panel of an aborted call may close only when the next call has begun, which finds it open.
