@@ -339,7 +339,7 @@ static void TellOfLostRecord(VirtualInstrument& vi, MgErr err) {
     const AskedVI asked(vi);
     ErrDialogStd(err, FillText(text, {NameForUsers(vi)}));
     // It may be the log of the panel's former version, which had other controls.
-    if (err == kErrNotADatalog && asked && !ChooseLogFile(vi)) LogFrontPanelData(vi, false);
+    if (err == kErrNotADatalog && asked && !ChooseLogFile(vi)) LogForUser(vi);
 }
 void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});

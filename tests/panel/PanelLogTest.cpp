@@ -22,6 +22,7 @@
 #include "controls/String.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "mgcore/FilesForTests.h"
 #include "panel/PanelOfVI.h"
@@ -471,6 +472,43 @@ TEST_F(LogChoiceThreadTest, AWrongFileIsNoticedBeforeARunIsLost) {
     });
     EXPECT_EQ(43, ChooseLogFile(program->vi));
     EXPECT_EQ(1, questions);
+}
+
+// The user reads what is wrong, chooses the same file, reads it again, and chooses a new one.
+TEST_F(LogChoiceThreadTest, TheNextVersionOfAPanelGetsALogOfItsOwn) {
+    const AppTexts texts;
+    const StartTypes types;
+    const TempFolder folder;
+    ASSERT_EQ(0, GetFileIOService()->Acquire());
+    const AutoPath log(PathRef(folder / "runs.log", PathRefFormatUnix()));
+    const Diagram ends = [](DSHeader*, QE*, int64_t) -> int64_t { return kEndOfDiagram; };
+    LoadedVI former(ends, {{GetInt32TDR(), true}});
+    former.Init();
+    ASSERT_EQ(0, SetLogPath(former.vi, log));
+    EXPECT_EQ(0, LogFrontPanelData(former.vi, false));
+    program = std::make_unique<LoadedVI>(ends, std::vector<Terminal>{{GetStringTDR(), true}});
+    program->Init();
+    ASSERT_EQ(0, SetLogPath(program->vi, log));
+    int32_t choices = 0;
+    std::function<void(WindHandle)> user = [&](WindHandle window) {
+        if (!window || !WIsVisible(window)) return Answer(user);
+        if (FileDialogIsOpen() && ++choices == 2) {
+            for (const KeySym letter : {XK_n, XK_e, XK_w}) SendKey(window, letter);
+            WindowsFixture::Pump();
+        }
+        Press(window, vkReturn);
+        if (choices < 2) Answer(user);
+    };
+    Answer(user);
+    LogAtCompletion(program->vi);
+    EXPECT_TRUE(std::filesystem::exists(folder / "new"));
+    int32_t count = 0;
+    for (VirtualInstrument* const vi : {&former.vi, &program->vi}) {
+        EXPECT_EQ(0, CountLogRecords(*vi, &count));
+        EXPECT_EQ(1, count);
+        CloseLog(*vi);
+    }
+    EXPECT_EQ(0, GetFileIOService()->Release());
 }
 
 }  // namespace
