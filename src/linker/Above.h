@@ -41,6 +41,8 @@ MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* 
 bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the chosen file isn't of the wanted kind
 
 MgErr LoadPanelHeap(VirtualInstrument& vi);  // loads the panel of a VI in memory from its file, unless it is loaded
+// Keeps the path of the menu file that the VI's file names; call it before the VI leaves that file.
+void KeepMenuFile(VirtualInstrument& vi);
 
 // Connects a control of a panel with the control VI that defines its type; null: with none.
 void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition);

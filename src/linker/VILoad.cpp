@@ -90,7 +90,9 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
             if (whyNot && identity.Matches(scope.Get().root)) *whyNot = scope.Get().whyNot;
             if (vi && !failed && flags & kLoadSourceOnly) {
-                LoadPanelHeap(*vi);  // a copy has no file from which its panel could come later
+                // A copy has no file from which its panel and its menu could come later.
+                LoadPanelHeap(*vi);
+                KeepMenuFile(*vi);
                 failed = NameNewTemplateCopy(*vi);
             }
             if (!vi || (!failed && !scope.Get().isCancelled)) return failed;

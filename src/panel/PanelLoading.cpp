@@ -19,6 +19,7 @@
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectHeap.h"
+#include "linker/Above.h"
 #include "linker/LinkIdentityBreadCrumb.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"

@@ -9,6 +9,7 @@
 
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
+#include "linker/Above.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -23,7 +24,6 @@
 #include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Occurrences.h"
-#include "saveload/Above.h"
 #include "saveload/VIFileInfo.h"
 #include "vi/Above.h"
 #include "vi/Notifications.h"

@@ -17,8 +17,6 @@ MgErr LoadBindings(VirtualInstrument& vi, RFReader& file, int32_t id);
 void ShowPanelOfLoaded(VirtualInstrument& vi);
 // Opens the data log that the VI's file names for its runs; the path may be relative to that file.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log);
-// Keeps the path of the menu file that the VI's file names; call it before the VI leaves that file.
-void KeepMenuFile(VirtualInstrument& vi);
 
 // Whether VIs that are saved without their code find it among the compiled files that are kept. These are only used
 // when the setting sourceOnlyEnabled is on.

@@ -473,7 +473,6 @@ private:
         if (!leavesFile && !isNeeded && mayWait) return;
         const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
         if (isNeeded || (leavesFile && err != kErrNotInFile)) Check(err, kLoadPanel);
-        if (leavesFile) KeepMenuFile(*m_vi);
     }
 
     // In images links refer to identities that are stored there only once.

@@ -36,6 +36,7 @@
 #include "mgcore/Settings.h"
 #include "panel/PanelLoading.h"
 #include "panelmenus/MenuFiles.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "qxrt/Contexts.h"
 #include "qxrt/Loading.h"
 #include "qxrt/References.h"
@@ -131,6 +132,31 @@ TEST_F(BIMGLoaderThreadTest, OfAnApplicationsTemplateEveryoneGetsACopy) {
         EXPECT_EQ(7, gFound.exchange(0));
         EXPECT_EQ(0, VIRefRelease(one->ref->refnum));
     }
+    DisposeExtensionLists();
+}
+
+TEST_F(BIMGLoaderThreadTest, CopiesOfAPackedLibrarysTemplateHaveItsPanelAndMenu) {
+    SetExtensionLists(HandleOf(Raw(1u) + Raw(FourCC("sVIN")) + std::string("vit\0\0\0\0\0", 8)), nullptr);
+    constexpr uint8_t kMenuOfFile = 2;
+    PathRef beside(PathRef::kRelative);
+    beside.Append("menu.rtm");
+    std::string flat(size_t(FFlattenPath(&beside, nullptr)), '\0');
+    FFlattenPath(&beside, reinterpret_cast<uint8_t*>(flat.data()));
+    SavedImage image("Tools.qxlibp");
+    image.SaveWith("worker.vit", [&] {
+        SaveVI<TellsItsNumber>(image.Folder(), "worker.vit", 7, nullptr, 0, true, false,
+                               {.blocks = {{FourCC("RTMP"), flat}}, .menuKind = kMenuOfFile});
+    });
+    folder.Write("Tools.qxlibp", image.Bytes());
+    OpenRequest request;
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Tools.qxlibp/worker.vit")), request));
+    VirtualInstrument* const vi = request.ref->VI();
+    EXPECT_NE("worker.vit", vi->Identity().GetName());
+    EXPECT_EQ(0, LoadPanelHeap(*vi));
+    AutoPath menu;
+    EXPECT_EQ(0, GetVIRunTimeMenuPath(vi, menu.Var()));
+    EXPECT_EQ(folder / "Tools.qxlibp/menu.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
     DisposeExtensionLists();
 }
 
