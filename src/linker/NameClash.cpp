@@ -1,8 +1,6 @@
 #include "linker/NameClash.h"
 
-#include <sys/stat.h>
-
-#include <cerrno>
+#include <filesystem>
 
 #include "linker/FileLocator.h"
 #include "linker/LinkRef.h"
@@ -26,19 +24,26 @@ bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembe
     });
 }
 
-static bool FindFile(PathRef path, struct stat* status) {
-    if (!path.IsOfRootKind(PathRef::kAbsolute)) return false;
-    for (; path.Depth(); path = path.Parent()) {
-        if (!stat(path.ToString(PathRefFormatUnix()).c_str(), status)) return S_ISREG(status->st_mode);
-        if (errno != ENOTDIR) return false;
+// The real path of the file that the path leads to, or into; empty when there is none.
+static std::filesystem::path FindFile(PathRef path) {
+    std::error_code err;
+    for (; path.IsOfRootKind(PathRef::kAbsolute) && path.Depth(); path = path.Parent()) {
+        const std::filesystem::path file = std::filesystem::canonical(path.ToString(PathRefFormatUnix()), err);
+        if (!err) return std::filesystem::is_regular_file(file, err) ? file : std::filesystem::path();
+        if (err != std::errc::not_a_directory) break;
     }
-    return false;
+    return {};
 }
 bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted) {
     const PathRef its(inMemory.GetPath());
     if (its.Compare(wanted, PathRef::kExact)) return false;  // the file may be replaced between two looks at it
-    struct stat own, other;
-    if (!FindFile(wanted, &other)) return false;
+    const std::filesystem::path other = FindFile(wanted);
+    if (other.empty()) return false;
     if (!its.IsAPath()) return inMemory.GetName() == wanted.ElementName();  // a template's copy, which has no file
-    return FindFile(its, &own) && (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
+    const std::filesystem::path own = FindFile(its);
+    // Hard links in another folder, as some backups are made of, are other files: what they need lies beside them.
+    std::error_code err;
+    return !own.empty() && own != other &&
+           !(std::filesystem::equivalent(own, other, err) &&
+             std::filesystem::equivalent(own.parent_path(), other.parent_path(), err));
 }

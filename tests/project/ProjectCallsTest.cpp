@@ -332,6 +332,9 @@ TEST_F(ProjectCallsTest, LibrariesOpenByEachWayToTheirFile) {
         EXPECT_EQ(Text(OpenByApplication(kOpenLibrary, place + "Inner.qxlib"), kQualifiedName),
                   "Outer.qxlib:Inner.qxlib");
     }
+    std::filesystem::create_directory(folder / "backup");
+    std::filesystem::create_hard_link(folder / "disk/Outer.qxlib", folder / "backup/Outer.qxlib");
+    EXPECT_EQ(OpenByApplication(kOpenLibrary, "backup/Outer.qxlib", kErrNameIsTaken), 0u) << "its members lie there";
 }
 
 // One library within another. Both have data by the name "limit".
