@@ -23,7 +23,8 @@ void XServer::Start(const char* onlyScreen) {
     if (!m_process) {
         prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
         close(ends[0]);
-        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-nolisten", "tcp", "-noreset", "-screen", "0",
+        const char* const atEnd = getenv("XSERVER_RESETS") ? "-reset" : "-noreset";  // when its last client has gone
+        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-nolisten", "tcp", atEnd, "-screen", "0",
                onlyScreen ? onlyScreen : of24.c_str(), onlyScreen ? nullptr : "-screen", "1", of16.c_str(), "-screen",
                "2", of8.c_str(), static_cast<char*>(nullptr));
         _exit(127);

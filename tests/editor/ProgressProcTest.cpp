@@ -79,6 +79,20 @@ TEST_F(ProgressProcThreadTest, TheUserEndsTheQuestionsForMissingFiles) {
     EXPECT_TRUE(load.searchesNoMore);
 }
 
+// As when its disk is mounted while the user is asked.
+TEST_F(ProgressProcThreadTest, AFileThatHasComeMeanwhileIsTaken) {
+    const AppTexts texts;
+    const TempFolder folder;
+    const std::string file = folder / "late.qxlib";
+    LoadState load(LinkId("Main.vi"), kLoadWithoutProgress);
+    load.SetSearchPaths({});
+    Answer([&](WindHandle window) {
+        folder.Write("late.qxlib", "<Library/>");
+        Press(window, vkEscape);
+    });
+    EXPECT_EQ(0, XMLFileLocator(LinkId("late.qxlib", 0, file.c_str()), load, FourCC("LIBR")).Locate());
+}
+
 // He looks first beside what needs it. A VI may have come into another library, and may be called otherwise. A library
 // is what its name says.
 TEST_F(ProgressProcThreadTest, TheUserShowsWhereAMissingFileIs) {

@@ -425,7 +425,7 @@ TEST(qxresfileTest, ReadOnlyFilesRefuseChanges) {
 
 TEST(qxresfileTest, AFileThatIsCutWhileItIsOpenGivesErrors) {
     for (const bool isLarge : {false, true}) {  // a small file has been read
-        const std::string data(isLarge ? 2000000 : 1000, 'x');
+        const std::string data(isLarge ? 2000000 : 1000000, 'x');
         OpenResFile made;
         made.Add("Data", 1, "first");
         made.Add("Data", 2, data);

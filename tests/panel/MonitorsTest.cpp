@@ -107,6 +107,9 @@ TEST_F(MonitorsThreadTest, PanelsOfAMissingOneOpenAndRunInFullView) {
         OHExtension& opened = *HeapExtension(NewPanel());
         opened.origin = c.saved;
         EXPECT_EQ(c.monitor, MonitorOf(Open())) << "opened at " << c.saved.v << ' ' << c.saved.h;
+        ClosePanel(m_vi->GetFPHeap());
+        WindowsFixture::Pump();
+        EXPECT_TRUE(opened.origin.v == c.saved.v && opened.origin.h == c.saved.h) << "it may be there again";
         OHExtension& run = *HeapExtension(NewPanel());
         run.origin = {50, 500};
         const WindHandle window = Open();
@@ -131,6 +134,13 @@ TEST_F(MonitorsThreadTest, APanelKeepsItsShareOfTheScreenWhereItIs) {
         Rect r;
         WGetContentRect(window, &r);
         EXPECT_EQ(200, RectWidth(&r)) << "that of the main monitor hasn't changed";
+        for (const int16_t before : {900, 400, 900, 400}) {  // a projector comes and goes
+            panel.screenRes = {before, before};
+            WInvalRect(window, nullptr);
+            WindowsFixture::Pump();
+        }
+        WGetContentRect(window, &r);
+        EXPECT_EQ(200, RectWidth(&r));
         panel.screenRes = {400, 300};
         WInvalRect(window, nullptr);
         WindowsFixture::Pump();

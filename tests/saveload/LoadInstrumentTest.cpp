@@ -5,6 +5,7 @@
 
 #include "Fuzz.h"
 #include "QXManager/Images.h"
+#include "TestApp.h"
 #include "Texts.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
@@ -495,6 +496,33 @@ TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
     save('a');  // it is back
     EXPECT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_TRUE(vi->GetFPHeap());
+}
+
+// Its next version may be installed while it runs. Hosts may have no display.
+TEST_F(LoadInstrumentThreadTest, DialogsOfAnApplicationComeWithTheirPanels) {
+    auto& app = static_cast<TestApp&>(*MGApp());
+    const struct {
+        bool isDialog, isApplication, hasPanel, comes;
+    } cases[] = {
+        {true, true, true, true}, {false, true, true, false}, {true, false, true, false}, {true, true, false, false}};
+    for (const auto& c : cases) {
+        std::filesystem::remove(folder / "a.vi");
+        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, c.hasPanel ? 0 : FourCC("FPHX"));
+        uint32_t file = 0;
+        UHandle record = nullptr;
+        PathRef path = P(folder / "a.vi");
+        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        (*record)[6] = c.isDialog ? 0x80 : 0;  // it shows when it is called
+        RChanged(record);
+        ASSERT_EQ(0, RCloseFile(file));
+        app.topLevel = c.isApplication;
+        VirtualInstrument* const vi = Load("a.vi");
+        app.topLevel = false;
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(c.comes, vi->GetFPHeap() != nullptr) << &c - cases;
+        EXPECT_TRUE(DisposeInstrument(*vi));
+    }
 }
 
 // At each step events are handled, as above.

@@ -3,6 +3,8 @@
 #include <X11/Xatom.h>
 #include <dlfcn.h>
 
+#include <filesystem>
+
 #include "DebugCapture.h"
 #include "LocaleFolder.h"
 #include "Monitors.h"
@@ -357,6 +359,22 @@ TEST_F(WindowsTest, EndTheMainLoopWhenTheServerGoesAway) {
     }
     EXPECT_EQ(nullptr, Make('b', kDecoratedStyle));
     TDisposeFont(TNewFont(reinterpret_cast<ConstPStr>("\4none"), 77, 0, 0));
+}
+
+// Nobody else has connected to it yet, and many servers begin anew when their last client goes.
+TEST_F(WindowsTest, ComeToADisplayThatIsLate) {
+    setenv("XSERVER_RESETS", "1", 1);
+    const XServer server;
+    unsetenv("XSERVER_RESETS");
+    ASSERT_FALSE(server.number.empty());
+    const std::string late = server.number + "000", socket = "/tmp/.X11-unix/X";
+    setenv("DISPLAY", (":" + late).c_str(), 1);
+    EXPECT_FALSE(WStartUserInterface());
+    std::filesystem::create_symlink(socket + server.number, socket + late);
+    EXPECT_TRUE(PumpUntil([] { return WStartUserInterface(); }));
+    Pump();
+    EXPECT_GE(DisplayFile(), 0);
+    std::filesystem::remove(socket + late);
 }
 
 TEST_F(WindowsTest, GetTheArrowWhenTheirCursorGoes) {
