@@ -111,8 +111,9 @@ static uint32_t DoItem(DDO* control, int32_t item) {
     }
 }
 uint32_t DataMenuPopUp(DDO* control, ActionRecord& record) {
-    const BasicObject* const host = HeapGetHost(control->heap);
-    if (host && ObjClassId(host) == kDIderedaClass) return 0;
+    // A control that is made of VIs offers these items itself, also for the subpanels in it.
+    for (const BasicObject* host = HeapGetHost(control->heap); host; host = HeapGetHost(host->heap))
+        if (ObjClassId(host) == kDIderedaClass) return 0;
     // A menu on the fields of a waveform is for the whole waveform, and one on an instrument's name for its refnum.
     if ((control->partID == kWrappedValuePart && ObjIsKindOf(control->owner, kMeasurementClass)) ||
         (control->partID == kRefnumNamePart && ObjIsKindOf(control->owner, kRefNumClass)))

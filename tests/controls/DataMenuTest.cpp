@@ -8,6 +8,7 @@
 #include "controls/TypeDef.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "menus/MenuItems.h"
 #include "panel/TextOnPanel.h"
@@ -15,6 +16,7 @@
 #include "panelmenus/MenuDefinitions.h"
 #include "tdcore/TDMeasureData.h"
 #include "typedesc/Table.h"
+#include "vicontrols/DIdereda.h"
 
 namespace {
 
@@ -74,6 +76,21 @@ TEST_F(DataMenuThreadTest, WrappersOfferWhatOthersDo) {
                                        static_cast<BasicObject*>(waveform), static_cast<BasicObject*>(fields)})
         EXPECT_EQ(kAll, ItemsOf(clicked)) << ObjClassId(clicked);
     vi.reset();  // before its types
+}
+
+TEST_F(DataMenuThreadTest, ControlsWithinOneThatIsMadeOfVIsLeaveTheItemsToIt) {
+    std::unique_ptr<VirtualInstrument> shown[2];  // its facade, and the panel in a subpanel there
+    BasicObject* host = AddControl<DIdereda>(panel, kDIderedaClass, GetInt32TDR(), {0, 0, 60, 180});
+    const std::vector<int32_t> its = ItemsOf(host);
+    EXPECT_FALSE(its.empty());
+    for (auto& inner : shown) {
+        inner.reset(CreateVI(kStandardVI, {}, nullptr));
+        SuperCluster* const within = MakeFullPanel(*inner);
+        ASSERT_EQ(0, HeapSetParentHeapAndObjID(within->heap, host->heap, host->uid));
+        EXPECT_EQ(its, ItemsOf(AddControl<DDO>(within, kDDOClass, GetInt32TDR(), {0, 0, 20, 80})));
+        host = AddControl<StdSubPanel>(within, kSubPanelClass, GetInt32TDR(), {0, 0, 60, 180});
+    }
+    for (auto& inner : shown) HeapSetParentHeapAndObjID(inner->GetFPHeap(), nullptr, 0);
 }
 
 TEST_F(DataMenuThreadTest, ADescriptionIsChangedWhereThePanelIsEdited) {
