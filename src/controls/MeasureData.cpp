@@ -79,8 +79,8 @@ uint32_t StdMeasureData::Doit(DoitStep at, uint32_t action, ActionRecord& record
     if (!at) return 0;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const uint16_t key = record.event.input.virtualKey;
-    const bool movesFocus =
-        key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
+    const bool movesFocus = !TabPassesOver(this, key) && (key == vkFocusForward || key == vkFocusBackward ||
+                                                          key == vkHotKeyFocus || key == vkAttrFocus);
     const bool isAllowed = CanOperateForAction(this, action, record);
     DDO* const fields = Fields();
     if (at->part != kObjectItself || action != kEventAction || !isKey || !movesFocus || !fields)

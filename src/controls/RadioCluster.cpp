@@ -152,7 +152,7 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
 // on when the cluster itself has the focus.
 bool RadioCluster::LeadsToButton(const ActionRecord& record) const {
     if (IsKeyFor(record, {vkFocusInto, vkHotKeyFocus, vkAttrFocus})) return true;
-    return IsKeyFor(record, {vkFocusForward, vkFocusBackward}) && !(objFlags & kTakesFocusKeys) &&
+    return IsKeyFor(record, {vkFocusForward, vkFocusBackward}) && !TabPassesOver(this, record.event.input.virtualKey) &&
            FocusOf(heap) != this;
 }
 // Gives the focus to the pressed button, or else to the first. Where that takes none, only Tab goes on.

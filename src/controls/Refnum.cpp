@@ -298,8 +298,8 @@ uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
     const uint16_t key = record.event.input.virtualKey;
     const bool entersIt = key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
-    if (at->part == kObjectItself && isKey && entersIt && NamePart() && PartIsOperable(this) &&
-        !ObjIsHidden(this, true) && !ObjIsDisabled(this, true)) {
+    if (at->part == kObjectItself && isKey && entersIt && !TabPassesOver(this, key) && NamePart() &&
+        PartIsOperable(this) && !ObjIsHidden(this, true) && !ObjIsDisabled(this, true)) {
         record.text.start = 0;
         record.text.end = INT32_MAX;
         GoToNamePart(at);

@@ -218,7 +218,7 @@ uint32_t DDO::TakeKeyEvent(ActionRecord& record) {
         case vkAttrFocus: {
             const bool leaves = key == vkFocusForward || key == vkFocusBackward;
             if (!PartIsOperable(this) || ObjIsHidden(this, true) || ObjIsDisabled(this, true)) return kReplyNotTaken;
-            if (hasFocus || (leaves && objFlags & kTakesFocusKeys)) return leaves ? GiveUpFocus(kReplyNotTaken) : 1;
+            if (hasFocus || TabPassesOver(this, key)) return leaves ? GiveUpFocus(kReplyNotTaken) : 1;
             return TakeFocus();
         }
         case vkFinish:

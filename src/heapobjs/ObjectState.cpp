@@ -2,9 +2,11 @@
 
 #include "execsys/VIProgram.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/DDO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "vi/VI.h"
+#include "windows/Input.h"
 
 Annex* ObjRuntimeAnnex(const BasicObject* object) {
     if (!object->IsKindOf(kDDOClass) || ObjClassId(object) == kActiveXContainerClass) return nullptr;
@@ -42,4 +44,8 @@ bool ObjOrOwnerIsGreyed(const BasicObject* object, bool runTime) {
         if (ObjDisabledState(object, runTime) == kObjIsGreyed) return true;
     }
     return false;
+}
+
+bool TabPassesOver(const BasicObject* control, uint16_t key) {
+    return (key == vkFocusForward || key == vkFocusBackward) && control->objFlags & DDO::kTakesFocusKeys;
 }

@@ -15,5 +15,8 @@ bool ObjIsDisabled(const BasicObject* object, bool runTime);
 // Whether the object or an owner is greyed, up to the subpanels that show the object's panel.
 bool ObjOrOwnerIsGreyed(const BasicObject* object, bool runTime);
 
+// Whether the key is Tab, forward or back, and the control is one that Tab passes over.
+bool TabPassesOver(const BasicObject* control, uint16_t key);
+
 // Finds the annex with the program's settings; null when these don't apply.
 Annex* ObjRuntimeAnnex(const BasicObject* object);

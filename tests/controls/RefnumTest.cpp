@@ -7,6 +7,7 @@
 #include "controls/IOName.h"
 #include "controls/MeasureData.h"
 #include "controls/Numeric.h"
+#include "controls/String.h"
 #include "controls/Ternary.h"
 #include "controls/VariantControl.h"
 #include "data/MeasurementData.h"
@@ -187,6 +188,44 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     text.value.GetString(&read);
     EXPECT_EQ("COM6", read);
     GetRefObjListService()->Release();
+}
+
+// Their parts would take the keys.
+TEST_F(RefnumThreadTest, TabPassesOverNamesAndWaveformsThatSkipIt) {
+    constexpr uint32_t kSkipsTab = 0x6332021;
+    constexpr Rect kPlaces[] = {{0, 0, 20, 100}, {30, 0, 50, 100}, {60, 0, 80, 100}, {90, 0, 110, 100}};
+    const OpenTable types;
+    const auto addText = [&](const Rect& place) {
+        auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+        AddText(text, kTextPart, place);
+        return text;
+    };
+    StdString* const first = addText(kPlaces[0]);
+    auto* const refnum = AddControl<StdRefNum>(
+        panel, kRefNumClass, MakeCanonicalRefnumTD(MakeCanonicalIOOMId(kRefnumVisa, "Instr")), kPlaces[1]);
+    auto* const name = AddPart<StdTag>(refnum, kTagClass, kRefnumNamePart, kPlaces[1]);
+    AddText(name, kTextPart, kPlaces[1]);
+    auto* const waveform = AddControl<StdMeasureData>(panel, kMeasurementClass, MakeFloat64WaveformTD(), kPlaces[2]);
+    auto* const fields = AddPart<StdCluster>(waveform, kClusterClass, kWrappedValuePart, kPlaces[2]);
+    fields->typeDesc = waveform->typeDesc;
+    StdString* const last = addText(kPlaces[3]);
+    Open();
+    const auto expectWay = [&](const std::vector<BasicObject*>& way) {
+        ClickAt(50, 10);
+        for (BasicObject* const next : way) {
+            EXPECT_EQ(next, HeapExtension(panel->heap)->keyFocus);
+            Key(XK_Tab);
+        }
+    };
+    expectWay({first, name, fields, last});
+    for (BasicObject* const control : {static_cast<BasicObject*>(refnum), static_cast<BasicObject*>(waveform)}) {
+        PropRequest skips(GetBooleanTDR());
+        *static_cast<uint8_t*>(skips.value.data) = true;
+        skips.Write(control, {kSkipsTab});
+        EXPECT_EQ(0, skips.error);
+    }
+    expectWay({first, last, first});
+    vi.reset();  // before its types
 }
 
 TEST_F(RefnumThreadTest, ValuesOfADriversClassThatProgramsSetCanBeSaved) {
