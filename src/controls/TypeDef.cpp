@@ -48,6 +48,8 @@ SaveLoadErr TypeDef::LoadObjectData(HeapLoad& load, const SLTag& tag, const Save
 }
 MgErr TypeDef::EndLoadData(HeapLoad& load) {
     objFlags |= kHasNoVI;
+    // Tab comes to the control inside, of which programs ask whether it is passed over.
+    if (DDO* const inner = Inner()) inner->objFlags |= objFlags & kTakesFocusKeys;
     return DDO::EndLoadData(load);
 }
 

@@ -8,6 +8,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
@@ -15,6 +16,9 @@
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
+#include "saveload/HeapStream.h"
+#include "saveload/LoadContext.h"
+#include "tdcore/QXData.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
 #include "windows/TipStrips.h"
@@ -483,6 +487,31 @@ TEST_F(DefinedStringThreadTest, AStrictTypeDefinitionKeepsItsDisplay) {
             ChooseLast(15, 15);
         EXPECT_EQ(isStrict ? StringDisplay::kNormal : StringDisplay::kHex, string->GetStringDisplayStyle());
     }
+}
+TEST_F(DefinedStringThreadTest, TabPassesOverATypeDefinitionThatIsSavedSo) {
+    constexpr uint32_t kSkipsTab = 0x6332021;
+    constexpr Rect kPlace = {5, 10, 25, 150}, kBelow = {35, 10, 55, 150};
+    auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetStringTDR(), kPlace);
+    auto* const string = AddPart<StdString>(definition, kStringClass, kTypeDefControlPart, kPlace);
+    string->typeDesc = definition->typeDesc;
+    AddText(string, kTextPart, kPlace);
+    auto* const next = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kBelow);
+    AddText(next, kTextPart, kBelow);
+    definition->objFlags |= DDO::kTakesFocusKeys;
+    const std::string none = HeapStream().Bytes();
+    LoadContext context(none.data(), none.size());
+    const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
+    HeapLoad load(*reader, panel->heap, kRunningVersion, nullptr);
+    EXPECT_EQ(0, definition->EndLoadData(load));
+    Open();
+    const auto focusAfterTab = [&] {
+        ClickAt(50, 45);
+        Key(XK_Tab);
+        return HeapExtension(panel->heap)->keyFocus;
+    };
+    EXPECT_EQ(next, focusAfterTab());
+    EXPECT_EQ(0, WriteProperty(definition, kSkipsTab, QXLocalValue(GetBooleanTDR())));  // no longer
+    EXPECT_EQ(string, focusAfterTab());
 }
 
 }  // namespace
