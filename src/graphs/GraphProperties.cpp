@@ -183,7 +183,10 @@ uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& cal
     Scale* const scale = FindScale(graph, scaleKind);
     if (!scale) return call.Fail(kErrNoPart);
     if (call.IsRead()) return GetGraphScaleAttr(scale, 0, call.Value()), 0;
-    const uint32_t reply = SetGraphScaleAttr(scale, 0, call.Value(), call.suppressDraw, &call.error);
+    const Rect before = scale->bounds;
+    const ScaleMap old = scale->map;
+    uint32_t reply = SetGraphScaleAttr(scale, 0, call.Value(), call.suppressDraw, &call.error);
+    reply = GraphFollowsScale(scale, reply, before, old, call);
     if (reply) {
         call.partID = kXScalePart;
         call.partOrder = 0;

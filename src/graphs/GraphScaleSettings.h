@@ -1,11 +1,13 @@
 // The settings of a graph's scales, as programs read and write them: whether a scale fits the data, its offset and
 // multiplier, and the settings that all scales have. For the UI thread.
 #pragma once
+#include "QXManager/Rectangles.h"
 #include "tdcore/QXDataPtr.h"
 
 class Scale;
 class StdGraph;
 struct PropCall;
+struct ScaleMap;
 
 enum class GraphScaleAttr : int32_t {
     All = 0,  // a cluster: { fit, { offset, multiplier }, the settings of the scale }
@@ -25,3 +27,7 @@ bool AreGraphScaleSettingsSound(const QXDataPtr& value, int32_t firstElement);
 // Call it after a program has changed something that affects the plots. The call decides whether the data, the whole
 // graph or nothing is drawn now. remembers: a drawing that is put off happens with the next value. Answers reply bits.
 uint32_t RedrawGraphAfterAttr(StdGraph* graph, const PropCall& call, bool remembers);
+// Call it after a program has changed the range or the markers of an x or y scale. Answers reply bits: reply, and what
+// the graph has done.
+uint32_t GraphFollowsScale(Scale* scale, uint32_t reply, const Rect& oldBounds, const ScaleMap& old,
+                           const PropCall& call);

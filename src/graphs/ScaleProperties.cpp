@@ -272,24 +272,6 @@ uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // which: 0 both nu
 
 // The scales of graphs.
 
-uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect& oldBounds, const ScaleMap& old,
-                       const PropCall& call) {
-    if (scale->partID == kZScalePart) return reply;
-    const ScaleMap& map = scale->map;
-    const bool hasNewMarkers =
-        map.start != old.start || map.increment != old.increment || map.minorIncrement != old.minorIncrement;
-    const bool hasNewRange = reply & kReplyNewRange & ~uint32_t{kReplyResized};
-    const bool hasMoved = map.pixelStart != old.pixelStart || map.pixelEnd != old.pixelEnd;
-    const bool changesPlots = hasNewRange || hasMoved || (hasNewMarkers && GraphHasGridOnAxis(graph, scale->partID));
-    if (reply & kReplyResized) reply |= AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds);
-    if (changesPlots && !call.layoutFlag) {
-        graph->objFlags |= kGraphRedrawAll;
-        oUpdate(graph, 1);
-        reply |= kReplyRedrawn;
-    }
-    return reply & ~uint32_t{kReplyResized};
-}
-
 uint32_t LooseFitProperty(Scale* scale, PropCall& call) {
     const bool isLoose = scale->objFlags & Scale::kLooseFit;
     if (call.IsRead()) return call.Give(isLoose);
@@ -429,6 +411,25 @@ const PropRows gProperties[] = {
 
 }  // namespace
 
+uint32_t GraphFollowsScale(Scale* scale, uint32_t reply, const Rect& oldBounds, const ScaleMap& old,
+                           const PropCall& call) {
+    StdGraph* const graph = GraphOfScale(scale);
+    if (!graph || scale->partID == kZScalePart) return reply;
+    const ScaleMap& map = scale->map;
+    const bool hasNewMarkers =
+        map.start != old.start || map.increment != old.increment || map.minorIncrement != old.minorIncrement;
+    const bool hasNewRange = reply & kReplyNewRange & ~uint32_t{kReplyResized};
+    const bool hasMoved = map.pixelStart != old.pixelStart || map.pixelEnd != old.pixelEnd;
+    const bool changesPlots = hasNewRange || hasMoved || (hasNewMarkers && GraphHasGridOnAxis(graph, scale->partID));
+    if (reply & kReplyResized) reply |= AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds);
+    if (changesPlots && !call.layoutFlag) {
+        graph->objFlags |= kGraphRedrawAll;
+        oUpdate(graph, 1);
+        reply |= kReplyRedrawn;
+    }
+    return reply & ~uint32_t{kReplyResized};
+}
+
 uint32_t ScaleFollowsText(Scale* scale, uint32_t reply) {
     if (!reply || reply & kReplyFailed) return reply;
     const Rect before = scale->bounds;
@@ -473,6 +474,6 @@ uint32_t Scale::Property(PropCall& call) {
     const uint32_t reply = Grouper::Property(call);
     if (call.IsRead() || call.Id() > kLastOfAnyScale) return reply;
     const int32_t own = RefClass();  // the further updates depend on the class
-    if (own == kGraphScaleClass) return FollowInGraph(this, graph, reply, before, old, call);
+    if (own == kGraphScaleClass) return GraphFollowsScale(this, reply, before, old, call);
     return own == kPlainScale || own == kSlideScaleClass ? reply : AfterNewRange(this, reply, call);
 }

@@ -208,6 +208,11 @@ TEST_F(ScaleOfGraphThreadTest, ProgramsChangeNothingWithABadValueAmongItsSetting
     all.Write(graph, {kWhole});
     EXPECT_EQ(0, all.error);
     EXPECT_EQ(3, y->map.multiplier);
+
+    all.value.Element(2).Element(2).Element(1).SetDouble(1e6);  // the upper end
+    all.Write(graph, {kWhole});
+    EXPECT_EQ(1e6, y->map.Shown(y->map.UpperEnd()));
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "the plots and grid lines follow";
 }
 
 // What the user or the program says of a scale, the plots follow.
