@@ -7,6 +7,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
@@ -77,12 +78,14 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
     if (!std::isfinite(offset)) offset = map.offset;
     if (!std::isfinite(multiplier) || multiplier == 0) multiplier = map.multiplier;
     if (offset == map.offset && multiplier == map.multiplier) return 0;
+    const Rect before = scale->bounds;
     oUpdate(scale, 0);
     std::swap(map.offset, offset);
     std::swap(map.multiplier, multiplier);
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
+    AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &before);  // its texts may be longer now
     FreeMarksFollowUnit(graph, scale, offset, multiplier);
     if (deferDrawing) return kReplyRedrawn | kReplyResized;
     graph->objFlags |= kGraphRedrawAll;

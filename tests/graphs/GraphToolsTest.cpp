@@ -7,6 +7,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/TDArray.h"
 
 namespace {
@@ -78,6 +79,16 @@ TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomAfterAZoom) {
     Drag({{60, 150}, {60, 151}, {60, 152}});
     ASSERT_GT(x->bounds.right, right) << "half of the last label lies beside the plot area";
     EXPECT_GT(frame->bounds.right, x->bounds.right);
+}
+
+TEST_F(GraphToolsThreadTest, LongerLabelsHaveRoomWithAnotherMultiplier) {
+    graph->objFlags |= kGraphFitScaleLabels;
+    PropRequest multiplier(GetFloat64TDR());
+    multiplier.value.SetDouble(1e6);
+    multiplier.Write(graph, {0x6341C0C, 0x6330803});
+    EXPECT_LE(0, y->bounds.left);
+    EXPECT_LT(kPlotArea.left, FindPart(graph, kContentPart)->bounds.left);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(GraphToolsThreadTest, LabelsThatOtherFontsCutOffGetRoom) {
