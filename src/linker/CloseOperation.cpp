@@ -17,6 +17,7 @@
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
 
@@ -157,7 +158,8 @@ private:
             const bool isInOneOfThem = std::ranges::any_of(running, waits) && find(kEndNow).empty();
             if (isInOneOfThem || MonotonicMs() - start > kLongestMs) {
                 DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
-                DbgOutVI(message << "Programs that do not end stay in memory, such as ", running[0]);
+                const VirtualInstrument* const one = IsValidVI(running[0]) ? running[0] : nullptr;
+                DbgOutVI(message << "Programs that do not end stay in memory, such as ", one);
                 return;
             }
             WMainLoop(false);

@@ -59,11 +59,12 @@ void AbortVIRuns(const std::vector<VirtualInstrument*>& vis) {
     while (!open.empty()) {
         VirtualInstrument* const vi = open.back();
         open.pop_back();
-        vi->Execution().Abort();
-        if (vi->Program()) vi->Program()->AbortClones();
-        EndCallsByReference(*vi);
+        if (!IsValidVI(vi)) continue;  // an abort serves connections, too, which may close any VI
         for (VirtualInstrument* const caller : vi->Settings().callers.All())
             if (seen.insert(caller).second) open.push_back(caller);
+        vi->Execution().Abort();
+        if (IsValidVI(vi) && vi->Program()) vi->Program()->AbortClones();
+        if (IsValidVI(vi)) EndCallsByReference(*vi);
     }
 }
 

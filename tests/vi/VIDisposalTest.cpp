@@ -6,6 +6,7 @@
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
 #include "qxrt/Time.h"
+#include "vi/Clones.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
@@ -163,6 +164,39 @@ TEST_F(VIDisposalThreadTest, AProgramStaysWhileACloneForItsCallsRuns) {
         }
         EXPECT_FALSE(IsValidVI(caller));
     }
+}
+
+// Who aborts waits until no thread is about to take a lock, and serves windows and connections meanwhile.
+TEST_F(VIDisposalThreadTest, WhatIsToBeAbortedMayGoMeanwhile) {
+    static VirtualInstrument *clone, *other;
+    static EContext* busy;
+    const TestContext context;
+    const Diagram waits = [](DSHeader*, QE*, int64_t state) { return -state; };
+    LoadedVI first(waits, {}, {}, viCallsRunInClones, "First.vi", context);
+    LoadedVI second(waits, {}, {}, {}, "Second.vi", context);
+    for (LoadedVI* const program : {&first, &second}) {
+        program->Init();
+        ASSERT_EQ(0, TestSetInsert(program->vi));
+    }
+    MgErr err = kErrNone;
+    VirtualInstrument* const runs = first.vi.Program()->NewClone(&err, {first.vi.Identity(), 0, 1});
+    clone = first.vi.Program()->NewClone(&err, {first.vi.Identity(), 0, 2});
+    ASSERT_EQ(0, err);
+    ASSERT_EQ(0, runs->Execution().Go());
+    first.own.release();
+    other = second.own.release();
+    busy = GetCurrentEContext();
+    busy->pauseWord = 1;
+    PostUserProcEvent(
+        [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            clone->GetMasterVI()->Program()->DisposeClone(*clone);
+            EXPECT_TRUE(CloseVI(*other));
+            busy->pauseWord = 0;
+        },
+        0, 0, 0, 0);
+    AbortVIRuns({other, &first.vi});
+    EXPECT_FALSE(IsValidVI(clone) || IsValidVI(other));
+    context->CloseNow();
 }
 
 TEST_F(VIDisposalThreadTest, AContextMayGoWhenItsProgramsHaveEnded) {
