@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
@@ -181,24 +180,39 @@ MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
 
 namespace {
 
+constexpr size_t kMostLookUps = 64;  // running at the same time, and as many waiting
+constexpr int kMostOfPeer = 8;       // running for one machine: strangers may have slow name servers
+std::mutex gLookUpMutex;
+
+struct WaitingLookUp {  // for a machine that has as many running as it may
+    void (*run)(void* argument);
+    void* argument;
+    uint32_t peer;
+};
+std::list<WaitingLookUp> gWaitingLookUps;  // guarded by gLookUpMutex
+
 struct LookUp {
     void (*run)(void* argument);
     void* argument;
     uint32_t peer;
     ThThread thread = nullptr;
-    std::atomic<bool> isDone{false};
+    bool isDone = false;  // guarded by gLookUpMutex
     LookUp(void (*run)(void*), void* argument, uint32_t peer) : run(run), argument(argument), peer(peer) {}
 
     static void* Run(void* itself) {
         auto* const self = static_cast<LookUp*>(itself);
-        self->run(self->argument);
-        self->isDone = true;
-        return nullptr;
+        for (;;) {
+            self->run(self->argument);
+            const std::lock_guard lock(gLookUpMutex);
+            const auto next = std::ranges::find(gWaitingLookUps, self->peer, &WaitingLookUp::peer);
+            self->isDone = next == gWaitingLookUps.end();
+            if (self->isDone) return nullptr;
+            self->run = next->run;
+            self->argument = next->argument;
+            gWaitingLookUps.erase(next);
+        }
     }
 };
-constexpr size_t kMostLookUps = 64;  // running at the same time
-constexpr int kMostOfPeer = 8;       // of them for one machine: strangers may have slow name servers
-std::mutex gLookUpMutex;
 // The running look-ups with their threads; guarded by gLookUpMutex. Those of programs have a list of their own, so that
 // they don't delay the look-ups for access lists, and so have the names of peers, and what waits for programs.
 std::list<LookUp> gLookUps, gNamesOfPeers, gLookUpsOfPrograms, gWaitingForPrograms;
@@ -230,7 +244,10 @@ struct TextOfIP {
 bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer) {
     const std::lock_guard lock(gLookUpMutex);
     const auto isIts = [peer](const LookUp& one) { return one.peer == peer && !one.isDone; };
-    return std::ranges::count_if(gLookUps, isIts) < kMostOfPeer && BeginLocked(&gLookUps, run, argument, peer);
+    if (std::ranges::count_if(gLookUps, isIts) < kMostOfPeer) return BeginLocked(&gLookUps, run, argument, peer);
+    if (gLookUpsHaveEnded || gWaitingLookUps.size() >= kMostLookUps) return false;
+    gWaitingLookUps.push_back({run, argument, peer});
+    return true;
 }
 bool NCLookUpForProgram(void (*run)(void* argument), void* argument) {
     const std::lock_guard lock(gLookUpMutex);

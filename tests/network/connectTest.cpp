@@ -267,6 +267,26 @@ TEST_F(ConnectThreadTest, WaitingForANameTakesNoLongerThanWantedHoweverOften) {
     if (server < 0) GTEST_SKIP() << "only root can have a network of its own";
 }
 
+TEST_F(ConnectThreadTest, ClientsGetTheirNamesWhileOthersAreChecked) {
+    static std::mutex nameServer;
+    const std::lock_guard silence(nameServer);
+    for (int i = 0; i < 8; i++)
+        EXPECT_TRUE(NCLookUpLater([](void*) { const std::lock_guard answer(nameServer); }, nullptr));
+    struct Named {
+        std::string name;
+        Ended ended;
+    } client;
+    const auto take = [](ConstPStr name, uint64_t refcon) {
+        auto& its = *reinterpret_cast<Named*>(refcon);
+        its.name = PStrToStdString(name);
+        const NCEvt event = {0, 0, its.ended.Refcon(), 0, 0, nullptr, 0, {}};
+        Ended::Done(&event, 0);
+    };
+    NCIPToStrLater(kLoopback, false, take, reinterpret_cast<uint64_t>(&client));
+    client.ended.Wait();
+    EXPECT_EQ("localhost", client.name);
+}
+
 TEST_F(ConnectThreadTest, TheEngineEndsWithoutAnAnswerOfTheNameServer) {
     constexpr auto kPatience = std::chrono::seconds(30);  // of the resolver
     int server = -1;

@@ -63,21 +63,27 @@ TEST(AccessListsTest, EntriesAreWhatTheyLookLike) {
     }
 }
 
-bool IsLetIn(const TCPAccessList& list, uint32_t address, bool strict) {
-    struct Answer {
-        bool allowed = false;
-        Ended ended;
-    } answer;
-    const auto done = [](bool allowed, uint64_t refcon) {
-        auto& its = *reinterpret_cast<Answer*>(refcon);
-        its.allowed = allowed;
-        const NCEvt event = {0, 0, its.ended.Refcon(), 0, 0, nullptr, 0, {}};
-        Ended::Done(&event, 0);
-    };
-    CheckTCPAccess(list, address, strict, done, reinterpret_cast<uint64_t>(&answer));
-    answer.ended.Wait();
-    return answer.allowed;
-}
+// Somebody who waits to be let in.
+class Client {
+public:
+    Client(const TCPAccessList& list, uint32_t address, bool strict = false) {
+        const auto done = [](bool allowed, uint64_t refcon) {
+            auto& its = *reinterpret_cast<Client*>(refcon);
+            its.m_allowed = allowed;
+            const NCEvt event = {0, 0, its.m_ended.Refcon(), 0, 0, nullptr, 0, {}};
+            Ended::Done(&event, 0);
+        };
+        CheckTCPAccess(list, address, strict, done, reinterpret_cast<uint64_t>(this));
+    }
+    bool IsLetIn() {
+        m_ended.Wait();
+        return m_allowed;
+    }
+
+private:
+    bool m_allowed = false;
+    Ended m_ended;
+};
 
 using AccessListsThreadTest = NetThreadTest;
 
@@ -111,7 +117,7 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
         const TCPAccessList list = BuildTCPAccessList(one.list);
         const std::string text = one.list.empty() ? "" : one.list.back();
         EXPECT_EQ(one.allowed, TCPAccessAllowed(list, one.address, one.strict)) << text;
-        EXPECT_EQ(one.allowed, IsLetIn(list, one.address, one.strict)) << text;
+        EXPECT_EQ(one.allowed, Client(list, one.address, one.strict).IsLetIn()) << text;
     }
     EXPECT_FALSE(TCPAccessAllowed(nullptr, kLoopback, false));
 
@@ -129,13 +135,26 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
 TEST_F(AccessListsThreadTest, AMachineWhoseNameTakesLongKeepsNobodyElseOut) {
     constexpr uint32_t kStranger = 0x0A000105, kOther = 0x0A000106;
     static std::mutex nameServer;
-    const std::lock_guard silence(nameServer);
+    std::unique_lock silence(nameServer);
     const auto ask = [](void*) { const std::lock_guard answer(nameServer); };
-    for (int i = 0; i < 12; i++) NCLookUpLater(ask, nullptr, kStranger);
-    for (int i = 0; i < 12; i++) EXPECT_TRUE(NCLookUpForProgram(ask, nullptr)) << "programs here ask for many machines";
+    for (const uint32_t address : {kStranger, kLoopback})
+        for (int i = 0; i < 8; i++) EXPECT_TRUE(NCLookUpLater(ask, nullptr, address));
     const TCPAccessList list = BuildTCPAccessList({"+*", "-localhost"});
-    EXPECT_FALSE(IsLetIn(list, kStranger, false));
-    EXPECT_TRUE(IsLetIn(list, kOther, false));
+    Client ninth(list, kStranger);
+    while (NCLookUpLater(ask, nullptr, kStranger)) continue;
+    for (int i = 0; i < 12; i++) EXPECT_TRUE(NCLookUpForProgram(ask, nullptr)) << "programs here ask for many machines";
+    EXPECT_FALSE(Client(list, kStranger).IsLetIn()) << "too many wait";
+    EXPECT_TRUE(Client(list, kOther).IsLetIn());
+    EXPECT_TRUE(Client(BuildTCPAccessList({"+" + NCOwnName()}), kLoopback).IsLetIn()) << "this machine knows its name";
+    silence.unlock();
+    EXPECT_TRUE(ninth.IsLetIn()) << "it has waited for its turn";
+}
+
+TEST(AccessListsTest, AnEntryThatNamesNoMachineIsTold) {
+    testing::internal::CaptureStderr();
+    BuildTCPAccessList({"+*", "+192.168.1.0/24", "-lab7"});
+    EXPECT_EQ("An access list in the settings has \"+192.168.1.0/24\", which names no machine.\n",
+              testing::internal::GetCapturedStderr());
 }
 
 TEST_F(AccessListsThreadTest, WhoMayComeWaitsBrieflyForHisOwnName) {
