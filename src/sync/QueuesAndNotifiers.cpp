@@ -605,10 +605,12 @@ MgErr Fetch(MechFactory*& factory, QE* clump, uint32_t refnum, void* element, in
 // Makes room for all refnums before the wait begins: the one that ends it comes later.
 MgErr ReserveRefnums(int32_t count, CountedCookieHandle* out) {
     if (!out) return kErrNone;
-    const size_t size = (static_cast<size_t>(std::max(count, 0)) + 2) * sizeof(uint32_t);
-    if (*out) return DSSetHandleSize(reinterpret_cast<UHandle>(*out), size);
-    *out = reinterpret_cast<CountedCookieHandle>(DSNewHClr(size));
-    return *out ? kErrNone : MgErr{kErrNoMemory};
+    count = std::max(count, 0);
+    const size_t size = (static_cast<size_t>(count) + 2) * sizeof(uint32_t);
+    if (!*out) *out = reinterpret_cast<CountedCookieHandle>(DSNewHClr(size));
+    if (!*out || DSSetHSzClr(reinterpret_cast<UHandle>(*out), size)) return kErrNoMemory;
+    (**out)->cnt = std::min((**out)->cnt, count);  // an earlier wait may have had more
+    return kErrNone;
 }
 void StoreRefnums(const std::vector<uint32_t>& refnums, CountedCookieHandle* out) {
     if (!out || refnums.empty()) return;

@@ -486,8 +486,6 @@ TEST_F(SyncObjectsThreadTest, ANotificationIsSeenOnce) {
     EXPECT_EQ(kErrNothingThere, wait(a));
 
     // Of several, those that are new.
-    Send(b, 4);
-    Send(a, 5);
     const uint32_t both[] = {a, b, 0};
     UHandle notifications = nullptr;
     CountedCookieHandle refnums = nullptr;
@@ -495,10 +493,17 @@ TEST_F(SyncObjectsThreadTest, ANotificationIsSeenOnce) {
         return NotifierWaitMany(nullptr, both, count, 0, &types, static_cast<int32_t>(numbers), &notifications, &record,
                                 0, &seen, nullptr, &refnums);
     };
+    EXPECT_EQ(kErrNothingThere, waitMany(2));
+    ASSERT_TRUE(refnums) << "the program puts the refnum there that ends its wait";
+    EXPECT_EQ(0, (*refnums)->cnt);
+    Send(b, 4);
+    Send(a, 5);
     EXPECT_EQ(kDidNotWait, waitMany(2));
     const auto* values = reinterpret_cast<const int32_t*>(*notifications);
     EXPECT_EQ((std::vector<int32_t>{2, 5, 4}), std::vector<int32_t>(values, values + 3));
     EXPECT_EQ(b, (*refnums)->cookies[1]);
+    EXPECT_EQ(kErrNothingThere, waitMany(1));
+    EXPECT_EQ(1, (*refnums)->cnt) << "there is no room for both any more";
     EXPECT_EQ(1, waitMany(3));
     EXPECT_EQ(1, (*refnums)->cnt);
     EXPECT_EQ(0u, (*refnums)->cookies[0]);
