@@ -3,6 +3,7 @@
 #include <map>
 
 #include "QXManager/Above.h"
+#include "archives/QXLibp.h"
 #include "linker/Above.h"
 #include "linker/DeferredAction.h"
 #include "linker/FileLocator.h"
@@ -79,12 +80,17 @@ std::map<std::string, Failure>& LastFailures() {
     static std::map<std::string, Failure> all;
     return all;
 }
+FileState StateOf(const PathRef& item) {  // of its packed library, if it lies in one
+    PathRef library;
+    const bool isPacked = !QXLibpDivideQXLibpPath(item, &library, nullptr);
+    return FileState::Of((isPacked ? library : item).ToString(PathRefFormatUnix()));
+}
 }  // namespace
 std::string LastLoadFailure(const PathRef& file) {
     const std::string name = file.ToString(PathRefFormatUnix());
     const auto last = LastFailures().find(name);
     if (last == LastFailures().end()) return "";
-    const FileState now = FileState::Of(name), &then = last->second.file;
+    const FileState now = StateOf(file), &then = last->second.file;
     return now.IsOtherThan(then) || then.IsOtherThan(now) ? "" : last->second.reason;
 }
 
@@ -92,9 +98,9 @@ void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState&
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
     const std::string reason = LoadFailureReason(error, savedVersion);
-    const std::string file = RealPath(identity).ToString(PathRefFormatUnix());
+    const PathRef file = RealPath(identity);
     // Who only looks for the file knows less than the load before, and less than the file itself tells.
-    if (error.loadCode != kLoadNoFile) LastFailures()[file] = {reason, FileState::Of(file)};
+    if (error.loadCode != kLoadNoFile) LastFailures()[file.ToString(PathRefFormatUnix())] = {reason, StateOf(file)};
     if (!IsForUser(identity, error, load)) return;
     load.whyNot = reason;
     TellUserAfterLoad(error.mgErr, LoadFailureText(identity, error, savedVersion), load);

@@ -695,6 +695,28 @@ TEST_F(BIMGLoaderThreadTest, TheUserReadsWhichOfItsLibrariesIsDamaged) {
         << ExplainWhyVINotRunnable(*vi);
 }
 
+TEST_F(BIMGLoaderThreadTest, TheUserReadsWhyAVIOfASoundLibraryCannotLoad) {
+    const AppTexts texts;
+    const BIMGLoaderManagerUser user;
+    SavedImage image("Tools.qxlibp");
+    const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
+    image.SaveWith("tool.vi", [&] {
+        SaveVI<TellsItsNumber>(image.Folder(), "tool.vi", 7, nullptr, 0, false, false,
+                               {.links = 1, .addLinks = haveVariable});
+    });
+    folder.Write("Tools.qxlibp", image.Bytes());
+    SaveVI<TellsItsNumber>(folder, "main.vi", 2, "Tools.qxlibp/tool.vi");
+    MgErr err = -1;
+    VirtualInstrument* const vi = LoadVIByIdentity(Id("main.vi", "main.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(vi);
+    EXPECT_TRUE(ExplainWhyVINotRunnable(*vi).ends_with(
+        "\nIt has nodes of shared variables or references to script files, which cannot run here."))
+        << ExplainWhyVINotRunnable(*vi);
+    folder.Write("Tools.qxlibp", "half of the next one");
+    EXPECT_TRUE(ExplainWhyVINotRunnable(*vi).ends_with(" is damaged, or was made for another version."))
+        << ExplainWhyVINotRunnable(*vi);
+}
+
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
     SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
     tools.Save<TellsItsNumber>("tool.vi", 7);
