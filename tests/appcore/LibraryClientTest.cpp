@@ -345,24 +345,37 @@ TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
 }
 
 TEST_F(LibraryClientThreadTest, TellsWhatIsMissing) {
-    const std::string plain = folder / "plain.so", lacking = folder / "lacking.so";
+    const std::string plain = folder / "plain.so", lacking = folder / "lacking.so", image = folder / "image.so";
     folder.Write("plain.so", "no library");
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<CountsItsRuns>(folder, "Meter Read.vi", 1, nullptr, 0, true);
     SaveVI<CountsItsRuns>(folder, "Read.vi", 1, "Meter Read.vi", 0, true);
     Build(lacking, {"Read.vi"});
+    {
+        SavedImage its;
+        its.SaveWith("tank.vi", [&] {
+            const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
+            SaveVI<CountsItsRuns>(its.Folder(), "tank.vi", 1, nullptr, 0, true, false,
+                                  {.links = 1, .addLinks = haveVariable});
+        });
+        WriteProgramFile(image, its.Bytes());
+    }
     StopEngineCore();
     std::filesystem::remove(folder / "Meter Read.vi");
     const char* const missing[] = {"none.vi", library.c_str()};
     const char* const bad[] = {"a.vi", plain.c_str()};
     const char* const lacks[] = {"Read.vi", lacking.c_str()};
+    const char* const refused[] = {"tank.vi", image.c_str()};
     const struct {
         const char* const* strings;
         MgErr err;
         std::string text;
     } kCases[] = {{missing, 7, "none.vi"},
                   {bad, 101, plain},
-                  {lacks, 1003, "Read.vi\n" + lacking + "/Meter Read.vi"}};
+                  {lacks, 1003, "Read.vi\n" + lacking + "/Meter Read.vi"},
+                  {refused, 53,
+                   "tank.vi could not be loaded.\n"
+                   "It has nodes of shared variables or references to script files, which cannot run here."}};
     for (const auto& c : kCases) {
         const QXLibraryArguments arguments = {2, c.strings, 0};
         QXClientRef client = nullptr;

@@ -764,6 +764,27 @@ TEST_F(WithoutDisplayThreadTest, EachFileThatDoesNotOpenIsToldOnce) {
     }
 }
 
+TEST_F(WithoutDisplayThreadTest, ABuiltApplicationNamesTheVIThatCannotLoad) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        SavedImage image;
+        const auto haveVariable = [](SavedLinks& links) { links.AddBasic("VIVl", "Level", 0); };
+        image.Save<CountsItsRuns>("first.vi", 1, nullptr, true, true);
+        image.SaveWith("tank.vi", [&] {
+            SaveVI<CountsItsRuns>(image.Folder(), "tank.vi", 1, nullptr, 0, true, false,
+                                  {.links = 1, .addLinks = haveVariable});
+        });
+        image.exports = {"first.vi"};
+        WriteProgramFile(program, image.Bytes());
+    }
+    StopEngineCore();
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(53, Main({}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.npos, told.find("tank.vi could not be loaded.\nIt has nodes of shared variables")) << told;
+}
+
 // A service would never be started again.
 TEST_F(WithoutDisplayThreadTest, ABuiltApplicationEndsWhenItLacksALibrary) {
     program = folder / "bench";

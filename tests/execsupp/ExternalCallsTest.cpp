@@ -256,9 +256,10 @@ protected:
         UnloadExternalLib(m_library);
     }
     MgErr Use(const std::string& name) {
-        const AutoPath path(name.empty() ? PathRef(PathRef::kRelative)
-                                         : PathRef(m_folder + "/" + name, PathRefFormatUnix()));
-        return ExtFuncDynLibWrapper(path, reinterpret_cast<DSHeader*>(&m_node), offsetof(Node, node));
+        return Use(name.empty() ? PathRef(PathRef::kRelative) : PathRef(m_folder + "/" + name, PathRefFormatUnix()));
+    }
+    MgErr Use(const PathRef& path) {
+        return ExtFuncDynLibWrapper(AutoPath(path), reinterpret_cast<DSHeader*>(&m_node), offsetof(Node, node));
     }
     char* Symbol(const char* name) {
         ExtProc place = nullptr;
@@ -296,6 +297,7 @@ TEST_F(LibraryNodeTest, ProgramsNameTheirLibrariesWhileTheyRun) {
     EXPECT_EQ(0, Use(""));
     EXPECT_EQ("U", Calls());
     EXPECT_EQ(nullptr, State().function);
+    EXPECT_EQ(kErrNotFound, Use(PathRef(PathRef::kNotAPath))) << "nothing would be called, without a word";
 }
 
 TEST_F(LibraryNodeTest, ALibraryThatRefusesIsNotUsed) {

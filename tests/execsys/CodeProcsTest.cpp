@@ -2,6 +2,8 @@
 
 #include "Programs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
+#include "mgcore/HardWaitBehavior.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDBlock.h"
@@ -110,6 +112,21 @@ TEST_F(CodeProcsThreadTest, ClonesTakeTurnsByTheSameRecord) {
     NormalVIDisposeProc(clone->Header());
     NormalVIDisposeProc(space->Header());
     EXPECT_EQ(nullptr, space->Header()->unitAccessCell);
+}
+
+// Nothing ends such a wait, not even an abort.
+using TimeCriticalWaitTest = ConfigTest;
+TEST_F(TimeCriticalWaitTest, OnlyThreadsThatAreSetToHoldUpTheirProgram) {
+    EContext urgent{}, usual{};
+    urgent.priority = kThTimeCritical;
+    for (const bool isOn : {false, true}) {
+        if (isOn) Put("[testRT]\nHardWaitTimeCritical=True\n");
+        ASSERT_EQ(0, GetHardWaitBehaviorService()->Acquire());
+        EXPECT_EQ(isOn, RealWait(&urgent, 1, 1, 0));
+        EXPECT_EQ(0, RealWait(&usual, 1, 1, 0));
+        EXPECT_EQ(1, RealWait(nullptr, 1, 1, 0));
+        GetHardWaitBehaviorService()->Release();
+    }
 }
 
 TEST_F(CodeProcsThreadTest, RefusesWhatItCannotPrepare) {

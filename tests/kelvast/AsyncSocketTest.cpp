@@ -164,7 +164,8 @@ TEST_F(AsyncSocketThreadTest, AConnectionThatWasRefusedClosesWithoutAnError) {
     for (int round = 0; round < 100; round++) {
         uint16_t port = 0;
         EXPECT_EQ(0, NCClose(Listen(&port)));
-        ConnectTo("127.0.0.1:" + std::to_string(port));  // may be told so before this returns
+        const HResult result = ConnectTo("127.0.0.1:" + std::to_string(port));  // it may be told so before this returns
+        EXPECT_TRUE(!result || result == MakeKelvastHResult(63)) << result;
         EXPECT_EQ("connected 63;", client.WaitFor("connected 63;"));
         EXPECT_EQ(0, socket->Close());
         EXPECT_EQ("closed;", client.WaitFor(";"));

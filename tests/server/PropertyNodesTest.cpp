@@ -110,6 +110,36 @@ TEST_F(PropertyNodesThreadTest, AProgramHidesAndSetsItsControls) {
     EXPECT_EQ(1, inProgram) << "the program's own value follows";
 }
 
+// In another VI the implicit reference would mean that VI.
+TEST_F(PropertyNodesThreadTest, OtherVIsCanUseTheReferenceThatANodeOfThisVIHandsOn) {
+    constexpr uint32_t kHasTitleBar = 505;
+    const auto isItsOwn = [&](uint32_t refnum) {
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        return ref && ref->VI() == &program->vi;
+    };
+    uint8_t read = 0;
+    gNode.classId = kVIRefClass;
+    Run(kImplicitRefnum, 0, {Bool(kHasTitleBar, &read, kNodeReads)});
+    EXPECT_EQ(0, gNode.call.node.code);
+    EXPECT_TRUE(isItsOwn(gNode.refnum));
+    EXPECT_EQ(0, VIRefRelease(gNode.refnum));
+    EXPECT_TRUE(isItsOwn(gNode.refnum)) << "the VI keeps it";
+    gNode.classId = 6;
+    Run(kImplicitRefnum, booleans[0]->uid, {Bool(kVisible, &read, kNodeReads)});
+    EXPECT_EQ(kImplicitRefnum, gNode.refnum) << "of a control";
+
+    constexpr uint32_t kNoMethod = 1;
+    EndNode();
+    static MethodNode node;
+    SetNode(&node.call.posted, kMethodNodeProc);
+    node.classId = kVIRefClass;
+    node.refnum = kImplicitRefnum;
+    node.program = program->Get();
+    node.method = kNoMethod;
+    RunProgram();
+    EXPECT_TRUE(isItsOwn(node.refnum));
+}
+
 TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
     uint32_t refnum = 0;
     ASSERT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, booleans[0]->uid, 0, -1, 0, &refnum));

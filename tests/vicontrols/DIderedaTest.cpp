@@ -501,7 +501,13 @@ TEST_F(DIderedaThreadTest, ItsLibraryMayGoWhileItIsToldOfTheEnd) {
 
 // Its limit is the control's state.
 std::atomic<uint32_t> gAsksItself{0};
-int64_t ReadLimit(DSHeader* program, QE*, int64_t) {
+std::atomic<bool> gIsSilent{false}, gIsAsked{false};  // the device that it asks for that
+int64_t ReadLimit(DSHeader* program, QE*, int64_t state) {
+    if (gIsSilent) {
+        gIsAsked = true;
+        ThSleep(1);
+        return -state;
+    }
     if (const uint32_t refnum = gAsksItself.exchange(0)) {
         EXPECT_EQ(1000, CallOnUIThread([&]() -> MgErr {
                       const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
@@ -605,9 +611,10 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     }
     static MgErr ended;
     static int32_t failed;
-    const auto ask = [&](int32_t count) {
+    const auto begin = [&](int32_t count, const VirtualInstrument* program) {
         AsyncRef* pending = nullptr;
         VectorRequest request;
+        request.program = program;
         request.entries = entries;
         request.count = count;
         request.pending = &pending;
@@ -619,6 +626,9 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
             failed = its->errorIndex;
             its->Release();
         };
+    };
+    const auto ask = [&](int32_t count) {
+        begin(count, nullptr);
         ASSERT_TRUE(WindowsFixture::PumpUntil([] { return ended != -1; }));
     };
     gAsksItself = refnum;
@@ -649,6 +659,20 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     EXPECT_EQ(8, by);
     ask(1);
     EXPECT_LE(13, limits[0]);
+
+    static std::atomic<bool> runs;
+    const Diagram waits = [](DSHeader*, QE*, int64_t state) { return runs = true, ThSleep(1), -state; };
+    CalledVI aborted(waits, *context, {}, "Aborted.vi", {});
+    ASSERT_EQ(0, aborted.vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return runs.load(); }));
+    gIsSilent = true;
+    begin(1, &aborted.vi);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gIsAsked.load(); }));
+    aborted.vi.Execution().Abort();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !control->instance->running; })) << "the next run would wait";
+    gIsSilent = false;
+    ask(1);
+    EXPECT_EQ(0, ended);
     request.id = kFirst + 1;
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request));
     LongText name;
