@@ -111,18 +111,22 @@ void HostPart::Get(int32_t image, const Rect& source, int32_t width, int32_t hei
                             seenHeight, HostDepth(bitmap ? 1 : depth));
 }
 
-// Lets the context draw only where the mask has a bit and the port's clip lies.
+// Lets the context draw only where the masks have a bit and the port's clip lies. Either mask may be null.
 class MaskScope {
 public:
-    MaskScope(GC context, const HostPart& mask, const Rect& to) : m_context(context) {
+    MaskScope(GC context, const HostPart* first, const HostPart* second, const Rect& to) : m_context(context) {
         m_clip = NewHostPixmap(RectWidth(&to), RectHeight(&to), 1);
         if (!m_clip) return;
         GC copy = XCreateGC(gDisplay, m_clip, 0, nullptr);  // the new context draws in colour 0
         XFillRectangle(gDisplay, m_clip, copy, 0, 0, unsigned(RectWidth(&to)), unsigned(RectHeight(&to)));
         DSetGCClip(copy);
         XSetClipOrigin(gDisplay, copy, -to.left, -to.top);
-        XCopyArea(gDisplay, mask.pixmap, m_clip, copy, mask.part.left, mask.part.top, unsigned(RectWidth(&to)),
-                  unsigned(RectHeight(&to)), 0, 0);
+        for (const HostPart* mask : {first, second}) {
+            if (!mask) continue;
+            XCopyArea(gDisplay, mask->pixmap, m_clip, copy, mask->part.left, mask->part.top, unsigned(RectWidth(&to)),
+                      unsigned(RectHeight(&to)), 0, 0);
+            XSetFunction(gDisplay, copy, GXand);
+        }
         XFreeGC(gDisplay, copy);
         XSetClipMask(gDisplay, context, m_clip);
         XSetClipOrigin(gDisplay, context, to.left, to.top);
@@ -156,9 +160,10 @@ void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, co
         XCopyPlane(gDisplay, from.pixmap, gPort.drawable, context, from.part.left, from.part.top, width, height,
                    to.left, to.top, 1);
     };
-    if (!mask && from.bitmap && back == kNoColor) mask = &from;  // pixels that are not set stay as they are
-    if (mask && mask->pixmap) {
-        const MaskScope scope(context, *mask, to);
+    const HostPart* const shape = from.bitmap && back == kNoColor ? &from : nullptr;  // other pixels stay as they are
+    if (mask && !mask->pixmap) mask = nullptr;
+    if (mask || shape) {
+        const MaskScope scope(context, mask, shape, to);
         copy();
     } else {
         DSetGCClip(context);

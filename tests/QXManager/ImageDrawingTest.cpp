@@ -54,6 +54,9 @@ TEST_F(ImageDrawingTest, MasksAndClipsLimitWhatIsDrawn) {
     EXPECT_EQ(".rr.\n.###\n", Shown(4, 2));
     Draw(icon, {0, 0, 1, 4}, {2, 0, 3, 4});
     EXPECT_EQ(".rrr\n....\n", Shown(4, 4).substr(10));
+    const int32_t dots = Icon(kIcon1, {{1, 0, 1, 1}});
+    Draw(dots, {0, 0, 1, 4}, {3, 0, 4, 4}, Pair(0xFF0000, kNoColor), mask);
+    EXPECT_EQ("..r.\n", Shown(4, 4).substr(15));
 }
 
 TEST_F(ImageDrawingTest, FamiliesShowTheirBestIconWhereTheirMaskIs) {
