@@ -24,7 +24,8 @@ typedef struct ImageData {
     int16_t left, top, right, bottom;
 } ImageData;
 
-/* *data must be valid or filled with zeros: its old contents are replaced. Depth 16 becomes 24. */
+/* *data must be valid or filled with zeros: its old contents are replaced. Depth 16 becomes 24, and 0 one that
+ * keeps all colours. */
 QX_EXPORT MgErr IImageToImageData(int32_t image, int32_t depth, ImageData* data);
 QX_EXPORT MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data);
 QX_EXPORT MgErr IPictToImageData(int32_t picture,

@@ -84,6 +84,7 @@ int32_t FullDepth(int32_t image) {
     return depth > 8 || (depth && isIcon) ? depth : 24;
 }
 MgErr Fill(int32_t image, int32_t depth, ImageData* data) {
+    if (!depth) depth = FullDepth(image);
     if (depth == 16 || depth == 15) depth = 24;
     const AsPixmap pixmap(image);
     if (pixmap.Error()) return pixmap.Error();

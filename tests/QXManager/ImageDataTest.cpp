@@ -125,6 +125,8 @@ TEST_F(ImageDataTest, EveryImageGivesItsPixels) {
     ASSERT_EQ(kErrNone, IImageToImageData(image, 1, &m_data));
     EXPECT_EQ("\x80\0\0\0"s, Bytes(m_data.image).substr(0, 4));
     EXPECT_EQ("\xFF\xFF\xFF\0\0\0\0\0"s, Bytes(m_data.colors));
+    ASSERT_EQ(kErrNone, IImageToImageData(image, 0, &m_data));
+    EXPECT_EQ(1, m_data.depth) << "that of the icon";
 
     int32_t copy;
     ASSERT_EQ(kErrNone, IImageDataToIcon(&m_data, kIcon8, &copy));
