@@ -210,15 +210,10 @@ Rect ColorPanel::SampleRect() const {
 void ColorPanel::GetItemRect(int32_t position, Rect* out) {
     *out = PartRect(position);
 }
-// Where there is no room below the place, the menu opens above it, or as low as it can.
 void ColorPanel::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                            bool below) {
-    constexpr int32_t kMargin = 4;
     BaseMenu::PlaceMenu(launch, placement, screen, out, initialItem, below);
-    const int32_t over = out->bottom + kMargin - screen.bottom;
-    if (over < 0) return;
-    const bool hasRoomAbove = out->top - Height() - kMargin > screen.top;
-    DOffsetRect(out, 0, hasRoomAbove ? -Height() : -over);
+    FitVertically(screen, out);
 }
 int32_t ColorPanel::PartAt(Point where) const {
     if (!(GetColorPick().flags & kNoMoreColors) && Holds(PartRect(kMoreColors), where)) return kMoreColors;

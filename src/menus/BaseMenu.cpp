@@ -174,6 +174,13 @@ void BaseMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& scre
     }
     PlaceBesideLaunchRect(out, screen);
 }
+void BaseMenu::FitVertically(const Rect& screen, Rect* place) {
+    constexpr int32_t kMargin = 4;
+    const int32_t over = place->bottom + kMargin - screen.bottom, height = RectHeight(place);
+    const bool hasRoomAbove = place->top - height - kMargin > screen.top;
+    const int32_t move = over < 0 ? 0 : hasRoomAbove ? -height : -over;
+    DOffsetRect(place, 0, std::max(move, screen.top - place->top));
+}
 
 // The window.
 

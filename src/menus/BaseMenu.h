@@ -28,6 +28,9 @@ public:
     virtual void GetItemRect(int32_t position, Rect* out) = 0;
     virtual void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
                            bool below);
+    // Where there is no room below, the place moves above the point from which the menu opens, or else just so far that
+    // the menu fits.
+    static void FitVertically(const Rect& screen, Rect* place);
     virtual bool LimitHeight(int32_t*) { return false; }  // changes *height to the limit; false when the menu is lower
     virtual bool NeedsScrollBar() const { return hasScrollBar && Count() > scMaxItem; }
     virtual int32_t GetScrollOrigin() const { return 0; }  // submenus open lower by this amount

@@ -207,7 +207,7 @@ void IconMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& scre
         bounds.right = int16_t(bounds.right + gScrollBarSizes.h);
     }
     BaseMenu::PlaceMenu(launch, placement, screen, out, initialItem, below);
-    DOffsetRect(out, 0, std::max(std::min(screen.bottom - out->bottom, 0), screen.top - out->top));
+    FitVertically(screen, out);
     if (!scrolls) return;
     hasScrollBar = true;
     scMaxItem = rows * columns;

@@ -125,6 +125,19 @@ TEST_F(IconMenuTest, CellsRowsAndColumnsGo) {
     EXPECT_EQ("a", Cells(*menu));
 }
 
+TEST_F(IconMenuTest, MenusOpenAboveTheirRingWhereThereIsNoRoomBelow) {
+    IconMenu* const menu = Grid(2, "oooo");
+    const Rect screen = {0, 0, 400, 500};
+    const struct {
+        int16_t ring, top;
+    } kCases[] = {{100, 100}, {350, -1}, {-20, 0}};  // -1: its lower edge is at the ring
+    for (const auto& [ring, top] : kCases) {
+        Rect place = {};
+        menu->PlaceMenu({ring, 50, int16_t(ring + 40), 90}, kMenuAtCorner, screen, &place, 2, false);
+        EXPECT_EQ(top < 0 ? ring - RectHeight(&place) : top, place.top) << ring;
+    }
+}
+
 TEST_F(IconMenuTest, TallMenusScroll) {
     IconMenu* const menu = Grid(2, std::string(20, 'o'));
     Rect place = {};
