@@ -479,22 +479,30 @@ void MenuCleanUpSeparators(BaseMenu* menu, bool deep) {
 }
 
 // A separator is visible if a visible item precedes it, and the next item after it is visible, too.
-void MenuUpdateAdvancedSeparators(BaseMenu* menu) {
-    if (!menu || gDelaysSeparators > 0) return;
+static void HideSeparators(const BaseMenu& menu, MenuItemFlags how) {
     BaseMenuItem* pending = nullptr;
     bool seen = false;
-    for (const auto& item : menu->items) {
+    for (const auto& item : menu.items) {
         if (!item) continue;
         if (item->IsSeparator()) {
-            item->SetRarelyUsed(true);
+            item->SetFlag(how, true);
             pending = seen ? item.get() : nullptr;
             continue;
         }
-        const bool shows = !item->IsRarelyUsed();
-        if (shows && pending) pending->SetRarelyUsed(false);
+        const bool shows = how != kItemRarelyUsed || !item->IsRarelyUsed();
+        if (shows && pending) pending->SetFlag(how, false);
         if (shows) pending = nullptr;
         seen |= shows;
     }
+}
+void MenuUpdateAdvancedSeparators(BaseMenu* menu) {
+    if (menu && gDelaysSeparators <= 0) HideSeparators(*menu, kItemRarelyUsed);
+}
+void MenuHideSeparators(BaseMenu* menu) {
+    if (!menu) return;
+    HideSeparators(*menu, kSeparatorHidden);
+    for (const auto& item : menu->items)
+        if (item) MenuHideSeparators(item->GetSubMenu());
 }
 void MenuDelayAdvancedSeparators(BaseMenu* menu, bool on) {
     gDelaysSeparators += on ? 1 : -1;

@@ -42,6 +42,7 @@ enum MenuItemFlags : uint32_t {
     kItemSeparator = 0x40,
     kItemFlagBit7 = 0x80,
     kItemHidesShortcut = 0x100,
+    kSeparatorHidden = 0x200,
 };
 // How an item is drawn. These bits are combined with those of the flags, but never stored there.
 enum MenuItemLook : uint32_t {
@@ -96,7 +97,7 @@ public:
     virtual void SetSeparator(bool on) { SetFlag(kItemSeparator, on); }
     bool IsRarelyUsed() const;  // true only while such items are hidden
     void SetRarelyUsed(bool on) { SetFlag(kItemRarelyUsed, on); }
-    virtual bool IsVisible() const { return true; }
+    bool IsVisible() const { return !IsSeparator() || !GetFlag(kSeparatorHidden); }
     bool IsSelectable() const;                   // false for a submenu without items
     uint32_t GetMark() const { return m_mark; }  // an image; 0: no mark, or the check mark
     void SetMark(uint32_t mark) { m_mark = mark; }

@@ -108,6 +108,7 @@ bool MenuLinkItem(BaseMenu* menu, int32_t position, BaseMenu* source, int32_t so
 bool MenuResolveLinkedItem(BaseMenu* menu, int32_t position, BaseMenu** found, int32_t* foundPosition);
 
 void MenuCleanUpSeparators(BaseMenu* menu, bool deep);      // deletes separators that separate nothing
+void MenuHideSeparators(BaseMenu* menu);                    // hides these, also in submenus: programs count them
 void MenuUpdateAdvancedSeparators(BaseMenu* menu);          // hides separators between hidden items
 void MenuDelayAdvancedSeparators(BaseMenu* menu, bool on);  // switch it on while many items change
 

@@ -241,6 +241,9 @@ int32_t UpdateMenusForWindow(WindHandle window) {
     UpdateAppCommands(heap, updated);
     UpdateCommands(target, updated);
     if (isOwn) RefreshVIRunTimeMenu(target.vi);
+    // Where a program's menu names items that the application doesn't offer, the separators around them are left.
+    for (const auto& title : bar->items)
+        if (title) MenuHideSeparators(title->GetSubMenu());
     return 1;
 }
 

@@ -517,6 +517,22 @@ TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
     EndProgram();
 }
 
+TEST_F(RunTimeMenusThreadTest, MenusOpenWithoutSeparatorsThatSeparateNothing) {
+    HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar;
+    EXPECT_EQ("none", Next());
+    for (const int32_t behind : {1, 1, 0, int32_t{kLastMenuItem}})
+        MenuInsertSeparator(Bar()->At(1)->GetSubMenu(), behind);
+    for (const KeySym key : {XK_F10, XK_Down, XK_Return}) SendKey(window, key);
+    WindowsFixture::Pump();
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ("Plant(-,Start,-,-,Halt,Exit,-)", Shape(Bar())) << "programs find items by their positions";
+    std::string shown;
+    for (const auto& item : Bar()->At(1)->GetSubMenu()->items)
+        if (item->IsVisible()) shown += PStrToStdString(item->GetName()) + ' ';
+    EXPECT_EQ("Start - Halt Exit ", shown);
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, KeysChooseNothingInDisabledMenus) {
     EXPECT_EQ("none", Next());
     LongText plant("PLANT"), halt("HALT"), letter("k");
