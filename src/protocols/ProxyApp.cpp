@@ -939,6 +939,7 @@ void ProxyApp::NoteAppRefsGone() {
     };
     AddRef();
     if (PostUserProcEvent(forget, reinterpret_cast<uint64_t>(this), 0, 0, 0)) Release();
+    EndRequests(kErrConnectionClosed);  // some may still wait for a VI there
     if (its) its->Close();
 }
 

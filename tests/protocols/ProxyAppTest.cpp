@@ -705,6 +705,24 @@ TEST_F(ProxyAppThreadTest, AVIThereRunsOnWhenNobodyIsToWaitForIt) {
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
+TEST_F(ProxyAppThreadTest, WhoWaitsForAVIThereHearsThatItsConnectionWasClosed) {
+    constexpr uint32_t kRun = 1003;
+    CalledVI twice(WaitsAndDoubles, *context);
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    gMayEnd = gIsInside = false;
+    const uint32_t application = Connect(Port()), vi = OpenThere(application, "Called.vi");
+    CalledMethod run(kRun, {{}});
+    AsyncRef* pending = nullptr;
+    run.pending = &pending;
+    const Held<VIRef> ref = ResolveVIRef(vi);
+    const MgErr err = ref->owner->VIDoMethod(*ref, run);
+    ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); }));
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_EQ(kErrConnectionClosed, Await(err, pending));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
 // What has been aborted here still ends there, while the next call waits.
 TEST_F(ProxyAppThreadTest, AVIThereIsCalledAgainRightAfterAnAbort) {
     CalledVI twice(WaitsAndDoubles, *context);
