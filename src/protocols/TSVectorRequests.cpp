@@ -187,7 +187,8 @@ private:
         m_request.id = body.ReadLong();
         if (HasInfoWord(body)) body.PeerVersion() < kFirstWithLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
         const bool isOfClass = m_header.message == kTSObjDoMethodSend;  // other methods belong to the control's library
-        if (isOfClass && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id)) return kErrNoMethod;
+        // The class of the reference doesn't tell: it may have been opened for a more general one than the object's.
+        if (isOfClass && !body.Status() && !QXObjFindMethodInfoById(m_request.id)) return kErrNoMethod;
         if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId, m_request.id})) return err;
         return CheckSentRefs();
     }

@@ -515,6 +515,14 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_EQ(0, ask(kVisible, PropEntry::kRead, {GetBooleanTDR(), &isVisible}));
     EXPECT_EQ(0, isVisible);
 
+    constexpr uint32_t kReinitialize = 0x6331C00;
+    const Held<QXObjRef> general = find(kGenericClassId, 0);
+    CalledMethod ofItsClass(kReinitialize, {{}});
+    ofItsClass.pending = &pending;
+    const MgErr reinitialized = general->owner->ObjDoMethod(*general, ofItsClass);
+    EXPECT_EQ(0, Await(reinitialized, pending));
+    EXPECT_EQ(0, QXObjRefRelease(general->refnum));
+
     constexpr uint32_t kOfLibrary = 0x80000000;
     CalledMethod own(kOfLibrary, {{}, {number.type, number.data}});
     own.pending = &pending;
