@@ -577,8 +577,16 @@ void ProxyApp::PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t cla
     if (!isItself && (isNew || classId != kVIRefClass)) packet.PutLong(static_cast<uint32_t>(classId));
 }
 
+// The class as the program knows it, by which the server finds what is asked for. A reference keeps the class that it
+// came with when the program casts it.
+static int32_t ClassFor(const ServerRequest& request, int32_t ofRef) {
+    return request.classId ? request.classId : ofRef;
+}
 static bool IsPlugIn(int32_t classId) {
     return classId == kPlugInRefClass || classId == kPlugInContainerRefClass;
+}
+static bool IsForPlugIn(const ServerRequest& request, const QXObjRef& ref) {
+    return IsPlugIn(ref.GetClassId()) || IsPlugIn(request.classId);
 }
 MgErr ProxyApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
     return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIRefClass, request);
@@ -587,9 +595,9 @@ MgErr ProxyApp::AppAttrVector(uint32_t refnum, VectorRequest& request) {
     return SendVector(kTSAppAttrVectorSend, refnum, kApplicationRefClass, request);
 }
 MgErr ProxyApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
-    const bool isPlugIn = IsPlugIn(ref.GetClassId()) && PeerVersion() >= kTSWithClasses;
+    const bool isPlugIn = IsForPlugIn(request, ref) && PeerVersion() >= kTSWithClasses;
     return SendVector(isPlugIn ? kTSObjAttrVectorSendForPlugInObject : kTSObjAttrVectorSend, ref.refnum,
-                      ref.GetClassId(), request);
+                      ClassFor(request, ref.GetClassId()), request);
 }
 MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
     return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIRefClass, request);
@@ -597,18 +605,20 @@ MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
 // Methods with large ids belong to the control's own library, which only the other machine knows.
 MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     const bool isNew = PeerVersion() >= kTSWithClasses;
-    const uint32_t message = isNew && request.id > INT32_MAX       ? kTSObjDoExternalMethodSend
-                             : isNew && IsPlugIn(ref.GetClassId()) ? kTSObjDoMethodSendForPlugInObject
-                                                                   : kTSObjDoMethodSend;
-    return SendMethod(message, ref.refnum, ref.GetClassId(), request);
+    const uint32_t message = isNew && request.id > INT32_MAX      ? kTSObjDoExternalMethodSend
+                             : isNew && IsForPlugIn(request, ref) ? kTSObjDoMethodSendForPlugInObject
+                                                                  : kTSObjDoMethodSend;
+    return SendMethod(message, ref.refnum, ClassFor(request, ref.GetClassId()), request);
 }
 MgErr ProxyApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    return ref ? SendVector(kTSProjAttrVectorSend, refnum, ref->classId, request) : MgErr{kErrNoObject};
+    if (!ref) return kErrNoObject;
+    return SendVector(kTSProjAttrVectorSend, refnum, ClassFor(request, ref->classId), request);
 }
 MgErr ProxyApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    return ref ? SendMethod(kTSProjMethSend, refnum, ref->classId, request) : MgErr{kErrNoObject};
+    if (!ref) return kErrNoObject;
+    return SendMethod(kTSProjMethSend, refnum, ClassFor(request, ref->classId), request);
 }
 MgErr ProxyApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
     return SendVector(kTSQXTargetAttrVectorSend, refnum, kMachineRefClass, request);

@@ -143,6 +143,7 @@ private:
         AsyncRef* pending = nullptr;
         m_request.options &= ~uint32_t{kLocalRequest};
         m_request.caller = m_connection->context;
+        m_request.classId = m_classId;
         m_request.entries = m_params.Entries().data();
         m_request.count = static_cast<int32_t>(m_params.Entries().size());
         m_request.pending = &pending;
@@ -218,6 +219,7 @@ private:
         AsyncRef* pending = nullptr;
         m_request.options = 0;
         m_request.caller = m_connection->context;
+        m_request.classId = m_classId;
         m_request.parameters = m_params.Entries().data();
         m_request.count = static_cast<int32_t>(m_params.Entries().size());
         m_request.pending = &pending;

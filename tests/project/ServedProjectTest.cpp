@@ -9,6 +9,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ TCPPacketInflateHelper ReadOne(TSReply& reply) {
 }
 
 TEST_F(ServedProjectThreadTest, ItemsAreReadByReferencesOfTheClient) {
-    constexpr uint32_t kAllProjects = 105, kProjectName = 0x27109401, kProjectClass = 73;
+    constexpr uint32_t kAllProjects = 105, kProjectName = 0x27109401;
     const TempFolder folder;
     folder.Write("Lab.qxproj",
                  "<?xml version='1.0' encoding='UTF-8'?>\n<Project Type=\"Project\" "
@@ -61,7 +62,7 @@ TEST_F(ServedProjectThreadTest, ItemsAreReadByReferencesOfTheClient) {
         TCPServerPacket list(kTSAppAttrVectorSend, 1, kTSOwnVersion);
         for (const uint32_t word : {0u, 1u, 1u, kAllProjects}) list.PutLong(word);
         size_t at = list.BeginCounted();
-        const TDImpPtr refnums = MakeArrayTD(1, MakeQXObjRefnumTDW(kProjectClass).Canonical());
+        const TDImpPtr refnums = MakeArrayTD(1, MakeQXObjRefnumTDW(kProjectRefClass).Canonical());
         list.PutTypeDescriptor(refnums);
         list.EndCounted(at);
         list.PutLong(0);
@@ -74,9 +75,9 @@ TEST_F(ServedProjectThreadTest, ItemsAreReadByReferencesOfTheClient) {
         ASSERT_EQ(1, all.ArrayElementCount());
         const auto refnum = static_cast<uint32_t>(all.Element(0).GetInt32());
 
-        const auto askName = [&](uint32_t its) {
+        const auto askName = [&](uint32_t its, uint32_t classId = kProjectRefClass) {
             TCPServerPacket read(kTSProjAttrVectorSend, 2, kTSOwnVersion);
-            for (const uint32_t word : {its, kProjectClass, 1u, 1u, kProjectName}) read.PutLong(word);
+            for (const uint32_t word : {its, classId, 1u, 1u, kProjectName}) read.PutLong(word);
             at = read.BeginCounted();
             read.PutTypeDescriptor(GetStringTDR());
             read.EndCounted(at);
@@ -98,6 +99,11 @@ TEST_F(ServedProjectThreadTest, ItemsAreReadByReferencesOfTheClient) {
         expectName();
         askName(refnum + 1);
         EXPECT_EQ(1055, client.Read().header.err) << "nobody has given it that one";
+        askName(refnum, kStatechartRefClass);
+        reply = client.Read();
+        TCPPacketInflateHelper refusal = reply.Reader();
+        for (const uint32_t word : {1u, 1u, uint32_t{kErrNotServed}})  // one property, the first one, failed
+            EXPECT_EQ(word, refusal.ReadLong()) << "the class counts that the client knows";
 
         MethodRequest opens;  // which nobody disturbs
         EXPECT_EQ(0, RunInTurn(*ApplicationOf(context), true, opens, [&](MethodRequest&) {

@@ -388,6 +388,47 @@ TEST_F(ProxyAppThreadTest, ServersMayNumberEachKindOfReferencesByItself) {
     EXPECT_EQ(0, QXAppRefRelease(refnum));
 }
 
+// By the class that the program has cast its reference to, the server finds the property.
+TEST_F(ProxyAppThreadTest, ServersHearTheClassThatTheProgramKnows) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    uint32_t refnum = 0;
+    AsyncRef* pending = nullptr;
+    const MgErr opened = NewAppRefObjByTCP(here, "127.0.0.1", PumpedSocket::Listen(listener), 20000, &refnum, &pending);
+    Pump();
+    PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
+    uint8_t greeting[TSHeader::kSize + 8], header[TSHeader::kSize], addressee[8];
+    ASSERT_TRUE(server.Read(greeting, sizeof greeting));
+    TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
+    server.Write(header, sizeof header);
+    ASSERT_EQ(0, Await(opened, pending));
+
+    constexpr uint32_t kThere = 77;
+    auto& application = static_cast<ProxyApp&>(*ResolveQXAppRef(refnum));
+    const TDImpPtr type = MakeQXObjRefnumTDWithType(kControlRefClass, {}, "").Canonical();
+    const Held<QXObjRef> control = ResolveQXObjRef(application.HereOf(kThere, type));
+    PropEntry entry;
+    VectorRequest request;
+    request.entries = &entry;
+    request.count = 1;
+    request.pending = &pending;
+    for (const int32_t known : {int32_t{kNumericRefClass}, 0}) {
+        request.classId = known;
+        const MgErr asked = control->owner->ObjAttrVector(*control, request);
+        ASSERT_TRUE(server.Read(header, sizeof header) && server.Read(addressee, sizeof addressee));
+        TCPPacketInflateHelper body(addressee, sizeof addressee, kTSOwnVersion, 0);
+        EXPECT_EQ(kThere, body.ReadLong());
+        EXPECT_EQ(uint32_t(known ? known : kControlRefClass), body.ReadLong());
+        std::vector<uint8_t> rest(TSHeader::Read(header).size - sizeof addressee);
+        ASSERT_TRUE(server.Read(rest.data(), rest.size()));
+        TSHeader{1, kTSObjAttrVectorReturn, TSHeader::Read(header).uID, 0}.Write(header);
+        server.Write(header, sizeof header);
+        EXPECT_EQ(1, Await(asked, pending));
+    }
+    EXPECT_EQ(0, QXAppRefRelease(refnum));
+    server.Close();
+    close(listener);
+}
+
 // One connection leads to all contexts of the engine there.
 TEST_F(ProxyAppThreadTest, ProgramsOpenVIsInAnotherApplicationThere) {
     constexpr uint32_t kAll = 104;
