@@ -188,7 +188,9 @@ uint32_t StdComboBox::OpenMenu(int32_t menu, Point where) {
     const ObjWatcher self(this);
     std::vector<std::string> offered;  // programs may change the items while the menu is open
     for (int32_t i = 0; i < int32_t(items.size()); i++) offered.push_back(ValueOfItem(i, items));
-    const int32_t chosen = DoSelLabelMenu(text, items, currentItem);
+    const std::string_view typed = text->objFlags & kTextHasChanged ? TextOf(text->GetText()) : std::string_view();
+    const int32_t current = typed.empty() ? currentItem : FindTextItem(items, typed, currentItem, selLabFlags);
+    const int32_t chosen = DoSelLabelMenu(text, items, current);
     if (!self || chosen < 0) return 0;
     const std::vector<TextItem> now = GetComboItems();
     const auto count = int32_t(now.size());

@@ -134,7 +134,8 @@ static void GiveToPanel(const MenuEvent& key, ObjectHeap* heap) {
 
 namespace {
 // The open list. Typed characters go into the text, and the first item with that beginning is highlighted. Return then
-// accepts the text as it is. In a combo box, the text also shows the item to which the arrow keys lead.
+// accepts the text as it is; so it does with a text that is none of the items. In a combo box, the text also shows the
+// item to which the arrow keys lead.
 class TypingMenu final : public ListMenu {
 public:
     TypingMenu(Label* label, const std::vector<TextItem>& items, bool hasSeveral)
@@ -189,7 +190,8 @@ private:
             m_tab = key;
             return Close(key);
         }
-        if (isReturn && m_hasTyped) return Close(key);
+        const bool isNoItem = !key.item && !m_opening.empty();  // without a text, Return chooses the first item
+        if (isReturn && (m_hasTyped || isNoItem)) return Close(key);
         if (MovesHighlight(key)) m_hasTyped = false;
         if (!isTyped || !m_lives || m_label->objFlags & kNoTextEdit) return false;
         m_hasTyped = true;

@@ -119,6 +119,51 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
 }
 ALSO_WITH_TYPE_DEFS(ComboBoxThreadTest, TypingCompletesFromTheItems);
 
+TEST_F(ComboBoxThreadTest, TheArrowKeysGoOnFromTheItemThatIsTyped) {
+    constexpr KeySym kUp[] = {XK_Up, XK_Return};
+    for (const bool isInList : {false, true}) {
+        combo->TakeValue(GetStringTDR(), AutoDSHandle<LStrHandle>(StdStringToLStrHandle("red")).Var());
+        ClickAt(20, 15);
+        TSetSelection(text->textRec, 0, 100);
+        Type("g");
+        ASSERT_EQ("grey", StrOf(text->GetText()));
+        isInList ? ChooseInMenu(kUp, 120, 15) : Key(XK_Up);
+        EXPECT_EQ("green", TextIn(combo)) << isInList;
+    }
+}
+
+TEST_F(ComboBoxThreadTest, ReturnInItsListKeepsATextThatIsNoItem) {
+    constexpr KeySym kReturn[] = {XK_Return};
+    combo->selLabFlags = kTakesOtherTexts;
+    combo->TakeValue(GetStringTDR(), AutoDSHandle<LStrHandle>(StdStringToLStrHandle("blue")).Var());
+    ChooseInMenu(kReturn, 120, 15);
+    EXPECT_EQ("blue", TextIn(combo));
+    ClickAt(20, 15);
+    TSetSelection(text->textRec, 0, 100);
+    Type("black");
+    ChooseInMenu(kReturn, 120, 15);
+    EXPECT_EQ("black", TextIn(combo));
+    combo->TakeValue(GetStringTDR(), AutoDSHandle<LStrHandle>(StdStringToLStrHandle("green")).Var());
+    ClickAt(20, 15);
+    TSetSelection(text->textRec, 0, 100);
+    Key(XK_BackSpace);
+    ChooseInMenu(kReturn, 120, 15);
+    EXPECT_EQ("green", TextIn(combo)) << "without a text, the item that was there";
+}
+
+// Where people correct letters, it sets the caret.
+TEST_F(ComboBoxThreadTest, AClickSelectsAllWhereOnlyItemsCanStand) {
+    for (const uint32_t options : {0u, uint32_t{kTakesOtherTexts}}) {
+        combo->selLabFlags = options;
+        combo->TakeValue(GetStringTDR(), AutoDSHandle<LStrHandle>(StdStringToLStrHandle("green")).Var());
+        ClickAt(options ? 40 : 20, 15);  // no double click
+        int32_t start, end;
+        TGetSelection(text->textRec, &start, &end);
+        EXPECT_EQ(options ? 0 : 5, end - start);
+        Key(XK_Escape);
+    }
+}
+
 TEST_F(ComboBoxThreadTest, NewItemsHaveEachValueOnce) {
     TestApp app;
     const AppTexts texts;  // with the template of the text that has the value
