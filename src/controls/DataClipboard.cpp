@@ -45,8 +45,9 @@ bool IsPassword(const BasicObject* control) {
     return text && TGetFlags(text->textRec) & kPasswordText;
 }
 bool HasLimits(const BasicObject* control) {
-    return (ObjIsKindOf(control, kNumericClass) || ObjIsKindOf(control, kTimeStampClass)) &&
-           static_cast<const DDO*>(control)->dsw & DDO::kRangeBits;
+    const bool hasRange = ObjIsKindOf(control, kNumericClass) || ObjIsKindOf(control, kTimeStampClass) ||
+                          ObjIsKindOf(control, kScrollbarClass);
+    return hasRange && static_cast<const DDO*>(control)->dsw & DDO::kRangeBits;
 }
 
 // Whether the control is of that kind, or one within it.

@@ -9,6 +9,7 @@
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
 #include "controls/ObjectImages.h"
+#include "controls/Scrollbar.h"
 #include "controls/String.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/OHExtension.h"
@@ -312,28 +313,33 @@ TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
 
 TEST_F(DataClipboardThreadTest, PastedNumbersKeepTheLimitsWithinArraysAndClusters) {
     constexpr Rect kPlace = {10, 10, 30, 110};
-    const TDImpPtr element = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical();
+    const TDImpPtr element = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << GetInt32TDR()).Canonical();
     IndexArray* const array = AddArrayOfClusters(panel, element, kPlace, 1);
     StdNumeric* const limited = AddToClusters<StdNumeric>(array, kNumericClass, GetInt32TDR(), kPlace);
     AddToClusters<StdNumeric>(array, kNumericClass, GetInt32TDR(), kPlace);
+    auto* const bar = AddToClusters<StdScroll>(array, kScrollbarClass, GetInt32TDR(), kPlace);
+    bar->scrollbarMax = 11;  // places 0 to 10
+    bar->scrollbarVis = 1;
     ASSERT_EQ(0, limited->MakeRange());
     limited->GetRangeItem(StdNumeric::kMinimum).SetInt32(0);
     limited->GetRangeItem(StdNumeric::kMaximum).SetInt32(10);
-    limited->dsw |= kRaisesToLeast | kLowersToMost;
-    const TDImpPtr reals = MakeArrayTD(1, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    for (DDO* const each : {static_cast<DDO*>(limited), static_cast<DDO*>(bar)})
+        each->dsw |= kRaisesToLeast | kLowersToMost;
+    const TDImpPtr reals =
+        MakeArrayTD(1, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
     DDO* const from = AddControl<DDO>(panel, kDDOClass, reals, {60, 10, 80, 110});
     Open();
     const QXDataPtr source = {reals, from->owner->DataPtr(from, 0)};
     ASSERT_EQ(0, QXDataPtr(source).SetArraySize(3));
     const int32_t copied[] = {50, 7, -7}, becomes[] = {10, 7, 0};
     for (int32_t i = 0; i < 3; i++)
-        for (const int32_t field : {0, 1}) source.Element(i).Element(field).SetInt32(copied[i]);
+        for (const int32_t field : {0, 1, 2}) source.Element(i).Element(field).SetInt32(copied[i]);
     ASSERT_EQ(0, CopyDataOf(from));
     EXPECT_TRUE(PasteDataInto(array) & kReplyValueChanged);
     const QXDataPtr value = {ObjGetTDR(array), array->owner->DataPtr(array, 0)};
     ASSERT_EQ(3, value.ArrayElementCount());
     for (int32_t i = 0; i < 3; i++) {
-        EXPECT_EQ(becomes[i], value.Element(i).Element(0).GetInt32());
+        for (const int32_t field : {0, 2}) EXPECT_EQ(becomes[i], value.Element(i).Element(field).GetInt32());
         EXPECT_EQ(copied[i], value.Element(i).Element(1).GetInt32()) << "it has no limits";
     }
     ForgetCopiedData();

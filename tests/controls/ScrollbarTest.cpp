@@ -122,6 +122,9 @@ TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) 
     value.SetInt32(90);
     ClickAt(170, 10);
     EXPECT_EQ(90, ValueOf(bar));
+    const double pasted = 500;
+    bar->TakeValue(GetFloat64TDR(), &pasted);
+    EXPECT_EQ(90, ValueOf(bar));
 
     PropRequest number(GetFloat64TDR());
     constexpr uint32_t kMaximum = 0x66F4C001, kVisible = 0x66F4C003;
