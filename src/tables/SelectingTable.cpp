@@ -48,8 +48,8 @@ void SelectingTable::FollowNewValue() {
     const bool scrollsAlone = !FindOwningArray(this);
     if (scrollsAlone && DataSize(true) < m_drawnRows) ScrollBackToRows();
     const int32_t columns = DataSize(false);
-    const bool isOutOfSight = columns && indexPosCol >= columns && !IsCellEdited();
-    if (scrollsAlone && isOutOfSight) SetFirstInView(false, 0);
+    const bool haveGone = columns && columns < m_drawnColumns && indexPosCol >= columns;
+    if (scrollsAlone && haveGone && !IsCellEdited()) SetFirstInView(false, 0);
     EndOldTip();
 }
 uint32_t SelectingTable::DisplayVal(const void*, const void* value, int32_t) {
@@ -68,6 +68,7 @@ uint32_t SelectingTable::DisplayVal(const void*, const void* value, int32_t) {
 void SelectingTable::Draw(void* data, int32_t mode) {
     if (objFlags & kDisplayPending) FollowNewValue();
     m_drawnRows = DataSize(true);
+    if (const int32_t columns = DataSize(false)) m_drawnColumns = columns;  // many programs empty it first
     BaseTable::Draw(data, mode);
 }
 

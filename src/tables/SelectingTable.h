@@ -46,7 +46,7 @@ private:
     void ExtendSelection(CellIndex to);
     uint32_t BeginSelection(ActionRecord& record);
     void FollowNewValue();
-    int32_t m_drawnRows;
+    int32_t m_drawnRows, m_drawnColumns;
 };
 
 MgErr CopyCellsAsText(const BaseTable& table);                  // copies them to the clipboard

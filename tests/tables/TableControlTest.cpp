@@ -439,6 +439,20 @@ TEST_F(TableControlThreadTest, AShorterValueFillsTheRoom) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+TEST_F(TableControlThreadTest, ANarrowerValueIsInSight) {
+    Open();
+    const struct {
+        int32_t wanted, cols, first;
+    } kCases[] = {{6, 9, 6}, {6, 0, 6}, {6, 7, 6}, {6, 3, 0}, {4, 3, 4}};  // the last one: the user may type there
+    for (const auto& c : kCases) {
+        table->SetFirstInView(false, c.wanted);
+        Fill(2, c.cols);
+        oDisplayVal(table->owner, nullptr, Value().data, 0);
+        WindowsFixture::Pump();
+        EXPECT_EQ(c.first, table->indexPosCol) << c.cols;
+    }
+}
+
 // Else the next right click there would delete another one than he wants.
 TEST_F(TableControlThreadTest, RowsStayInPlaceWhenTheUserDeletesOthers) {
     constexpr int32_t kDeleteRow = 380;
@@ -487,6 +501,18 @@ TEST_F(TableControlThreadTest, WhatIsTypedShowsInItsCellAndNowhereElse) {
     ClickAt(195, 5);
     EXPECT_EQ(50, table->indexPosRow) << "the end of the edit scrolls nothing";
     EXPECT_EQ("0-0a", table->CellText({0, 0}));
+}
+
+TEST_F(TableControlThreadTest, WhatIsTypedStaysInSightWhereTheWindowEnds) {
+    Fill(2, 3);
+    table->OffsetBy({0, 100});  // its second column ends 12 pixels behind the window
+    Open();
+    ClickCell(0, 3);
+    ASSERT_EQ((CellIndex{0, 1}), table->EditedCell());
+    Key(XK_End);
+    Type("a long text");
+    EXPECT_LE(grid->Editor()->bounds.right, 200);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
@@ -691,6 +717,13 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     EXPECT_EQ("new", table->CellText({0, 0}));
 }
 
+std::string CellsOf(const TableControl* table) {
+    std::string all;
+    for (int32_t row = 0; row < table->DataSize(true); row++, all += '\n')
+        for (int32_t col = 0; col < table->DataSize(false); col++) all += table->CellText({row, col}) + ",";
+    return all;
+}
+
 // Else the rows of a register would stand under other headers.
 TEST_F(TableControlThreadTest, CellsBesidePastedOnesStayInTheirRowsAndColumns) {
     constexpr CellIndex kNone = {kNoIndex, kNoIndex};
@@ -711,32 +744,65 @@ TEST_F(TableControlThreadTest, CellsBesidePastedOnesStayInTheirRowsAndColumns) {
     };
     table->objFlags |= BaseTable::kShowsSelection;
     Open();
-    const auto cells = [this] {
-        std::string all;
-        for (int32_t row = 0; row < table->DataSize(true); row++, all += '\n')
-            for (int32_t col = 0; col < table->DataSize(false); col++) all += table->CellText({row, col}) + ",";
-        return all;
-    };
     for (const auto& c : kCases) {
         Fill(2, 3);
         table->minDataSel = c.first;
         table->maxDataSel = c.last;
         CopyTextToClipboard(c.pasted);
         PasteDataInto(table);
-        EXPECT_EQ(c.after, cells());
+        EXPECT_EQ(c.after, CellsOf(table));
     }
 
     Fill(2, 3);
     table->minDataSel = table->maxDataSel = {1, 1};
     CutDataOf(table);
-    EXPECT_EQ("0-0,0-2,\n", cells());
+    EXPECT_EQ("0-0,0-2,\n", CellsOf(table));
     PasteDataInto(table);
-    EXPECT_EQ("0-0,,0-2,\n,1-1,,\n", cells()) << "between the others again";
+    EXPECT_EQ("0-0,,0-2,\n,1-1,,\n", CellsOf(table)) << "between the others again";
     CutDataOf(table);
     ClickCell(0, 1);
     FinishKeyFocusEdit(table->heap);  // as the menu does
     PasteDataInto(table);
-    EXPECT_EQ("0-0,1-1,\n", cells());
+    EXPECT_EQ("0-0,1-1,\n", CellsOf(table));
+}
+
+// Unless that is among the selected ones. Rows that were cut make room for themselves there.
+TEST_F(TableControlThreadTest, TheMenuPastesAtTheCellWhereItWasOpened) {
+    constexpr CellIndex kNone = {kNoIndex, kNoIndex};
+    constexpr struct {
+        CellIndex first, last, clicked;
+        const char* after;
+    } kCases[] = {
+        {{0, 0}, {0, 2}, {2, 0}, "0-0,0-1,0-2,\n1-0,1-1,1-2,\na,b,,\n"},  // the empty row behind the last one
+        {{0, 0}, kNone, {1, 1}, "0-0,0-1,0-2,\n1-0,a,b,\n"},
+        {{1, 0}, {1, 1}, {1, 1}, "0-0,0-1,0-2,\na,b,1-2,\n"},
+    };
+    const auto pasteAt = [this](CellIndex cell) {
+        BaseMenu* menu = nullptr;
+        EXPECT_EQ(0, NewListMenu(&menu, nullptr, 0));
+        ActionRecord record;
+        record.where = {int16_t(12 + cell.row * kRowHeight + 8), int16_t(12 + cell.col * kColumnWidth + 25)};
+        record.popUp = {{menu, menu}, 1, 0, kBuildMenuForRunning, -1, 0, nullptr};
+        oInternalPopUp(table, record);
+        DisposeMenu(menu);
+        record.popUp = {{}, 1, -1, kItemChosen, 0, kPasteDataItem, nullptr};
+        oInternalPopUp(table, record);
+    };
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    for (const auto& c : kCases) {
+        Fill(2, 3);
+        table->minDataSel = c.first;
+        table->maxDataSel = c.last;
+        CopyTextToClipboard("a\tb");
+        pasteAt(c.clicked);
+        EXPECT_EQ(c.after, CellsOf(table));
+    }
+    Fill(3, 3);
+    table->minDataSel = table->maxDataSel = {2, kEveryIndex};
+    CutDataOf(table);
+    pasteAt({1, 1});
+    EXPECT_EQ("0-0,0-1,0-2,\n2-0,2-1,2-2,\n1-0,1-1,1-2,\n", CellsOf(table));
 }
 
 // From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.
