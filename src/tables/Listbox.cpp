@@ -184,6 +184,7 @@ uint32_t Listbox::SetCellText(CellIndex cell, const std::string& text) {
 uint32_t Listbox::ReplaceItems(ItemTexts texts) {
     constexpr uint32_t kTextsChanged = 0x80000100;
     const bool isShorter = texts.Rows() < ItemCount();
+    if (ItemCount()) Data().columnsBefore = DataSize(false);
     Data().texts = std::move(texts);
     const int32_t count = ItemCount();
     const auto hasGone = [count](int32_t row) { return row >= count; };
@@ -194,6 +195,8 @@ uint32_t Listbox::ReplaceItems(ItemTexts texts) {
     SetHeapDocMod(heap, kTextsChanged);
     FitAllRows();
     if (isShorter || indexPosRow >= count) ScrollBackToRows();
+    const bool isNarrower = count && DataSize(false) < Data().columnsBefore;
+    if (isNarrower && indexPosCol >= DataSize(false)) SetFirstInView(false, 0);
     EndOldTip();
     oUpdate(this, 0);
     return reply | kReplyLookChanged | kReplyRedrawn;

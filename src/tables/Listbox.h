@@ -38,6 +38,7 @@ struct ListboxData {  // what a list box or a tree keeps besides its value
     ItemTexts texts;
     ItemSymbols symbols;
     std::vector<int32_t> disabled, symbolColumns;  // rows and columns, in ascending order
+    int32_t columnsBefore = 0;                     // of the last items: many programs empty a list before they fill it
     // The last clicks, until a program asks for them; kEveryIndex: none. In trees doubleClickedRow is an item.
     int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;
     CellIndex clickedCell = {-5, -5};

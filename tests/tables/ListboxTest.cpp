@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "InUTF8.h"
+#include "actions/DragManager.h"
 #include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/DefinedControl.h"
@@ -89,6 +90,11 @@ protected:
     }
     static void LetGoOfLast(uint64_t test, uint64_t, uint64_t, uint64_t) {
         reinterpret_cast<ListboxThreadTest*>(test)->Send(ButtonRelease, 4, 0);
+    }
+    static void ScrollAndDrop(uint64_t test, uint64_t, uint64_t, uint64_t) {
+        auto* const self = reinterpret_cast<ListboxThreadTest*>(test);
+        self->listbox->SetFirstInView(true, 4);
+        for (const int type : {MotionNotify, ButtonRelease}) self->Send(type, 2, 0);
     }
     uint32_t Choose(int32_t item, int row) const {
         return ChooseItem(listbox, item, {int16_t(10 + row * kRowHeight + 8), 40});
@@ -500,6 +506,18 @@ TEST_F(ListboxThreadTest, ALongPressMovesNoRows) {
     }
 }
 
+TEST_F(ListboxThreadTest, RowsAreDroppedWhereTheyWerePressedOnceTheListHasScrolled) {
+    const OpenTable types;
+    Make(true, {"a", "b", "c", "d", "e", "f", "g", "h", "i", "j"});
+    listbox->listboxFlags |= BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+    PostUserProcEvent(ScrollAndDrop, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !DragRuns(); });
+    Send(ButtonPress, 2, 0);
+    Send(MotionNotify, 3, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ("a b d e f g c h i j ", Texts());
+}
+
 TEST_F(ListboxThreadTest, AClickChoosesItsRowAlthoughAProgramScrolls) {
     Make(false, std::vector<std::string>(30, "item"));
     listbox->listboxFlags |= BaseListbox::kAtLeastOne | BaseListbox::kEditsItems;
@@ -534,6 +552,17 @@ TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {
     EXPECT_EQ(0, firstAfter(4, 3));
     EXPECT_EQ(2, firstAfter(2, 3)) << "the place that the program has chosen";
     EXPECT_EQ(2, firstAfter(2, 30));
+
+    const struct {
+        int32_t wanted, columns, first;
+    } kCases[] = {{3, 5, 3}, {3, 0, 3}, {3, 4, 3}, {3, 0, 3}, {3, 3, 0}, {4, 3, 4}};  // the last one: symbols alone
+    for (const auto& c : kCases) {
+        listbox->SetFirstInView(false, c.wanted);
+        ItemTexts texts;
+        texts.Resize(c.columns ? 2 : 0, c.columns);
+        listbox->ReplaceItems(std::move(texts));
+        EXPECT_EQ(c.first, listbox->indexPosCol) << c.columns;
+    }
 }
 
 // What a property sets for items that come later is theirs.
