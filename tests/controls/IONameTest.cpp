@@ -298,6 +298,19 @@ TEST_F(IONameThreadTest, ProgramsWriteTheName) {
     }
 }
 
+TEST_F(IONameThreadTest, WhatTheUserChoosesBecomesTheDefaultWhereTheControlSaysSo) {
+    constexpr uint32_t kKeepsChoice = 0x634641C;
+    PropRequest keeps(GetBooleanTDR());
+    for (const bool isKept : {false, true}) {
+        *static_cast<uint8_t*>(keeps.value.data) = isKept;
+        keeps.Write(control, {kKeepsChoice});
+        Choose({XK_Down, XK_Down, XK_Return});
+        EXPECT_EQ("dev2", TextIn(control));
+        MakeCurValueDefault(control, false);
+        EXPECT_EQ(isKept ? "dev2" : "", TextIn(control));
+    }
+}
+
 TEST_F(IONameThreadTest, ProgramsReadAllNamesAgainAndAgain) {
     constexpr uint32_t kNamesOfKind = 0x6346415, kOpenSessions = 0xE354B004;
     ASSERT_EQ(0, GetRefObjListService()->Acquire());

@@ -182,6 +182,29 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
     EXPECT_EQ(7, Value(ring)) << "its name";
 }
 
+TEST_F(RingThreadTest, PicturesThatAreLargerThanTheirFrameTakeNoClicksBesideIt) {
+    constexpr Rect kPlace = {10, 10, 30, 60}, kBeside = {10, 70, 30, 110};
+    StdRing* const ring = Add(GetInt32TDR(), kPlace, {"off", "on"});
+    auto* const beside = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kBeside);
+    AddText(beside, kTextPart, kBeside);
+    ring->ItemText()->objFlags |= kObjHidden;
+    AddPart<Cosmetic>(ring, kCosmeticClass, kContentPart, kPlace);
+    auto* const pictures = AddPart<MultiCosmetic>(ring, kMultiCosmeticClass, kRingPicturePart, {10, 10, 90, 190});
+    pictures->count = 2;
+    pictures->entries = new MultiCosmetic::Entry[2]();
+    for (int i = 0; i < 2; i++) pictures->entries[i] = {pictures->bounds, 0, 0, GetPanelImage(301 + i)};
+    ring->bounds = pictures->bounds;
+    Open();
+    Click(window, 90, 20);
+    for (const KeySym key : {XK_x, XK_KP_Enter}) SendKey(key);
+    WindowsFixture::Pump();
+    EXPECT_EQ("x", TextIn(beside));
+    ChooseLast(40, 20);
+    EXPECT_EQ(1, Value(ring));
+    ring->Size(nullptr, kContentPart);
+    EXPECT_TRUE(DEqualRect(&kPlace, &ring->bounds));
+}
+
 TEST_F(RingThreadTest, InAnArrayTheItemIsForTheElementWhoseMenuOpened) {
     constexpr Rect kCells = {10, 10, 70, 110};
     StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});

@@ -104,6 +104,19 @@ TEST_F(StringThreadTest, TheWheelScrollsLongTexts) {
     Click(window, 60, 20, kWheelRight);
     WindowsFixture::Pump();
     EXPECT_EQ(kFarDown, top()) << "the text moves sideways alone";
+
+    ASSERT_EQ(0, QXDataPtr(value).SetString(std::string(200, 'm')));
+    strings[0]->DisplayVal(nullptr, value.data, 0);
+    TSetFlags(texts[0]->textRec, kEditable | kUnwrapped | kHorizontalBar, false);
+    oUpdate(strings[0], 0);
+    WindowsFixture::Pump();
+    const std::vector<uint32_t> before = PictureOf(window);
+    Click(window, 60, 20, kWheelDown);
+    WindowsFixture::Pump();
+    EXPECT_EQ(before, PictureOf(window)) << "only over the bar";
+    Click(window, 60, 40, kWheelDown);
+    WindowsFixture::Pump();
+    EXPECT_NE(before, PictureOf(window));
 }
 
 TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {

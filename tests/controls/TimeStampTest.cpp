@@ -229,6 +229,31 @@ TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsWhatToType) {
     EXPECT_EQ("2024-05-06 00:00:00", Shown());
 }
 
+TEST_F(TimeStampThreadTest, OneThatWasNeverSetStepsFromTheMidnightThatItShows) {
+    const std::string format = "%<%H:%M %d.%m.%Y>T";
+    ASSERT_EQ(0, LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+    const struct {
+        const char* zone;
+        int32_t caret;
+        KeySym key;
+        const char* shown;
+    } cases[] = {{"EST5", 4, XK_Up, "00:01 01.01.1904"},
+                 {"CET-1", 4, XK_Up, "00:01 01.01.1904"},
+                 {"CET-1", 1, XK_Up, "01:00 01.01.1904"},  // 0 in universal time, as one that was never set
+                 {"UTC0", 4, XK_Down, "23:59 31.12.1903"}};
+    for (const auto& c : cases) {
+        const Zone zone(c.zone);
+        *static_cast<ATime128*>(stamp->owner->DataPtr(stamp, 0)) = {};
+        ShowNewNumber(stamp);
+        EXPECT_EQ("00:00 DD.MM.YYYY", Shown());
+        ClickAt(20, 20);
+        TSetSelection(text->textRec, c.caret, c.caret);
+        Key(c.key);
+        EXPECT_EQ(c.shown, Shown()) << c.zone;
+        Key(XK_KP_Enter);
+    }
+}
+
 struct DialogUser : DialogUserTest {
     using DialogUserTest::Answer;
 };

@@ -518,6 +518,13 @@ TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
     EXPECT_EQ("62:3:103", Press(1));
 
     Until([&] { return m_file->window != nullptr; });
+    Do([&] { Click(Title(2)); });  // a finger comes and presses at once
+    Until([&] { return m_edit->window != nullptr; });
+    Wait(300);
+    Do([&] { Click(Over(m_edit, 3)); });
+    EXPECT_EQ("62:3:103", Press(1));
+
+    Until([&] { return m_file->window != nullptr; });
     Do([&] { Click(Title(1)); });
     EXPECT_EQ("none", Press(1)) << "its title closes a menu again";
     Do([&] { Button(ButtonRelease, Title(3)); });

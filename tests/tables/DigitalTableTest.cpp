@@ -213,6 +213,13 @@ TEST_F(DigitalTableThreadTest, DigitsGoFromCellToCell) {
     EXPECT_EQ((CellIndex{2, 0}), table->EditedCell());
     Key(XK_Tab);
     EXPECT_EQ((CellIndex{2, 1}), table->EditedCell());
+
+    table->objFlags &= ~uint32_t{BaseTable::kShowsRowHeaders};
+    for (const KeySym key : {XK_Left, XK_BackSpace}) {
+        table->EditCell({0, 0});
+        Key(key);
+        EXPECT_TRUE(table->IsCellEdited()) << "there are no times to go to";
+    }
 }
 
 // The font of the machine that saved them had other widths. Columns that the user has sized stay.
