@@ -140,9 +140,13 @@ static void TakeRoomBack(StdGraph* graph, const Scale* scale) {
 }
 
 void SetScaleFormatString(Scale* scale, std::string_view format) {
+    const Rect before = ScaleMarkerBounds(scale, true, false);
     if (LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) return;
     StdGraph* const graph = scale->IsHorizontal() ? nullptr : GraphOfScale(scale);
     if (graph) TakeRoomBack(graph, scale);
+    Part *const text = FindPart(scale, kScaleLabelPart), *const tick = FindPart(scale, kMajorTicksPart);
+    if (scale->IsHorizontal() && text && tick && before.top < tick->bounds.top)  // more lines go up, off the plots
+        text->OffsetBy({int16_t(before.bottom - ScaleMarkerBounds(scale, true, false).bottom), 0});
     ScaleCalcBounds(scale);
 }
 

@@ -395,6 +395,20 @@ TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
     EXPECT_EQ(0u, PixelsLeftBehind(window)) << "also when the scale is to fit its data";
 }
 
+TEST_F(ScaleOfGraphThreadTest, FurtherLinesOfItsTextsDontCoverThePlotsBelow) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Part *const text = FindPart(x, kScaleLabelPart), *const tick = FindPart(x, kMajorTicksPart);
+    text->OffsetBy({int16_t(tick->bounds.top - text->bounds.bottom - 2), 0});
+    ScaleCalcBounds(x);
+    const Rect line = ScaleMarkerBounds(x, true, false);
+    UseScaleFormat(x, "%<%H:%M\n%d.%m.>T", false);
+    const Rect two = ScaleMarkerBounds(x, true, false);
+    EXPECT_EQ(line.bottom, two.bottom);
+    EXPECT_LT(two.top, line.top);
+    UseScaleFormat(x, "%.0f", false);
+    EXPECT_EQ(line.top, ScaleMarkerBounds(x, true, false).top);
+}
+
 // While it waits before it shrinks, it grows nevertheless.
 TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     constexpr uint32_t kDelay = 0x6341C1A;
