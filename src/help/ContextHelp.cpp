@@ -103,7 +103,7 @@ void Page::LayOut(const std::string& title, const std::string& text, bool hasLin
                                      int32_t{kLeastSize}, std::max(mostWidth, int32_t{kLeastSize}));
     Rect all = {0, 0, m_size.v, m_size.h};
     if (!text.empty())
-        for (TextRecord* const record : LayoutHelpParagraphs(text, width, &all)) m_records.push_back(record);
+        for (TextRecord* const record : LayoutHelpParagraphs(text, width, mostWidth, &all)) m_records.push_back(record);
     m_size = {all.bottom, std::max(m_size.h, all.right)};
     if (!hasLink) return;
     m_linkTop = m_size.v;

@@ -1,5 +1,7 @@
 #include "panel/HelpTexts.h"
 
+#include <algorithm>
+
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
@@ -126,24 +128,26 @@ static void MakeBold(TextRecord* record, const TextRange& range) {
     TSetRangeFont(record, font, range.start, range.end, kChangeWeight, false);
     TDisposeFont(font);
 }
-std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, Rect* all) {
+std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, int32_t mostWidth, Rect* all) {
     constexpr int32_t kGap = 8;
     std::vector<TextRecord*> records;
     Rect place = {PinnedAdd16(all->bottom, kGap), all->left, PinnedAdd16(all->bottom, kGap),
                   PinnedAdd16(all->left, width)};
     for (std::string& paragraph : HelpParagraphs(text)) {
         const std::vector<TextRange> bold = TakeBoldMarks(&paragraph);
-        const uint32_t layout = HasTextBelow(paragraph) ? kUnwrapped : kWrapWords;
+        Rect view = place;
+        if (HasTextBelow(paragraph)) view.right = PinnedAdd16(place.left, std::max(width, mostWidth));
         records.reserve(records.size() + 1);
-        TextRecord* const record = TNew(&place, layout, reinterpret_cast<const uint8_t*>(paragraph.data()),
+        TextRecord* const record = TNew(&view, kWrapWords, reinterpret_cast<const uint8_t*>(paragraph.data()),
                                         int32_t(paragraph.size()), gStandardFonts.application, 0, kNoColor);
         if (!record) continue;
         for (const TextRange& one : bold) MakeBold(record, one);
         Rect content;
         TGetTextBounds(record, nullptr, &content);
-        Rect view = place;
         view.bottom = PinnedAdd16(view.top, RectHeight(&content));
         TSetRect(record, &view);
+        const int16_t end = PinnedAdd16(content.left, TGetMaxLineWidth(record));  // blanks may hang over the edge
+        view.right = std::clamp(end, place.right, view.right);
         DUnionRect(&view, all);
         place.top = place.bottom = view.bottom;
         records.push_back(record);

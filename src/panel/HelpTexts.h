@@ -16,6 +16,5 @@ MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text);
 // Splits a text after its empty lines. Each paragraph includes its empty line, but not the last line end.
 std::vector<std::string> HelpParagraphs(std::string_view text);
 // Makes a text record for each paragraph, one below the other, beginning a little below the rectangle, which then
-// includes them. The caller frees the records. A paragraph in which the author has broken the lines himself isn't
-// wrapped.
-std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, Rect* all);
+// includes them. The caller frees the records. Lines that the author has broken himself are wrapped only at mostWidth.
+std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, int32_t mostWidth, Rect* all);
