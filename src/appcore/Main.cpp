@@ -105,17 +105,9 @@ struct LaunchDocument {
     PathRef path;
     uint16_t mode;
 };
+// Relative paths are completed at once: an engine that takes the documents has another working folder.
 static bool ReadDocument(const char* word, PathRef* path) {
-    const MgErr err = TryMgErr([&]() -> MgErr {
-        *path = PathRef(word, PathRefFormatCommandLine());
-        std::error_code failed;
-        const std::string folder = std::filesystem::current_path(failed);
-        if (!failed && path->IsOfRootKind(PathRef::kRelative)) {
-            const PathRef here = PathRef(folder, PathRefFormatUnix()).Append(*path);
-            if (here.Exists()) *path = here;
-        }
-        return kErrNone;
-    });
+    const MgErr err = TryMgErr([&] { *path = WithFolder(PathRef(word, PathRefFormatCommandLine())); });
     if (err) DbgMsg(kDPrintf) << "couldn't convert arg \"" << word << "\" to file path";
     return !err;
 }

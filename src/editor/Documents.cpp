@@ -104,9 +104,10 @@ void RegisterDocuments() {
     static_cast<void>(handlers);
 }
 
-// Completes a path that the user has given: in the working folder, or else in that of the libraries. When the file is
-// in neither, the working folder is meant.
+}  // namespace
+
 PathRef WithFolder(const PathRef& path) {
+    if (!path.IsOfRootKind(PathRef::kRelative)) return path;
     PathRef meant;
     std::error_code failed;
     const std::string working = std::filesystem::current_path(failed);
@@ -116,8 +117,6 @@ PathRef WithFolder(const PathRef& path) {
     const PathRef beside = PathRef(folder.Get()).Append(path);
     return Exists(beside) || !meant.IsAPath() ? beside : meant;
 }
-
-}  // namespace
 
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     RegisterDocuments();
@@ -229,8 +228,7 @@ static MgErr OpenForUser(PathRef path, uint64_t context, uint16_t mode) {
         return kErrNoContext;
     }
     const MgErr err = TryMgErr([&]() -> MgErr {
-        if (path.IsOfRootKind(PathRef::kRelative)) path = WithFolder(path);
-        path = WithoutLink(ResolvePseudoPath(path, context));
+        path = WithoutLink(ResolvePseudoPath(WithFolder(path), context));
         path = RedirectPath(path, Redirection::kToComponent);
         ShowLaunchDocument(path.ElementName());
         return OpenDocument(path, context, mode);

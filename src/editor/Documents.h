@@ -14,6 +14,10 @@ enum DocumentMode : uint16_t {
     kOnlyOfferDocument = 16,
 };
 
+// Completes a relative path that the user has given: in the working folder, or else in that of the libraries. When the
+// file is in neither, the working folder is meant.
+PathRef WithFolder(const PathRef& path);
+
 // Files of types that the engine doesn't know are offered to programs that have registered for that event. Error
 // kErrNotSupported: nobody opens the file. The user has been told, except with kOnlyOfferDocument.
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);

@@ -291,17 +291,19 @@ private:
 TEST_F(MainThreadTest, ASecondStartHandsItsDocumentsToTheEngineThatRuns) {
     OtherEngine running;
     running.Announce();
-    std::string first, second;
+    std::string first, second, third;
     std::thread engine([&] {
         first = running.WaitForDocument();
         second = running.WaitForDocument();
+        third = running.WaitForDocument();
     });
     const std::string near = std::filesystem::relative(folder / "a.vi");
     constexpr int32_t kHandedOver = 43;
-    EXPECT_EQ(kHandedOver, Main({"-launch", "-display", getenv("DISPLAY"), near, folder / "b c.vi"}));
+    EXPECT_EQ(kHandedOver, Main({"-launch", "-display", getenv("DISPLAY"), near, folder / "b c.vi", "none.vi"}));
     engine.join();
     EXPECT_TRUE(first.starts_with('/') && std::filesystem::equivalent(folder / "a.vi", first)) << first;
     EXPECT_EQ(folder / "b c.vi", second);
+    EXPECT_EQ(std::filesystem::current_path() / "none.vi", third) << "the other engine may have a file of that name";
     EXPECT_EQ(0, gRuns);
 }
 
