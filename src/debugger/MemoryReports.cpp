@@ -160,18 +160,13 @@ std::string WriteDSStatsFile() {
     return report.Path();
 }
 
-static uint32_t CloneNumberOf(const LinkIdentity& caller) {  // 0 when the caller isn't a clone
-    for (TestSetIterator vis(caller.GetContext()); const VirtualInstrument* const vi = vis.Next();)
-        if (vi->IsClone() && vi->Identity() == caller) return vi->GetCloneNumber();
-    return 0;
-}
 static std::string DescribeClones(VirtualInstrument& vi) {
     char text[96];
     if (vi.IsClone()) {
         const CloneSite* const site = vi.GetMasterVI()->GetCloneNumbers().SiteOf(vi.GetCloneNumber());
         if (!site) return ": clone : no clone information ?";
-        snprintf(text, sizeof text, ": clone : cloneNumber %4u , callerCloneNumber %4u , callNodeID %4d ",
-                 vi.GetCloneNumber(), CloneNumberOf(site->caller), site->keyA);
+        snprintf(text, sizeof text, ": clone : cloneNumber %4u , callerCloneNumber %4d , callNodeID %4d ",
+                 vi.GetCloneNumber(), site->callerClone, site->call);
     } else if (vi.flags & viReentrant) {
         int32_t count = 0;
         for (const VirtualInstrument* clone = vi.NextClone(); clone; clone = clone->NextClone()) count++;

@@ -82,8 +82,7 @@ std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, co
     for (const SubVICall& call : calls) {
         *own = call;
         if (call.dataSpace && call.dataSpace->IsClone()) {
-            const auto number = static_cast<int32_t>(&call - calls.first + 1);
-            clone->m_callees.push_back(Make(err, call.dataSpace, {clone->m_vi->Identity(), call.callSite, number}));
+            clone->m_callees.push_back(Make(err, call.dataSpace, SiteOfCall(*clone->m_vi, call.callSite)));
             if (*err) return nullptr;
             own->dataSpace = clone->m_callees.back()->Space();
         }

@@ -156,7 +156,7 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches, uint32_t ref
     if (!target || !callee->GetExecState()) return kErrNotExecutable;
     MgErr err = kErrNone;
     if (callee->IsReentrant() && !callee->IsClone()) {
-        m_clone = ProgramClone::Make(&err, target, {callee->Identity(), -1, 1});
+        m_clone = ProgramClone::Make(&err, target, {callee->Identity(), 0, -1});
         if (err) return err;
         target = m_clone->Space();
     }

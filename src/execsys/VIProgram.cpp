@@ -48,9 +48,7 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
             const auto offset = reinterpret_cast<const uint8_t*>(&call) - reinterpret_cast<const uint8_t*>(caller);
             return std::find(kept.begin(), kept.end(), static_cast<int32_t>(offset)) != kept.end();
         };
-        int32_t number = 0;
         for (SubVICall& call : SubVICallsOf(caller)) {
-            number++;
             if (!call.dataSpace || call.dataSpace->IsClone()) continue;
             VirtualInstrument& callee = *call.dataSpace->Header()->vi;
             if (callee.flags6 & vi6IsBeingLoaded) continue;  // CreateClonesForCallers does it at the end of the load
@@ -65,7 +63,7 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
             // A program that calls itself would need as many clones as there are, and each clone one more.
             if ((isShared || withTheirs) && CallsLeadTo(callee, callee)) continue;
             MgErr err = kErrNone;
-            clones->push_back(Make(&err, call.dataSpace, {caller->vi->Identity(), call.callSite, number}));
+            clones->push_back(Make(&err, call.dataSpace, SiteOfCall(*caller->vi, call.callSite)));
             if (err) {
                 clones->pop_back();
                 if (isShared && !isKept(call)) continue;

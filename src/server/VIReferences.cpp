@@ -134,7 +134,7 @@ static MgErr SetUpDirectCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup
     const bool sharesClones = vi.flags & viUsesClonePool && ref.GetFlags() & VIRef::kCallsOwnMemory;
     MgErr err = kErrNone;
     if (vi.IsReentrant() && !vi.IsClone() && !sharesClones) {
-        calls->clone = ProgramClone::Make(&err, calls->target, {vi.Identity(), static_cast<int32_t>(ref.refnum), 1});
+        calls->clone = ProgramClone::Make(&err, calls->target, {vi.Identity(), 0, static_cast<int32_t>(ref.refnum)});
         if (err) return err;
         calls->target = calls->clone->Space();
     }

@@ -12,8 +12,11 @@
 
 int32_t CloneSite::Compare(const CloneSite& other) const {
     if (const int32_t order = caller.SameRecord(other.caller) ? 0 : caller.Compare(other.caller)) return order;
-    if (keyA != other.keyA) return keyA < other.keyA ? -1 : 1;
-    return keyB == other.keyB ? 0 : keyB < other.keyB ? -1 : 1;
+    if (callerClone != other.callerClone) return callerClone < other.callerClone ? -1 : 1;
+    return call == other.call ? 0 : call < other.call ? -1 : 1;
+}
+CloneSite SiteOfCall(const VirtualInstrument& caller, int32_t call) {
+    return {caller.GetMasterVI()->Identity(), static_cast<int32_t>(caller.GetCloneNumber()), call};
 }
 
 int32_t FreeNumbers::Take() {
@@ -117,7 +120,8 @@ void CloneNumbers::RenameCaller(const LinkIdentity& old, const LinkIdentity& now
     Sort();
 }
 
-// Big-endian: "CLNM" | u32 records | for each: u32 number | u32 keyB | u32 keyA | names of the caller
+// Big-endian: "CLNM" | u32 records | for each: u32 number | u32 call | u32 clone of the caller | names of
+// the caller
 constexpr uint32_t kCloneNamesTag = FourCC("CLNM");
 
 MgErr CloneNumbers::Read(QXDataReader& reader, uint64_t context) {
@@ -126,13 +130,13 @@ MgErr CloneNumbers::Read(QXDataReader& reader, uint64_t context) {
     const uint32_t count = reader.ReadUInt32();
     const MgErr err = TryMgErr([&]() -> MgErr {
         for (uint32_t i = 0; i < count; i++) {
-            const uint32_t number = reader.ReadUInt32(), keyB = reader.ReadUInt32(), keyA = reader.ReadUInt32();
+            const uint32_t number = reader.ReadUInt32(), call = reader.ReadUInt32(), clone = reader.ReadUInt32();
             QualifiedName caller;
             const MgErr failed = caller.Unflatten(reader);
             if (failed || reader.Status()) return failed ? failed : reader.Status();
             if (number > INT32_MAX || !m_free.Take(static_cast<int32_t>(number))) continue;  // the number is taken
-            m_records.push_back({{LinkIdentity::Intern(caller, context, nullptr), static_cast<int32_t>(keyA),
-                                  static_cast<int32_t>(keyB)},
+            m_records.push_back({{LinkIdentity::Intern(caller, context, nullptr), static_cast<int32_t>(clone),
+                                  static_cast<int32_t>(call)},
                                  static_cast<int32_t>(number),
                                  false});
         }
@@ -149,8 +153,8 @@ MgErr CloneNumbers::Write(QXDataWriter& writer) const {
     writer.WriteUInt32(static_cast<uint32_t>(m_records.size()));
     for (const Record& record : m_records) {
         writer.WriteUInt32(static_cast<uint32_t>(record.number));
-        writer.WriteUInt32(static_cast<uint32_t>(record.site.keyB));
-        writer.WriteUInt32(static_cast<uint32_t>(record.site.keyA));
+        writer.WriteUInt32(static_cast<uint32_t>(record.site.call));
+        writer.WriteUInt32(static_cast<uint32_t>(record.site.callerClone));
         if (const MgErr err = record.site.caller.GetQualifiedName().Flatten(writer)) return err;
     }
     return writer.Status();

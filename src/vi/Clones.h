@@ -12,9 +12,11 @@ class VirtualInstrument;
 
 struct CloneSite {  // the place where a clone is called
     LinkIdentity caller;
-    int32_t keyA, keyB;  // identify the call within its caller
+    int32_t callerClone;  // the number of the caller's clone that calls; 0: the caller itself
+    int32_t call;         // identifies the call within the caller's code
     int32_t Compare(const CloneSite& other) const;
 };
+CloneSite SiteOfCall(const VirtualInstrument& caller, int32_t call);  // caller: maybe a clone
 
 // The free numbers for clones, from 1 on. The lowest is taken first.
 class FreeNumbers {

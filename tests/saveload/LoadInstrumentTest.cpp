@@ -654,15 +654,24 @@ TEST_F(LoadInstrumentThreadTest, ManyVIsOfASourceFindEachOther) {
 }
 
 TEST_F(LoadInstrumentThreadTest, ClonesKeepTheirNumbers) {
-    Save("a.vi", 1);
-    Add(folder / "a.vi", FourCC("CLNM"), 0, "CLNM\0\0\0\1\0\0\0\7\0\0\0\3\0\0\0\2\0\0\0\1\4b.vi"s);
-    VirtualInstrument* const vi = Load("a.vi");
-    ASSERT_TRUE(vi);
-    uint32_t number = 0;
-    EXPECT_EQ(0, vi->GetCloneNumbers().Take({LinkId("b.vi", *context, nullptr), 2, 3}, &number));
-    EXPECT_EQ(7u, number);
-    EXPECT_EQ(0, vi->GetCloneNumbers().Take({LinkId("b.vi", *context, nullptr), 2, 4}, &number));
-    EXPECT_EQ(1u, number);
+    SavedMore runsInClones;
+    runsInClones.isReentrant = true;
+    SaveVI<TellsItsNumber>(folder, "top.vi", 1, "b.vi");
+    SaveVI<TellsItsNumber>(folder, "b.vi", 1, "a.vi", 0, false, false, runsInClones);
+    // Of the call in b.vi itself, and of that in its first clone.
+    runsInClones.blocks = {{FourCC("CLNM"),
+                            "CLNM\0\0\0\2\0\0\0\7\0\0\0\1\0\0\0\0\0\0\0\1\4b.vi"
+                            "\0\0\0\5\0\0\0\1\0\0\0\1\0\0\0\1\4b.vi"s}};
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, false, false, runsInClones);
+    SaveVI<TellsItsNumber>(folder, "new.vi", 1, "a.vi");
+    const auto calleeOf = [](DataSpace* caller) { return *reinterpret_cast<DataSpace**>(caller->Value(kCallee)); };
+    const auto numberOf = [&](DataSpace* caller) { return calleeOf(caller)->Header()->vi->GetCloneNumber(); };
+    const VirtualInstrument *const other = Load("new.vi"), *const top = Load("top.vi");
+    ASSERT_TRUE(other && top);
+    DataSpace* const b = calleeOf(top->Execution().DataBlock());
+    EXPECT_EQ(1u, numberOf(other->Execution().DataBlock()));
+    EXPECT_EQ(7u, numberOf(b->Master()));
+    EXPECT_EQ(5u, numberOf(b));
     Save("c.vi", 1);
     Add(folder / "c.vi", FourCC("CLNM"), 0, "CLNM\0\0\0\1"s);
     Load("c.vi", 74);
