@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "execsys/VIProgram.h"
-#include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/QXExcept.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -33,8 +33,8 @@ MgErr ChangeVIReentrancy(VirtualInstrument& vi, bool isReentrant) {
             const MgErr err = one->Program()->CreateClones();
             if (!result) result = err;
         });
-        // Callers may wait for themselves now.
-        const MgErr err = vi.linkObj ? vi.linkObj->NotifyRefersOfChange() : kErrNone;
-        return result ? result : err;
+        // It may wait for itself now.
+        CauseTypePropForRecursiveCycles(vi, kPropSelf | kPropOthers, vi.Identity());
+        return result;
     });
 }

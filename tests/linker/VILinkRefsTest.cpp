@@ -389,6 +389,15 @@ TEST_F(CloneLinksThreadTest, CallsRunInClonesOnceTheirVIAllowsIt) {
     for (LinkedVI* const one : {&top, &middle}) one->program.vi.Program()->DisposeClones();
 }
 
+TEST_F(CloneLinksThreadTest, AVIThatCallsItselfNeedsClones) {
+    LinkedVI vi("vi.vi", {}, viCallsRunInClones | viUsesClonePool, {&none});
+    LinkCall(vi, "vi.vi");
+    vi.program.Init();
+    ASSERT_EQ(kVIIsIdle, vi->GetExecState());
+    EXPECT_EQ(0, ChangeVIReentrancy(vi.program.vi, false));
+    EXPECT_EQ(0u, vi->GetExecState());
+}
+
 TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
     LinkedVI top("top.vi", {}, {}, {&none}), middle("middle.vi", {}, viCallsRunInClones, {&none});
     LinkCall(middle, "late.vi");
