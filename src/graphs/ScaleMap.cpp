@@ -130,18 +130,15 @@ template <class Pixel>
 void MapToValues(int32_t typeCode, const Pixel* pixel, ptrdiff_t pixelStride, size_t count, void* values,
                  ptrdiff_t valueStride, double minimum, double maximum, bool linear, int32_t pixelStart,
                  int32_t pixelEnd) {
-    if (!linear) {
-        minimum = Log10(minimum);
-        maximum = Log10(maximum);
-    }
-    const double factor = (maximum - minimum) / (static_cast<double>(pixelEnd) - pixelStart);
+    const double first = linear ? minimum : Log10(minimum), last = linear ? maximum : Log10(maximum);
+    const double factor = (last - first) / (static_cast<double>(pixelEnd) - pixelStart);
     WithElementType(typeCode, [&]<class T>(T*) {
         auto* value = static_cast<T*>(values);
         for (size_t i = 0; i < count; i++) {
-            double x = *pixel == pixelStart ? minimum  // without rounding errors at the ends
-                       : *pixel == pixelEnd ? maximum
-                                            : (*pixel - static_cast<double>(pixelStart)) * factor + minimum;
+            double x = (*pixel - static_cast<double>(pixelStart)) * factor + first;
             if (!linear) x = std::exp(x * std::numbers::ln10);
+            if (*pixel == pixelStart) x = minimum;  // without rounding errors at the ends
+            else if (*pixel == pixelEnd) x = maximum;
             Store(x, value);
             pixel = Advance(pixel, pixelStride);
             value = Advance(value, valueStride);

@@ -68,6 +68,10 @@ TEST(ScaleMapTest, MapsPixelsToValues) {
     int16_t pixel = 150;
     ScaleMapPixels16ToValues(MakeMap(1, 1000, 0, 300, kLogarithmicMapping), kNumDouble, &pixel, 2, 1, values, 8);
     EXPECT_NEAR(values[0], std::pow(10, 1.5), 1e-12);
+    const int32_t ends[] = {0, 300};
+    ScaleMapPixels32ToValues(MakeMap(10, 1000, 0, 300, kLogarithmicMapping), kNumDouble, ends, 4, 2, values, 8);
+    EXPECT_EQ(values[0], 10);  // exactly
+    EXPECT_EQ(values[1], 1000);
 
     int8_t i8;
     uint8_t u8;
