@@ -225,6 +225,7 @@ void CalcLogStart(ScaleMap& map) {
     const double lower = map.LowerEnd(), step = std::log10(map.increment);
     map.start = std::pow(map.increment, std::floor(std::log10(lower) / step));
     if (map.start < lower && !NearlyEqual(map.start, lower)) map.start *= map.increment;
+    if (NearlyEqual(map.start, lower)) map.start = lower;  // so that the walk takes it for that end
     if (!std::isfinite(map.start) || map.start <= 0) map.start = lower;
 }
 

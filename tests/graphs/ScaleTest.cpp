@@ -130,6 +130,8 @@ TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
     EXPECT_EQ(10, scale->map.increment);
     EXPECT_EQ(0, CalcScaleMarkers(scale, kLowerMarker, -5));
     EXPECT_EQ(1, scale->map.LowerEnd());
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 10.000000000000002, 10000));  // as from a sum
+    EXPECT_EQ("10000 10 100 1000 ", Labels(scale));
 }
 
 TEST_F(ScaleThreadTest, NegativeMultipliersTurnTheTexts) {
