@@ -25,7 +25,7 @@ struct Extent {
 };
 struct BarOfScale {
     BarState at = {0, 1, 1};
-    Extent shown = {0, 0};
+    Extent shown = {0, 0}, all = {0, 0};
     double pixelsPerUnit = 0;  // 0: there is nothing to scroll
     int32_t step = 1;          // the distance between markers
 };
@@ -60,7 +60,7 @@ BarOfScale StateOfXBar(StdGraph* graph) {
     bar.shown = Along(*scale, scale->map.LowerEnd(), scale->map.UpperEnd());
     const Extent data = ExtentOfData(graph, scale);
     if (!bar.shown.IsValid() || !data.IsValid() || !pixels) return bar;
-    const Extent all = {std::min(data.lower, bar.shown.lower), std::max(data.upper, bar.shown.upper)};
+    const Extent all = bar.all = {std::min(data.lower, bar.shown.lower), std::max(data.upper, bar.shown.upper)};
     const double perUnit = std::min(pixels / bar.shown.Length(), kMost / all.Length());
     const auto inPixels = [&](double length) { return int32_t(std::lround(length * perUnit)); };
     bar.pixelsPerUnit = perUnit;
@@ -75,8 +75,18 @@ BarOfScale StateOfXBar(StdGraph* graph) {
 
 MgErr MoveXScale(StdGraph* graph, const BarOfScale& bar, int32_t wanted) {
     Scale* const scale = FindScale(graph, kXScalePart);
-    const double by = (wanted - bar.at.value) / bar.pixelsPerUnit * (scale->map.IsInverted() ? -1 : 1);
+    const bool isInverted = scale->map.IsInverted();
+    const int32_t last = bar.at.total - bar.at.visible;
+    const double length = bar.shown.Length(), by = (wanted - bar.at.value) / bar.pixelsPerUnit * (isInverted ? -1 : 1);
     double lower = bar.shown.lower + by, upper = bar.shown.upper + by;
+    // Pixels are too coarse for the ends of the data.
+    if (wanted == (isInverted ? last : 0)) {
+        lower = bar.all.lower;
+        upper = lower + length;
+    } else if (wanted == (isInverted ? 0 : last)) {
+        upper = bar.all.upper;
+        lower = upper - length;
+    }
     if (IsLogarithmic(*scale)) {
         lower = std::pow(10, lower);
         upper = std::pow(10, upper);

@@ -41,6 +41,16 @@ TEST_F(GraphPartsThreadTest, ItsPaletteAndItsScrollBarWork) {
     Click(window, kBar.left + 4, 146);
     WindowsFixture::Pump();
     EXPECT_LT(x->map.minimum, 100);
+
+    // At its ends the graph shows exactly the first and the last value.
+    SetScaleRange(x, kExactRange, 12.3, 112.7);
+    Click(window, kBar.left + 4, 146);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, x->map.minimum);
+    SetScaleRange(x, kExactRange, 883.3, 983.7);
+    Click(window, kBar.right - 4, 146);
+    WindowsFixture::Pump();
+    EXPECT_EQ(999, x->map.maximum);
 }
 
 }  // namespace
