@@ -180,6 +180,15 @@ namespace {
 
 void AbortCall(QE* element, DSHeader* callee, bool isMarked = false);
 
+// True when the clone runs for another program. No element of this one can be about to enter it: that would take a
+// clone without a caller.
+bool RunsForAnother(const DSHeader& clone, const DSHeader* program) {
+    const QE* const caller = clone.caller;
+    if (!caller || caller == &clone.auxQE || caller == &program->entryQE) return false;
+    const auto place = reinterpret_cast<uintptr_t>(caller), first = reinterpret_cast<uintptr_t>(program->clumpQEs);
+    return place - first >= program->nClumps * kClumpSize;
+}
+
 // Aborts the calls of the program's elements, also those that still wait for their callee.
 void AbortCallsOf(DSHeader* program) {
     const auto abort = [program](DSHeader* callee) {
@@ -191,7 +200,8 @@ void AbortCallsOf(DSHeader* program) {
         DSHeader* const callee = space->Header();
         if (ClonePool* const pool = callee->clonePool) {
             for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) pool->EndWait(QEFromIdx(program, i));
-            for (DataSpace* const clone : pool->Clones()) abort(clone->Header());
+            for (DataSpace* const clone : pool->Clones())  // thousands, when programs call themselves
+                if (!RunsForAnother(*clone->Header(), program)) abort(clone->Header());
         }
         abort(callee);
     };

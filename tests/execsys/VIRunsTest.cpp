@@ -349,6 +349,15 @@ TEST_F(VIRunsThreadTest, SharedClonesAllowRecursion) {
     WriteDCOTransferData(program.Get(), 0, &depth, kWriteFromPanel, nullptr, nullptr, false);
     RunUntilIdle(program);
     EXPECT_EQ(21, gDone);
+
+    SetSetting("DeepestAllowableRecursion", 30);
+    const int32_t tooDeep = 100;
+    WriteDCOTransferData(program.Get(), 0, &tooDeep, kWriteFromPanel, nullptr, nullptr, false);
+    RunUntilIdle(program);
+    EXPECT_EQ(21, gDone) << "the error has ended all calls";
+    SetSetting("DeepestAllowableRecursion", 10000);
+    RunUntilIdle(program);
+    EXPECT_EQ(21 + 101, gDone);
 }
 
 // Hosts call from threads of their own, as many as they like.
