@@ -178,7 +178,22 @@ int32_t ClearResetMarks(DSHeader* header) {
 
 namespace {
 
-void AbortCall(QE* element, DSHeader* callee, bool isMarked = false);
+// Programs that an abort has marked, and whose calls are still to be aborted. There are thousands when VIs call each
+// other without end: too many for the stack.
+using AbortedPrograms = std::vector<DSHeader*>;
+
+void AbortCall(QE* element, DSHeader* callee, AbortedPrograms* open, bool isMarked = false) {
+    // This is asked first, since the call may end at once.
+    const bool isItsCall = callee->caller == element && (!isMarked || element->rAction);
+    DSHeader* const aborted = StartAbort(element, callee, isMarked);
+    if (aborted) ThMutexRelease(aborted->queueMutex);
+    // The VI isn't run by hand any more. The abort of such a run may have become that of the call.
+    VIExecutionInterface& execution = callee->vi->Execution();
+    if (element && (aborted || isItsCall) &&
+        (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
+        execution.SetExecState(kVIReservedRunning);
+    if (aborted) open->push_back(aborted);
+}
 
 // True when the clone runs for another program. No element of this one can be about to enter it: that would take a
 // clone without a caller.
@@ -190,10 +205,10 @@ bool RunsForAnother(const DSHeader& clone, const DSHeader* program) {
 }
 
 // Aborts the calls of the program's elements, also those that still wait for their callee.
-void AbortCallsOf(DSHeader* program) {
-    const auto abort = [program](DSHeader* callee) {
+void AbortCallsOf(DSHeader* program, AbortedPrograms* open) {
+    const auto abort = [program, open](DSHeader* callee) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++)
-            AbortCall(QEFromIdx(program, i), callee, true);
+            AbortCall(QEFromIdx(program, i), callee, open, true);
     };
     const auto abortIn = [&](const DataSpace* space) {
         if (!space) return;
@@ -205,7 +220,7 @@ void AbortCallsOf(DSHeader* program) {
         }
         abort(callee);
     };
-    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee(), true);
+    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee(), open, true);
     for (const SubVICall& call : SubVICallsOf(program)) abortIn(call.dataSpace);
     // The code doesn't say which method runs for a value, nor what a reference leads to.
     for (VirtualInstrument* const callee : program->vi->Settings().callees.All())
@@ -213,21 +228,18 @@ void AbortCallsOf(DSHeader* program) {
             abortIn(callee->Execution().DataBlock());
     for (const DataSpace* const callee : ListCalledByReference()) abortIn(callee);
     // Elements of the program may wait for VIs that are called for their events, and for these probes.
-    for (DSHeader* const proxy : ProxyCaller::MarkCallsFor(program)) AbortCall(&proxy->topQE, proxy, true);
-    for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe);
+    for (DSHeader* const proxy : ProxyCaller::MarkCallsFor(program)) AbortCall(&proxy->topQE, proxy, open, true);
+    for (DSHeader* const probe : ListProbesAtWork(program)) AbortCall(&probe->topQE, probe, open);
 }
 
-void AbortCall(QE* element, DSHeader* callee, bool isMarked) {
-    // This is asked first, since the call may end at once.
-    const bool isItsCall = callee->caller == element && (!isMarked || element->rAction);
-    DSHeader* const aborted = StartAbort(element, callee, isMarked);
-    if (aborted) ThMutexRelease(aborted->queueMutex);
-    // The VI isn't run by hand any more. The abort of such a run may have become that of the call.
-    VIExecutionInterface& execution = callee->vi->Execution();
-    if (element && (aborted || isItsCall) &&
-        (execution.GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
-        execution.SetExecState(kVIReservedRunning);
-    if (aborted) AbortCallsOf(aborted);
+void AbortWithCalls(QE* element, DSHeader* program) {
+    AbortedPrograms open;
+    AbortCall(element, program, &open);
+    while (!open.empty()) {
+        DSHeader* const next = open.back();
+        open.pop_back();
+        AbortCallsOf(next, &open);
+    }
 }
 
 }  // namespace
@@ -236,9 +248,9 @@ void AbortRun(DSHeader* program) {
     const Aborted self(program);
     BeginExecReset();
     // Aborts a run by hand.
-    if (self.Lives() && program->vi->GetExecState() == kVIIsSuspended) AbortCall(nullptr, program);
+    if (self.Lives() && program->vi->GetExecState() == kVIIsSuspended) AbortWithCalls(nullptr, program);
     for (const auto element : {&DSHeader::topQE, &DSHeader::auxQE})
-        if (self.Lives() && (program->*element).callState) AbortCall(&(program->*element), program);
+        if (self.Lives() && (program->*element).callState) AbortWithCalls(&(program->*element), program);
     ProcessResetList();
     EndExecReset();
 }

@@ -360,6 +360,32 @@ TEST_F(VIRunsThreadTest, SharedClonesAllowRecursion) {
     EXPECT_EQ(21 + 101, gDone);
 }
 
+int64_t WaitsInTheLastCall(DSHeader* program, QE* element, int64_t state) {
+    if (!Param<int32_t>(program, 0)) return gDone = 1, -state;  // until the abort
+    return CallsItself(program, element, state);
+}
+TEST_F(VIRunsThreadTest, ALongChainOfCallsIsAbortedOnASmallStack) {
+    LoadedVI program(WaitsInTheLastCall, kInAndOut, {nullptr}, viCallsRunInClones | viUsesClonePool);
+    SubVICallsOf(program.Get()).first->dataSpace = program.space.get();
+    program.Init();
+    const int32_t depth = 2000;
+    WriteDCOTransferData(program.Get(), 0, &depth, kWriteFromPanel, nullptr, nullptr, false);
+    ASSERT_EQ(0, program.vi.Execution().Go());
+    while (!gDone) RunLoopOnce();
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, 262144);
+    const auto abort = [](void* vi) -> void* {
+        EXPECT_EQ(0, static_cast<VirtualInstrument*>(vi)->Execution().Abort());
+        return nullptr;
+    };
+    pthread_t thread;
+    ASSERT_EQ(0, pthread_create(&thread, &attributes, abort, &program.vi));
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
+    WaitUntilIdle(program);
+}
+
 // Hosts call from threads of their own, as many as they like.
 TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
     for (const VIFlags flags : {VIFlags(), viCallsRunInClones, viCallsRunInClones | viUsesClonePool}) {
