@@ -160,6 +160,7 @@ public:
                    bool below) override {
         ListMenu::PlaceMenu(launch, placement, screen, out, hasScrollBar ? initialItem : 0, below);
     }
+    bool AcceptsSideArrows() const override { return TakesTyping(); }
     bool KeepsEditing() const { return m_isCancelled; }
     // The Tab key that has closed the menu; without a character, there was none.
     const MenuEvent& Tab() const { return m_tab; }
@@ -180,10 +181,13 @@ private:
         return (key.virtualKey >= vkUp && key.virtualKey <= vkDown) ||
                (key.virtualKey >= vkHome && key.virtualKey <= vkPageDown);
     }
+    bool TakesTyping() const { return m_lives && !(m_label->objFlags & kNoTextEdit); }
     bool TakeKey(MenuEvent& key) {
         const bool isReturn = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
         const bool isCharacter = key.virtualKey >= vkAscii && key.virtualKey <= vk4ByteChar;
-        const bool isTyped = (isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommandModifiers);
+        const bool movesCaret = key.virtualKey == vkLeft || key.virtualKey == vkRight;
+        const bool isTyped =
+            movesCaret || ((isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommandModifiers));
         m_isCancelled = key.virtualKey == vkEscape;
         if (m_isCancelled && m_hasShown) Show(m_opening);
         if (key.character == '\t') {
@@ -193,7 +197,7 @@ private:
         const bool isNoItem = !key.item && !m_opening.empty();  // without a text, Return chooses the first item
         if (isReturn && (m_hasTyped || isNoItem)) return Close(key);
         if (MovesHighlight(key)) m_hasTyped = false;
-        if (!isTyped || !m_lives || m_label->objFlags & kNoTextEdit) return false;
+        if (!isTyped || !TakesTyping()) return false;
         m_hasTyped = true;
         if (!LabelIsEdited(m_label)) SelectTextRange(m_label, 0, INT_MAX);
         if (m_lives) GiveToPanel(key, m_label->heap);

@@ -410,6 +410,9 @@ TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {
     combo->selLabFlags |= kTakesOtherTexts;
     ChooseInMenu(kOwn, 120, 15);
     EXPECT_EQ("reds", TextIn(combo));
+    constexpr KeySym kCorrected[] = {XK_b, XK_e, XK_Left, XK_l, XK_u, XK_Return};
+    ChooseInMenu(kCorrected, 120, 15);
+    EXPECT_EQ("blue", TextIn(combo));
     constexpr KeySym kPrevious[] = {XK_g, XK_Up, XK_Up, XK_Return};
     ChooseInMenu(kPrevious, 120, 15);
     EXPECT_EQ("red", TextIn(combo));
