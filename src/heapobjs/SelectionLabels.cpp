@@ -205,7 +205,7 @@ private:
         const std::string_view text = TextOf(m_label->GetText());
         const std::string_view typed = m_hasSeveral ? text.substr(StartOfLastName(text)) : text;
         const int32_t match = FindTextItemByPrefix(m_items, typed, 0, kTakesFirstMatch).index;
-        HiliteItem(match + 1, int32_t(key.item));
+        match < 0 ? void(UnhiliteItem()) : HiliteItem(match + 1, int32_t(key.item));
         key.item = match + 1;
         return true;
     }

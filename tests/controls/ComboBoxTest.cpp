@@ -16,6 +16,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "menus/BaseMenu.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
@@ -416,6 +417,28 @@ TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {
     constexpr KeySym kPrevious[] = {XK_g, XK_Up, XK_Up, XK_Return};
     ChooseInMenu(kPrevious, 120, 15);
     EXPECT_EQ("red", TextIn(combo));
+}
+
+TEST_F(ComboBoxThreadTest, NoItemIsHighlightedForATextThatIsNone) {
+    combo->selLabFlags |= kTakesOtherTexts;
+    std::vector<int32_t> highlighted;
+    const std::function<void()> type = [&] {
+        auto* const list = reinterpret_cast<BaseMenu*>(WGetRefCon(WFirstWindow()));
+        for (const char letter : {'g', '\b', '\b', 'x'}) {
+            WEvent key = {};
+            key.what = weMenuKey;
+            MenuEventOf(key).item = list->lastItem;
+            MenuEventOf(key).virtualKey = vkAscii;
+            MenuEventOf(key).character = uint32_t(letter);
+            list->HandleWindowEvent(&key);
+            highlighted.push_back(list->lastItem);
+        }
+        SendKey(XK_Return);
+    };
+    WhileMenuIsOpen(type);
+    Click(window, 120, 15);
+    WindowsFixture::Pump();
+    EXPECT_EQ((std::vector{3, 2, 0, 0}), highlighted);
 }
 
 TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
