@@ -250,6 +250,20 @@ std::vector<PathRef> ResolvePseudoFolder(const PathRef& path, uint64_t context) 
     return folders.empty() ? std::vector<PathRef>{ResolvePseudoPath(path, context)} : folders;
 }
 
+bool ReadFolderList(const std::string& setting, std::vector<PathRef>* folders) {
+    const AutoDSHandle<PathListHandle> list(reinterpret_cast<PathListHandle>(DSNewHClr(sizeof(PathList))));
+    uint8_t name[256];
+    if (!list.Get() || CfgGetPathList(StdStringToPStr(setting, name), list.Get())) return false;
+    PathList& paths = **list.Get();
+    folders->clear();
+    while (paths.cnt > 0) {
+        folders->emplace_back(paths.elt[--paths.cnt]);
+        FDestroyPath(&paths.elt[paths.cnt]);
+    }
+    std::ranges::reverse(*folders);
+    return true;
+}
+
 MgErr GetDialogPseudoPath(PathRef* path) {
     return TryMgErr([&] { *path = CreatePseudoPath(kPseudoResource, "dialog"); });
 }

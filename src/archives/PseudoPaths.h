@@ -33,6 +33,8 @@ bool PseudoPathToPathIn(PathRef* path, const PathRef& library);
 PathRef ResolvePseudoPath(const PathRef& path, uint64_t context);
 // The real folders behind one that begins with a symbol: each library may have it. Others are themselves.
 std::vector<PathRef> ResolvePseudoFolder(const PathRef& path, uint64_t context);
+// Reads a setting with folders, which may begin with a symbol. False when there is no such setting.
+bool ReadFolderList(const std::string& setting, std::vector<PathRef>* folders);
 // The symbolic folder that holds an absolute path, and the real one, for the programs of a context.
 bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder,
                               uint64_t context = 0);

@@ -1,7 +1,6 @@
 #include "linker/LoadState.h"
 
 #include <algorithm>
-#include <list>
 #include <map>
 #include <set>
 #include <string>
@@ -13,7 +12,6 @@
 #include "context/QXContext.h"
 #include "linker/Above.h"
 #include "linker/SearchIndex.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -109,10 +107,8 @@ SearchIndexes& LoadState::GetSearchIndexes() {
 
 static std::vector<PathRef> UsualSearchPaths() {
     constexpr int32_t kSetting = 3;
-    std::list<PathRef> set;
-    if (!CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(kSetting).c_str(), &set) && !set.empty())
-        return {set.begin(), set.end()};
     std::vector<PathRef> paths;
+    if (ReadFolderList(GetConfigTokenName(kSetting), &paths)) return paths;
     for (const PseudoPathType type :
          {kPseudoTopVI, kPseudoFoundVI, kPseudoVILib, kPseudoUserLib, kPseudoInstrLib, kPseudoResource})
         paths.push_back(CreatePseudoPath(type, type == kPseudoFoundVI ? nullptr : "*"));

@@ -7,8 +7,6 @@
 #include "context/ContextService.h"
 #include "context/LogicalFolders.h"
 #include "extcode/ExternalCode.h"
-#include "mgcore/ConfigManager.h"
-#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
@@ -21,19 +19,8 @@
 using GetProvider = HResult (*)(uint32_t fresh, void** out);
 
 static std::vector<PathRef> GetSearchFolders() {
-    const AutoDSHandle<PathListHandle> list(reinterpret_cast<PathListHandle>(DSNewHClr(sizeof(PathList))));
-    uint8_t name[64];
-    CToPStr("projectProviderSearchPaths", name);
-    if (list.Get() && !CfgGetPathList(name, list.Get())) {
-        std::vector<PathRef> folders;
-        PathList& paths = **list.Get();
-        while (paths.cnt > 0) {
-            folders.emplace_back(paths.elt[--paths.cnt]);
-            FDestroyPath(&paths.elt[paths.cnt]);
-        }
-        std::ranges::reverse(folders);
-        return folders;
-    }
+    std::vector<PathRef> folders;
+    if (ReadFolderList("projectProviderSearchPaths", &folders)) return folders;
     const QXContext* const context = GetMainContext();
     return ResolvePseudoFolder(CreatePseudoPath(kPseudoResource, "Framework", "Providers"),
                                context ? context->GetNumber() : 0);

@@ -102,6 +102,14 @@ TEST_F(FileLocatorTest, WhatATopVIUsesMayLieAnywhereBelowIt) {
     EXPECT_EQ(place, find(nullptr));
 }
 
+TEST_F(FileLocatorTest, PeopleWriteBlanksBetweenFolders) {
+    std::filesystem::create_directories(folder / "lib");
+    folder.Write("lib/moved.vi", "");
+    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"/nowhere: <topvi>/*\"\n");
+    LoadState load(LinkId("top.vi", 1, (folder / "top.vi").c_str()));
+    EXPECT_EQ(folder / "lib/moved.vi", Found(LinkId("moved.vi", 1, "/old/moved.vi"), load, kLocatedElsewhere));
+}
+
 // Each folder is searched once, on the first way that leads to it.
 TEST_F(FileLocatorTest, FoldersMayLinkToEachOther) {
     constexpr int kFolders = 12;
