@@ -12,11 +12,14 @@
 #include "dialogs/Alerts.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
+#include "execsupp/qxerrors.h"
+#include "linker/FileKind.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
@@ -201,6 +204,13 @@ MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* 
     const MgErr err = FileDialogSinglePath(request, chosen);
     return err && err != kErrCancelled ? MgErr{kErrNotFound} : err;
 }
-bool AsksAgainAfter(MgErr, const PathRef& chosen) {
-    return PathMessageAlertStd(14548, 2, chosen, false, {}, {}, 1);
+bool AsksAgainAfter(MgErr err, const PathRef& chosen) {
+    constexpr int32_t kTexts = 14548, kCannotBeUsed = 2, kNeedsItsName = 3;
+    const uint32_t kind = FileKindFromType(PathStringTypeFromExtension(chosen.ElementName()));
+    std::string why;
+    if (err != kErrNotFound)
+        why = MeaningOfError(err) + "\n\n";
+    else if (IsLibraryFileKind(kind) || kind == kPackedLibraryFile)
+        why = Text(kTexts, kNeedsItsName) + "\n\n";
+    return TwoButtonAlertStd(why + GetPathMessage(kTexts, kCannotBeUsed, chosen), {}, {}, 1, {});
 }

@@ -4,12 +4,16 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "debugger/ErrorTools.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
+#include "execsupp/qxerrors.h"
+#include "linker/Above.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkIds.h"
 #include "linker/LoadState.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/ResFiles.h"
 #include "panel/VIWindows.h"
 #include "qxrt/Resources.h"
@@ -126,6 +130,27 @@ TEST_F(ProgressProcThreadTest, TheUserShowsWhereAMissingFileIs) {
     });
     XMLFileLocator library(LinkId("old.qxlib", 0, "/no/old.qxlib"), load, FourCC("LIBR"));
     EXPECT_EQ(43, library.Locate());
+}
+
+TEST_F(ProgressProcThreadTest, TheUserReadsWhyAFileCannotBeUsed) {
+    const AppTexts texts;
+    SetExtensionLists(HandleOf(std::string("\1\0\0\0LIBRqxlib\0\0\0", 16)), nullptr);
+    const struct {
+        MgErr err;
+        const char* file;
+        std::string message;
+    } cases[] = {{8, "/no/a.vi", MeaningOfError(8)},
+                 {7, "/no/new.qxlib", "The file of a library or a class must have the same name"},
+                 {7, "/no/a.so", "/no/a.so cannot be used"}};
+    gDebugSwitches.unattended = 1;  // messages are printed
+    for (const auto& c : cases) {
+        testing::internal::CaptureStderr();
+        EXPECT_TRUE(AsksAgainAfter(c.err, PathRef(c.file, PathRefFormatUnix())));
+        const std::string shown = testing::internal::GetCapturedStderr();
+        EXPECT_TRUE(shown.starts_with(c.message)) << shown;
+    }
+    gDebugSwitches.unattended = 0;
+    DisposeExtensionLists();
 }
 
 }  // namespace
