@@ -148,7 +148,11 @@ MgErr FileLocator::Locate() {
             m_how = kLocatedElsewhere;
             return kErrNone;
         }
-        if ((err == kErrNotFound || m_browses) && !m_load.searchesNoMore) err = TryMgErr([&] { return AskUser(); });
+        // Who doesn't know where a statechart is isn't asked for each of its VIs.
+        const bool isOfMissing = IsAmalgamationPieceName(m_wanted.GetQualifiedName()) &&
+                                 m_load.HasSearchedFor(GetAmalgamatorIdentity(m_wanted));
+        const bool asks = m_browses || (err == kErrNotFound && !isOfMissing);
+        if (asks && !m_load.searchesNoMore) err = TryMgErr([&] { return AskUser(); });
         if (!err) m_how = kLocatedElsewhere;
         if (err && !(m_load.flags & (kLoadSearchesNot | kLoadForReference))) m_load.AddSearchedFor(m_wanted);
     }
@@ -247,7 +251,7 @@ MgErr FileLocator::Search() {
             if (err != kErrNotFound) return err;
         }
     }
-    return kErrNotFound;
+    return IsAmalgamationPieceName(name) ? SearchStatechart() : MgErr{kErrNotFound};
 }
 
 // An item that isn't in its packed library is nowhere else.
@@ -256,6 +260,13 @@ MgErr FileLocator::SearchPackedLibrary(const PathRef& library) {
     PathRef item;
     const MgErr err = QXLibpFindItemPath(library, m_wanted.GetDisplayString(), &item, m_wanted.GetContext());
     return err ? err : Try(item, true);
+}
+
+// Its VIs lie in its file.
+MgErr FileLocator::SearchStatechart() {
+    XMLFileLocator chart(GetAmalgamatorIdentity(m_wanted), m_load, FourCC("QXSC"));
+    const MgErr err = chart.Locate();
+    return err ? err : Try(PathRef(chart.GetFound().GetPath()).Append(m_wanted.GetName()), true);
 }
 
 MgErr FileLocator::SearchFolder(const PathRef& folder) {

@@ -53,6 +53,7 @@ private:
     MgErr Try(const PathRef& path, bool isSearching);
     MgErr Search();
     MgErr SearchPackedLibrary(const PathRef& library);
+    MgErr SearchStatechart();
     MgErr SearchFolder(const PathRef& folder);
     MgErr AskUser();
     // Shows the user where the search is. Error kErrCancelled when he stops it.

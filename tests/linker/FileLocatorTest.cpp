@@ -220,6 +220,21 @@ TEST_F(FileLocatorTest, StatechartsHaveTheirDescriptionAndTheirVIs) {
         EXPECT_EQ("chart.qxsc:piece.vi", locator.GetFound().GetDisplayString());
     }
     {
+        LoadState load(LinkId("top.vi", 1, (folder / "top.vi").c_str()));
+        ResFileLocator moved(LinkId("chart.qxsc:piece.vi", 1, "/old/chart.qxsc/piece.vi"), load);
+        EXPECT_EQ(0, moved.Locate());
+        EXPECT_EQ(folder / "chart.qxsc/piece.vi", PathRef(moved.GetFound().GetPath()).ToString(PathRefFormatUnix()));
+        ResFileLocator missing(LinkId("no.qxsc:piece.vi", 1, "/old/no.qxsc/piece.vi"), load);
+        EXPECT_EQ(7, missing.Locate());
+        EXPECT_TRUE(load.HasSearchedFor(LinkId("no.qxsc"))) << "nobody is asked for its other VIs";
+        std::filesystem::create_directories(folder / "unpacked/no.qxsc");
+        WriteVI("unpacked/no.qxsc/other.vi", "no.qxsc");
+        LoadState later(LinkId("top.vi", 1, (folder / "top.vi").c_str()));
+        later.AddSearchedFor(LinkId("no.qxsc", 1, "/old/no.qxsc"));
+        ResFileLocator unpacked(LinkId("no.qxsc:other.vi", 1, "/old/no.qxsc/other.vi"), later);
+        EXPECT_EQ(0, unpacked.Locate());
+    }
+    {
         LoadState load(LinkId("top"));
         XMLFileLocator locator(LinkId("chart.qxsc", 1, (folder / "chart.qxsc").c_str()), load);
         ASSERT_EQ(0, locator.Locate());
