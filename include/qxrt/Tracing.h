@@ -25,7 +25,7 @@ QX_EXPORT MgErr InitAllocProfStats(DSHeader* program);
 QX_EXPORT void GetHiResRelativeSeconds(double* seconds); /* since the library was loaded */
 
 /* The event log. on: programs are recorded, too; the other two arguments are those of EventLoggingConfigure. When
- * logging ends, the names of the programs are added to the log. */
+ * logging ends, the names of the programs are added to the log, and those of the threads if these are traced. */
 QX_EXPORT void TraceToolConfigure(uint32_t on, uint32_t threadTracing, int32_t* bufferSize);
 QX_EXPORT void TraceToolEnableLogging(uint32_t on);
 QX_EXPORT void TraceToolEnableDetailedLogging(int32_t on);

@@ -205,6 +205,7 @@ void TraceToolEnableLogging(uint32_t on) {
             const TraceWork work;
             return TryMgErr(LogSpaces);
         });
+    EventLoggingLogThreadList();
     EventLoggingEnable(0);
 }
 

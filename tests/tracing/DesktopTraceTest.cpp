@@ -3,6 +3,8 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <sstream>
 
@@ -12,6 +14,8 @@
 #include "execsys/ExecObservers.h"
 #include "execsys/RunningVIs.h"
 #include "mgcore/Settings.h"
+#include "mgcore/linux/tracing/TraceFiles.h"
+#include "qxrt/EventLog.h"
 #include "qxrt/Events.h"
 #include "qxrt/Synchronization.h"
 #include "qxrt/Tracing.h"
@@ -388,6 +392,24 @@ TEST_F(DesktopTraceThreadTest, TheEventLogAndTracedContextsDontDisturbEachOther)
     TraceToolConfigure(1, 0, nullptr);
     EXPECT_EQ(0u, top->Get()->runningClumps) << "its next start is the first one";
     TraceToolConfigure(0, 0, nullptr);
+}
+
+TEST_F(DesktopTraceThreadTest, TheEventLogEndsWithTheListOfThreads) {
+    const std::filesystem::path marker = folder / "sys/kernel/debug/tracing/trace_zd_vrq_marker";
+    std::filesystem::create_directories(marker.parent_path());
+    std::ofstream(marker).close();
+    LinuxTracing::SetTraceRoot(folder.Path().c_str());
+    app.realTime = true;
+    EventLoggingInit(0);
+    TraceToolConfigure(1, 1, nullptr);
+    TraceToolEnableLogging(1);
+    TraceToolEnableLogging(0);
+    TraceToolConfigure(0, 0, nullptr);
+    EventLoggingShutdown();
+    app.realTime = false;
+    LinuxTracing::SetTraceRoot("");
+    const std::string log = folder.Read("sys/kernel/debug/tracing/trace_zd_vrq_marker");
+    EXPECT_TRUE(log.ends_with(std::string("\x14\0\0\0\4\0\0\0", 8))) << "behind it only the end of logging";
 }
 
 }  // namespace
