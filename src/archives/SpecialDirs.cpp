@@ -13,6 +13,7 @@
 #include "execsys/EContext.h"
 #include "linker/FileLocator.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/DirectoryIterator.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -217,16 +218,14 @@ MgErr GetInstalledLanguages(LStrArrayHandle* names, LStrArrayHandle* same) {
     return TryMgErr([&]() -> MgErr {
         PathRef folder(PathRef::kAbsolute);
         if (const MgErr err = FResDir(&folder)) return err;
-        std::vector<std::string> found;
-        std::error_code failed;
-        for (const auto& entry : std::filesystem::directory_iterator(folder.ToString(PathRefFormatUnix()), failed)) {
-            const auto has = [&](const char* file) { return std::filesystem::exists(entry.path() / file, failed); };
-            const std::string name = entry.path().filename();
+        std::vector<std::string> folders, found;
+        ListDirectoryNames(&folder, false, &folders, nullptr);  // by name, for menus
+        for (const std::string& name : folders) {
+            const auto has = [&](const char* file) { return PathRef(folder).Append(name).Append(file).Exists(); };
             const bool isKnown = std::any_of(found.begin(), found.end(), [&](const std::string& one) {
                 return !strcasecmp(one.c_str(), name.c_str());
             });
-            if (entry.is_directory(failed) && !isKnown && (has("qxapp.rsc") || has("vidialogs.rsc")))
-                found.push_back(name);
+            if (!isKnown && (has("qxapp.rsc") || has("vidialogs.rsc"))) found.push_back(name);
         }
         if (found.empty()) return kErrNoLanguage;
         for (LStrArrayHandle* const list : {names, same}) {

@@ -5,6 +5,7 @@
 
 #include "DebugCapture.h"
 #include "TempFolder.h"
+#include "Texts.h"
 #include "appcore/EngineCore.h"
 #include "appcore/QXMGAppInterface.h"
 #include "archives/ArchiveEditing.h"
@@ -153,6 +154,16 @@ TEST(SpecialDirsTest, DialogsOfTheEngineAreFoundInEachLanguage) {
         EXPECT_EQ(c.found ? kErrNone : kErrNotFound, GetRunTimeDialogVIPath(c.name, &path)) << c.name;
         EXPECT_EQ(c.found ? folder / c.found : "", path.IsAPath() ? path.ToString(PathRefFormatUnix()) : "") << c.name;
     }
+    for (const char* const language : {"Korean", "Chinese", "Japanese", "Spanish", "French"}) {
+        std::filesystem::create_directories(folder / language);
+        folder.Write(std::string(language) + "/qxapp.rsc", "");
+    }
+    LStrArrayHandle names = nullptr, same = nullptr;
+    ASSERT_EQ(0, GetInstalledLanguages(&names, &same));
+    std::string all;
+    for (int32_t i = 0; i < (*names)->cnt; i++) all += StrOf((*names)->elt[i]) + " ";
+    EXPECT_EQ("Chinese French German Japanese Korean Spanish ", all) << "whatever order the disk has";
+    for (LStrArrayHandle* const list : {&names, &same}) EXPECT_EQ(0, LStrArraySetSize(list, 0));
     EXPECT_EQ(0, GetArchiveService()->Release());
     GetResourceManagerService()->Release();
     MGSetAppPath(nullptr);
