@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "BIMG/ConsolidationReader.h"
+#include "context/AppState.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "context/QXTarget.h"
@@ -138,6 +139,7 @@ public:
 
     // ---- The steps of a load
     void Prepare(const LinkIdentity& identity) {
+        TellStatus(identity);
         if (IsTracing()) {
             m_traced = identity;
             QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadStart, &m_traced);
@@ -202,6 +204,13 @@ public:
     }
 
 private:
+    static void TellStatus(const LinkIdentity& identity) {
+        if (!GetSetting("numStatusItemsToLog")) return;
+        const QXContext* const context = QXContext::Find(identity.GetContext());
+        WriteStatusMessage("Loading: %s (%s) %z", identity.GetDisplayString().c_str(),
+                           context ? context->GetName().c_str() : "", identity.GetPath());
+    }
+
     static void RefuseOf(const LinkIdentity& identity) {
         if (!identity.GetContext()) {
             DbgMsg(kDWarnInternal) << "context is NULL in LoadInstrument";

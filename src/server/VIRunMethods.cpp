@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "context/AppState.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/CodeProfile.h"
@@ -9,7 +10,6 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "linker/ExplainVI.h"
-#include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "panel/Above.h"
 #include "qxrt/References.h"
@@ -127,7 +127,7 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
     if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     if (GetSetting("numStatusItemsToLog"))
-        DbgMsg(kDPrintf) << "kVIMRunInstrument -- Running: " << GetVIDisplayName(&vi).c_str();
+        WriteStatusMessage("kVIMRunInstrument -- Running: %s", GetVIDisplayName(&vi).c_str());
     {
         RefTables& its = TheRefs();
         const RefLock lock(its.mutex);

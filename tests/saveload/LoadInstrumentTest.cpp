@@ -3,12 +3,14 @@
 #include <clocale>
 #include <fstream>
 
+#include "DebugCapture.h"
 #include "Fuzz.h"
 #include "QXManager/Images.h"
 #include "TestApp.h"
 #include "Texts.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
+#include "context/QXContext.h"
 #include "editor/ProgressProc.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/LoadingPrograms.h"
@@ -19,6 +21,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/PanelLoading.h"
@@ -95,6 +98,21 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
               *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
     RunUntilIdle(*vi);
     EXPECT_EQ(1, gFound);
+}
+
+// For whoever wants to know where an application hangs.
+TEST_F(LoadInstrumentThreadTest, TheStatusLogTellsWhatIsLoaded) {
+    Save("caller.vi", 1, "callee.vi");
+    Save("callee.vi", 2);
+    const DebugCapture messages;
+    SetSetting("numStatusItemsToLog", 1);
+    SetSetting("writeToStatusLogFile", 0);  // its name is the same for all tests
+    Load("caller.vi");
+    SetSetting("numStatusItemsToLog", 0);
+    SetSetting("writeToStatusLogFile", 1);
+    const std::string where = " (" + QXContext::Find(*context)->GetName() + ") ";
+    for (const std::string name : {"caller.vi", "callee.vi"})
+        EXPECT_TRUE(messages.Has(kDPrintf, "Loading: " + name + where + (folder / name)));
 }
 
 int64_t CallsTheOther(DSHeader* program, QE* element, int64_t state) {
