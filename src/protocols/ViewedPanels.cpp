@@ -524,9 +524,11 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
             const uint32_t answer = message.As<FPPair>().first;
             const RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
             if (own && own->hasGivenUp) break;
-            const bool isExpected = std::exchange(record.isOfProgram, false);  // a notice would cover small dialogs
+            record.isOfProgram = false;
+            // Who gets control at once wants to work: a notice would cover the panel.
+            const bool hasWaited = own && own->GetState() == kWaits;
             if (answer == kGranted)
-                SetControl(connection, vi, record.viKey, kControls, isExpected ? "" : PanelNotice(kGotControl));
+                SetControl(connection, vi, record.viKey, kControls, hasWaited ? PanelNotice(kGotControl) : "");
             else
                 SetControl(connection, vi, record.viKey, answer == kQueued ? kWaits : kViews,
                            PanelNotice(answer == kQueued ? kRequestWaits : kRequestRefused));

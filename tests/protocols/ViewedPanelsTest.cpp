@@ -467,8 +467,10 @@ TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelItsLineOrControl) {
 
 // On both machines programs may have a say in who operates the panel.
 TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
+    const AppTexts texts;
     Show();
     ASSERT_TRUE(own);
+    EXPECT_EQ("", own->alert.text) << "it would cover the panel";
     constexpr uint16_t kPort = PanelElsewhere::kUsualPort;
     const auto hasControl = [&](bool has) {
         return PumpFor([&] { return IsControlledElsewhere(program) == has && own->HasControl() == has; });
@@ -491,9 +493,11 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     EXPECT_TRUE(hasControl(false));
     TogglePanelControl(*program, true);
     EXPECT_TRUE(hasControl(false));
-    TogglePanelControl(*program, false);
     EXPECT_EQ(0, ask(true));
+    EXPECT_TRUE(PumpFor([&] { return own->GetState() == kWaits; }));
+    TogglePanelControl(*program, false);
     EXPECT_TRUE(hasControl(true));
+    EXPECT_EQ("You have control of this panel.", own->alert.text) << "he has waited, and may look elsewhere";
     EXPECT_EQ(kErrBadArg, DisconnectPanelViewer(*program, "127.0.0.1", kPort + 1));
     EXPECT_EQ(0, DisconnectPanelViewer(*program, "viewer", kPort));
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program) && viewer->shown.empty(); }));
