@@ -30,7 +30,6 @@ enum PanelText : int32_t {  // indexes of the application's texts
     kPeerHasClosed = 33,
     kPeerIsClosed = 34,
     kPeerClosedPanel = 35,
-    kOnlyViews = 37,
     kOnlyOnServer = 46,
     kTargetHasGone = 47,
 };

@@ -969,6 +969,6 @@ void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
     UnlockViewedPanel(vi);
-    SetAlertString(vi, PanelNotice(kOnlyViews));
+    SetAlertString(vi, {});  // it would cover the panel that he goes on watching
     RedrawAfterRemoteChange(vi);
 }

@@ -487,6 +487,7 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     }
     EXPECT_EQ(0, ask(false));
     EXPECT_TRUE(hasControl(false));
+    EXPECT_FALSE(own->alert.isShown) << "now he wants to look at the panel";
     EXPECT_EQ(0, ask(true));
     EXPECT_EQ(0, ask(false));  // before the answer comes
     EXPECT_TRUE(PumpFor([&, turns = 0]() mutable { return own->HasControl() || ++turns > 100; }));
