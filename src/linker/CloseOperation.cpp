@@ -253,8 +253,8 @@ bool MarkAndClose(VirtualInstrument& vi) {
 }
 bool CloseAnyway(const std::vector<VirtualInstrument*>& vis, const std::vector<LinkObj*>& others) {
     std::vector<Request> requests;
-    for (VirtualInstrument* const vi : vis)
-        if (!(vi->flags6 & vi6LeavesMemory)) requests.push_back({{vi}, true});
+    for (VirtualInstrument* const vi : vis)  // clones go with their masters
+        if (!vi->IsClone() && !(vi->flags6 & vi6LeavesMemory)) requests.push_back({{vi}, true});
     for (LinkObj* const other : requests.empty() ? std::vector<LinkObj*>() : others)
         if (!other->GetVI()) requests.push_back({ItemOf(*other), false});
     return requests.empty() || Close(requests, gIsFreeing);

@@ -14,7 +14,9 @@
 #include "editor/ProgressProc.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/LoadingPrograms.h"
+#include "execsys/VIProgram.h"
 #include "heapobjs/OHExtension.h"
+#include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkObj.h"
 #include "linker/RenameVI.h"
@@ -36,6 +38,7 @@
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
 #include "vi/TagDataTable.h"
+#include "vi/VISet.h"
 
 using namespace std::string_literals;
 
@@ -78,6 +81,20 @@ TEST_F(LoadInstrumentThreadTest, AFileBecomesAProgramThatRuns) {
     RunUntilIdle(*vi);
     EXPECT_EQ(42, gFound);
     EXPECT_TRUE(DisposeInstrument(*vi));
+    EXPECT_FALSE(FindVIByIdentity(Id("a.vi")));
+}
+
+// A project that closes, and a target whose host has gone, close all that they find.
+TEST_F(LoadInstrumentThreadTest, ClonesGoWithTheirMaster) {
+    Save("a.vi", 42);
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    MgErr err = -1;
+    ASSERT_TRUE(vi->Program()->NewClone(&err, {vi->Identity(), 0, 1}));
+    std::vector<VirtualInstrument*> all;
+    for (TestSetIterator each(*context); VirtualInstrument* const one = each.Next();) all.push_back(one);
+    ASSERT_EQ(2u, all.size());
+    EXPECT_TRUE(CloseAnyway(all));
     EXPECT_FALSE(FindVIByIdentity(Id("a.vi")));
 }
 
