@@ -233,6 +233,10 @@ Connection::Handled FPServerConnection::CommandAction(const FPMsgInfo& message) 
             if (served.record && (message.error || !served)) {
                 FPServerReleaseVIRef(*this, message.viKey);
                 FPServerFinishDbgDownload(*this, message.viKey, false);
+                // The VI has gone while the viewer was loading it. He only misses one that he has asked for.
+                const bool isMissed = message.opCode == kFPClientDownloadVIAck;
+                if (!message.error && !isDebugging)
+                    PostMessage(isMissed ? kFPServerCloseInstrument : kFPServerCloseDynamicVI, message.viKey);
             } else if (served) {
                 Attach(*this, served, message);
             }

@@ -126,6 +126,18 @@ TEST_F(ServedPanelsThreadTest, AViewerWhoAsksForEverGetsOneOfEach) {
     }
 }
 
+TEST_F(ServedPanelsThreadTest, APanelWhoseVIGoesWhileItIsOnItsWayClosesAgain) {
+    const uint32_t sheet = Open("sheet.vi");
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("sheet.vi"));
+    const uint32_t viKey = viewer.ReadUntil(kFPDownloadVI).viKey;
+    EXPECT_TRUE(DisposeInstrument(*ResolveVIRef(sheet)->VI()));
+    viewer.Send(kFPClientDownloadVIAck, viKey);
+    EXPECT_EQ(viKey, viewer.ReadUntil(kFPServerCloseInstrument).viKey);
+    VIRefRelease(sheet);
+}
+
 TEST_F(ServedPanelsThreadTest, AViewerWhoHasGoneKeepsNothingFromOthers) {
     PanelViewer ada(PumpFor), bob(PumpFor);
     const uint32_t adas = Attach(ada);
