@@ -19,9 +19,8 @@
 #include "windows/Display.h"
 #include "windows/EventQueue.h"
 
-// Clones and instances have no file that could be sent.
-static bool CanBeSent(const VirtualInstrument& vi) {
-    return !(vi.flags2 & vi2IsInstance) && !vi.IsClone();
+static bool HasFile(const VirtualInstrument& vi) {  // otherwise it can't be sent
+    return !(vi.flags2 & vi2IsInstance);
 }
 
 MgErr FPServerSendDCOValue(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey,
@@ -68,7 +67,8 @@ MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& v
         OpenFollowedPanel(connection, viKey, kShownByProgram);
         return kErrNone;
     }
-    if (!vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
+    if (!vi.GetExecState() || !HasFile(vi)) return kErrNone;
+    if (connection.isDebugging && vi.IsClone()) return kErrNone;  // debuggers get all clones by FPServerAttachClones
     return Send(connection, vi, kFPServerSendDynamicVI, kShownByProgram,
                 std::make_shared<FPName>(GetVIDisplayName(&vi)));
 }
@@ -86,7 +86,7 @@ bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& v
         if (toFront) connection.PostMessage(kFPServerBringToFront, viewer->viKey);
         return true;
     }
-    if (!CanBeSent(vi)) {
+    if (!HasFile(vi) || vi.IsClone()) {  // another call may get the clone as soon as this one ends
         connection.PostMessage(kFPServerNeedToOperateVIOnServer, 0);
         return false;
     }

@@ -146,9 +146,12 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
         auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
         const uint32_t viKey = static_cast<const RemoteFPObserver&>(*one).viKey;
+        // A dialog that is a clone goes with its program's reference, and whoever operates the program expects that.
+        const FPServerVIRecord* const record = vi->IsClone() ? FPFindServerVIRecord(connection, viKey) : nullptr;
+        const bool isOfProgram = record && record->flags & kShownByProgram;
         FPServerDeleteVIRef(connection, viKey);
         connection.RemoveMessages(viKey);
-        connection.PostMessage(kFPServerCloseInstrument, viKey);
+        connection.PostMessage(isOfProgram ? kFPServerCloseDynamicVI : kFPServerCloseInstrument, viKey);
         PostVIRefRelease(viKey);
     }
     RemoveObservers(its);

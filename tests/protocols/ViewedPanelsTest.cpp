@@ -208,6 +208,10 @@ protected:
     int toViewer = -1;  // for what the server itself would not send
 };
 
+int32_t ValueOf(const VirtualInstrument& vi) {
+    return vi.FPData().GetDCORecord(0)->operate.GetInt32();
+}
+
 TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     Show();
     ASSERT_TRUE(own);
@@ -400,6 +404,41 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
+// Each reference to a reentrant VI has a clone of its own, which goes with the reference.
+TEST_F(ViewedPanelsThreadTest, SoCanDialogsThatAreClones) {
+    const AppTexts texts;
+    ASSERT_NO_FATAL_FAILURE(Show());
+    const Held<VIRef> master = OpenWaiting("dialog.vi");
+    master->VI()->flags |= viCallsRunInClones;
+    for (const bool isBrief : {true, false}) {
+        OpenRequest request;
+        request.open = kOpenTrusted | kOpenForCalls;
+        ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "dialog.vi")), request));
+        const VirtualInstrument* const clone = request.ref->TargetVI();
+        ASSERT_TRUE(clone->IsClone());
+        CalledMethod opening(1080, {{}});
+        opening.program = program;
+        EXPECT_EQ(0, request.ref->owner->VIDoMethod(*request.ref, opening));
+        if (!isBrief) {
+            ASSERT_TRUE(PumpFor([&] { return viewer->shown.size() == 2 && viewer->shown[1]->vi; }));
+            const VirtualInstrument& dialog = *viewer->shown[1]->vi;
+            EXPECT_TRUE(PumpFor([&] { return FindRemoteFPObserver(dialog, *viewer)->HasControl(); }));
+            const uint8_t seven[] = {0, 0, 0, 7};
+            EXPECT_EQ(0, SetControlFromBytes(dialog.Execution().DataBlock()->Header(), 0, seven, 4, kRunningVersion));
+            EXPECT_TRUE(PumpFor([&] { return ValueOf(*clone) == 7; }));
+            EXPECT_EQ(0, ValueOf(*master->VI()));
+        }
+        Watch([](WindHandle message) {
+            EXPECT_FALSE(message) << "he expects it";
+            if (message) WSendCloseBox(message);
+        });
+        EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+        EXPECT_TRUE(PumpFor([&, turns = 0]() mutable { return ++turns > 50 && viewer->shown.size() == 1; }));
+        Watch(nullptr);
+    }
+    EXPECT_EQ(0, VIRefRelease(master->refnum));
+}
+
 // It closes before the answer whether he may operate it.
 TEST_F(ViewedPanelsThreadTest, APanelThatShowsBrieflyLeavesNoMessage) {
     const AppTexts texts;
@@ -508,9 +547,6 @@ Label* NumberOf(const VirtualInstrument& vi) {
     constexpr uint32_t kNumber = 11;
     auto* const control = static_cast<Grouper*>(HeapUIDToObj(vi.GetFPHeap(), kNumber));
     return static_cast<Label*>(FindPart(control, kNumberTextPart));
-}
-int32_t ValueOf(const VirtualInstrument& vi) {
-    return vi.FPData().GetDCORecord(0)->operate.GetInt32();
 }
 void Type(const VirtualInstrument& vi, char digit) {
     SelectTextRange(NumberOf(vi), 0, INT_MAX);
