@@ -600,7 +600,7 @@ MgErr FileChooser::Begin() {
     ObjectHeap* const dialog = LoadEngineDialog(1700, Handle, this);
     if (!dialog) return kErrNoMemory;
     m_dialog = dialog;
-    const bool isNamed = m_request.start.IsAPath() && KindOfFile(start) != kFolderKind && !m_root.IsAPath();
+    const bool isNamed = m_request.start.IsAPath() && !CanOpen(KindOfFile(start)) && !m_root.IsAPath();
     const std::string name = m_request.name.empty() && isNamed ? start.ElementName() : m_request.name;
     if (!m_request.prompt.empty()) DlgSetTitleStd(dialog, m_request.prompt);
     if (!Has(kChangesFolder)) DlgHideControl(dialog, kPlaces);

@@ -205,6 +205,10 @@ TEST_F(FileDialogThreadTest, TheOpenCommandShowsWhatIsInArchives) {
     constexpr uint32_t kOpen = 634;
     EXPECT_EQ(1, DoAppMenuCommand(0, 0, kOpen, nullptr));
     EXPECT_EQ("tool.vi", name);
+    // One that the request begins in isn't the name of anything in it.
+    request.start = PathRef(path);
+    request.options = kChoosesArchives | kOpensArchives | kChangesFolder | kMustExist;
+    EXPECT_EQ("pack.vpk", Choose({{XK_Tab, 0}}));
 }
 
 TEST_F(FileDialogThreadTest, TheEndOfALongPathShowsWhileItIsTyped) {
