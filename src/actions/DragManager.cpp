@@ -90,6 +90,7 @@ namespace {
 
 class Drag;
 std::weak_ptr<Drag> gDrag;
+std::weak_ptr<const DragData> gDragged;
 
 // Finds the innermost control on the path that isn't a part of another control.
 EventSource EventTargetOnPath(DoitStep path) {
@@ -109,7 +110,8 @@ EventSource EventTargetOnPath(DoitStep path) {
 class Drag : public std::enable_shared_from_this<Drag> {
 public:
     explicit Drag(const WEvent& lastOfMouse, std::optional<Point> press = {}) : m_last(lastOfMouse), m_press(press) {}
-    DragData data;
+    const std::shared_ptr<DragData> shared = std::make_shared<DragData>();  // with the event of the end
+    DragData& data = *shared;
 
     void SetSource(BasicObject* object, bool takesPart);
     BasicObject* Source() const { return m_source.Get(); }
@@ -421,7 +423,7 @@ void Drag::End(DragResult result) {
     const WindHandle window = taker && result != DragResult::kNothing ? HeapGetWindow(taker->heap) : nullptr;
     if (window) WBringToFront(window);
     m_eventObject = m_target = KeptObject();
-    TellSourceOf<DragEndedD>(kDragEndedEvent, uint16_t(result));
+    TellSourceOf<DragEndedD>(kDragEndedEvent, uint16_t(result), shared);
     BasicObject* const source = Source();
     NewDoEventContext context;
     if (!m_takesPart || !source) return;
@@ -518,9 +520,8 @@ void RunSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
 bool DragRuns() {
     return !gDrag.expired();
 }
-const DragData* GetRunningDrag() {
-    const auto drag = gDrag.lock();
-    return drag ? &drag->data : nullptr;
+std::shared_ptr<const DragData> GetDraggedData() {
+    return gDragged.lock();
 }
 
 bool DragsOwnData(const BasicObject* source) {
@@ -543,6 +544,7 @@ MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperati
     drag->SetSource(source, false);
     if (MgErr err = PostDrag(RunSoon, drag)) return err;
     gDrag = drag;
+    gDragged = drag->shared;
     return kErrNone;
 }
 
@@ -554,6 +556,7 @@ void DragFromObject(BasicObject* source, Point press, const WEvent& event) {
     if (source->MakeDragData(drag->data) || !watcher) return;
     drag->SetSource(source, true);
     gDrag = drag;
+    gDragged = drag->shared;
     if (drag->Begin()) drag->Run();
 }
 
@@ -564,7 +567,7 @@ uint64_t GetDragDataGenCodeCallback(const LStrHandle* name, const DSTM* types, u
     *error = !name || !types ? MgErr{kErrBadArg} : CallOnUIThread([&]() -> MgErr {
         const TDImpPtr& type = DSTMGetTD(*types, typeIndex)->type;
         const std::string wanted = LStrHandleToStdString(*name);
-        const DragData* const data = GetRunningDrag();
+        const std::shared_ptr<const DragData> data = GetDraggedData();
         if (!data || !type || !data->Has(wanted, type)) return kErrDragDataNotThere;
         return value ? data->Get(wanted, type, value) : MgErr{kErrNone};
     });

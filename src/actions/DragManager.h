@@ -1,12 +1,15 @@
 // Drag and drop, one drag at a time: data leave a control and follow the mouse, until another control or its program
 // takes them. Programs get events for each step. For the UI thread.
 #pragma once
+#include <memory>
+
 #include "heapobjs/DragRecord.h"
 #include "panel/DragData.h"
 #include "qxrt/Windows.h"
 
-bool DragRuns();                   // true until the last program has answered
-const DragData* GetRunningDrag();  // the dragged data, or null
+bool DragRuns();  // true until the last program has answered
+// The dragged data, or null. They stay until the source's program has handled the end of the drag.
+std::shared_ptr<const DragData> GetDraggedData();
 // Whether the user drags the object's own data. A program may start a drag of other data from the object.
 bool DragsOwnData(const BasicObject* source);
 

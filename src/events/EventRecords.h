@@ -358,8 +358,10 @@ struct DropTargetLeaveD : EventD {
 };
 struct DragEndedD : EventD {
     static constexpr int32_t kSlot = 20;
-    uint16_t effect;  // as the raiser gives it
-    DragEndedD(const EventD& header, uint16_t dragEffect) : EventD(header), effect(dragEffect) {}
+    uint16_t effect;                   // as the raiser gives it
+    std::shared_ptr<const void> data;  // what was dragged: the program can still read it
+    DragEndedD(const EventD& header, uint16_t dragEffect, std::shared_ptr<const void> dragged)
+        : EventD(header), effect(dragEffect), data(std::move(dragged)) {}
 };
 struct GiveFeedbackD : EventD {
     static constexpr int32_t kSlot = 19;

@@ -413,6 +413,7 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
         EXPECT_EQ(0u, GetDragDataGenCodeCallback(&its, &types, numberType, &value, 0, &err));
         return err ? err : value;
     };
+    std::atomic<bool> knowsOfEnd{false};
     std::thread other([&] {
         for (int32_t which = 0; which != 4;) {
             which = events.Take();
@@ -421,12 +422,15 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
                 continue;
             }
             if (seen.empty() || seen.back() != which) seen.push_back(which);
+            const bool isThere = dragged() == 7;
+            EXPECT_TRUE(isThere) << which;
             if (which == 4)
                 effect = events.Event<DragEndedD>().effect;
             else
-                events.Event<DropTargetD>().accept = dragged() == 7;
+                events.Event<DropTargetD>().accept = isThere;
             events.Done();
         }
+        knowsOfEnd = true;
     });
     DragData data;
     const int32_t number = 7;
@@ -437,7 +441,7 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
     EXPECT_EQ(kErrDragRuns, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
     SendMouse(window, MotionNotify, 25, 15);
     SendMouse(window, ButtonRelease, 26, 15);
-    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return knowsOfEnd && !DragRuns(); }));
     other.join();
     std::erase(seen, 2);  // there may have been time for some of these
     EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
@@ -459,8 +463,8 @@ TEST_F(ProgramDragThreadTest, TheMouseIsFreeWhileAProgramTakesTheDrop) {
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return takes(1); }));
     EXPECT_FALSE(WTrackingWindow());
     std::string text;
-    ASSERT_TRUE(GetRunningDrag());
-    EXPECT_TRUE(GetRunningDrag()->GetText(&text));
+    ASSERT_TRUE(GetDraggedData());
+    EXPECT_TRUE(GetDraggedData()->GetText(&text));
     EXPECT_EQ("dragged", text);
     events.Event<DropTargetD>().accept = 1;
     events.Done();
