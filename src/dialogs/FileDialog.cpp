@@ -390,6 +390,7 @@ bool FileChooser::GoWithName(std::string* name) {
 bool FileChooser::AcceptName() {
     std::string name = DlgGetCtrlValText(m_dialog, kName);
     const bool wasTyped = !name.empty();
+    const PathRef before = m_folder;
     if (!GoWithName(&name)) return false;
     if (name.empty() || name == ".") {
         if (wasTyped && !HasChooseButton()) return true;  // the typed name was a folder, which is shown now
@@ -397,7 +398,10 @@ bool FileChooser::AcceptName() {
         // The folder has gone meanwhile, or, after a new pattern, Return shows the files that fit it.
         if (!kind || (!CanChoose(kind) && Has(kMustExist))) return List(m_folder), true;
         if (!CanChoose(kind)) return OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}), false;
-        if (!MayUse(m_folder)) return false;
+        if (!MayUse(m_folder)) {
+            if (!before.IsWithin(m_folder)) List(m_folder.Parent());  // the next name is for something beside it
+            return false;
+        }
         m_chosen = {m_folder};
         DlgQuit(m_dialog, kErrNone);
         return true;

@@ -254,6 +254,13 @@ TEST_F(FileDialogThreadTest, AfterARefusalTheUserTypesAnotherName) {
         EXPECT_EQ(0, FileDialogSinglePath(request, &chosen)) << first.typed;
         EXPECT_EQ(folder / "new.txt", chosen.ToString()) << first.typed;
     }
+    request.options = kChoosesFolders | kChangesFolder | kForSaving;
+    for (const auto& [existing, chosen] : {std::pair("sub", "new"), {"..", "../new"}}) {
+        Keys keys = Typed(existing);
+        keys.emplace_back(XK_Return, 0);
+        for (const auto& key : Typed("new")) keys.push_back(key);
+        EXPECT_EQ(chosen, Choose(keys));
+    }
 }
 
 TEST_F(FileDialogThreadTest, RelativePathsBeginWhereTheUserWas) {
