@@ -113,6 +113,13 @@ int32_t FindHexLineEnd(const TextRecord& r, int32_t start, int32_t width, int32_
     return rest == bytes + 1 && TRangeWidth(r, start, r.Length()) <= width ? r.Length() : start + bytes;
 }
 
+// Whether the letters of a second line would lie below the frame. Who only measures a text gives it no height.
+bool ShowsOneLine(const TextRecord& r) {
+    const FontEntry* const font = FindFont(RunAt(r, 0).font);
+    const int32_t height = RectHeight(&r.frame);
+    return font && height > 0 && height < 2 * font->ascent + font->descent;
+}
+
 // Finds the end of the line that begins here. width 0: only at the end of a line of the text.
 int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool words) {
     if (!width && !TIsUTF16Font(r.style.font) && r.runs.empty()) {  // a fast search, for long texts
@@ -124,6 +131,8 @@ int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool word
     }
     int64_t used = 0;
     int32_t lastBreak = start;
+    // Blanks at its start don't end the only line that shows: the frame would look empty.
+    bool endsAtBlanks = start > 0 || !ShowsOneLine(r);
     for (Walker at(r, start); !at.AtEnd(); at.Step()) {
         if (at.IsLineEnd()) return AfterLineEnd(r, at.At());
         if (!width) continue;
@@ -133,7 +142,8 @@ int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool word
             if (words && lastBreak > start) return lastBreak;
             return at.At() > start ? at.At() : at.Next();
         }
-        if (blank || at.IsBreak()) lastBreak = at.Next();
+        if ((blank && endsAtBlanks) || at.IsBreak()) lastBreak = at.Next();
+        endsAtBlanks |= !blank;
     }
     return r.Length();
 }
@@ -407,7 +417,7 @@ void TSetRectInternal(TextRecord& r, const Rect& outer) {
     r.content = {r.frame.top, left, r.frame.top + height, left + contentWidth};
     r.ForgetColumn();
     if (width != oldWidth || r.FitsToText()) NoteAll(r);
-    if (RectHeight(&r.frame) != oldHeight) TNoteChange(r, 0, 0, 0);  // the first line may have another height
+    if (RectHeight(&r.frame) != oldHeight) TNoteChange(r, 0, 0, 0);  // the first line may have another height or end
 }
 
 int32_t LineEnd(const TextRecord& r, size_t line) {

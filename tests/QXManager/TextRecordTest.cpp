@@ -90,6 +90,7 @@ TEST_F(TextRecordTest, BreaksLines) {
         {"what fits exactly", "abcd", kWrapWords, 4, {0}},
         {"after marks", "ab-cd/ef", kWrapWords, 4, {0, 3, 6}},
         {"long words between letters", "abcdefgh ij", kWrapWords, 4, {0, 4, 9}},
+        {"after blanks that begin a text", "  abcdef", kWrapWords, 6, {0, 2}},
         {"anywhere", "ab cdef", kWrapAnywhere, 4, {0, 4}},
         {"a letter on each line at least", "abc", kWrapWords, 0, {0, 1, 2}},
         {"passwords", "ab cd", kWrapAnywhere | kPasswordText, 2, {0, 2, 4}},
@@ -100,6 +101,15 @@ TEST_F(TextRecordTest, BreaksLines) {
         TextRecord& r = Make(c.text, c.flags, {0, 0, 100, int16_t(c.letters * 6 + 1)});
         EXPECT_EQ(c.expected, LineStarts(r)) << c.what;
     }
+}
+
+TEST_F(TextRecordTest, BoxesOfOneLineDontLookEmpty) {
+    Rect box = {0, 0, 18, 37};
+    TextRecord& r = Make("  abcdef gh", kWrapWords, box);
+    EXPECT_EQ((std::vector<int32_t>{0, 6}), LineStarts(r)) << "cut at the edge";
+    box.bottom = 40;
+    TSetRect(&r, &box);
+    EXPECT_EQ((std::vector<int32_t>{0, 2, 9}), LineStarts(r)) << "the word is whole in the second line";
 }
 
 // What an edit leaves of the lines is what a new text would have.
