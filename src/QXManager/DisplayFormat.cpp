@@ -343,8 +343,12 @@ int16_t DisplayFormatToKCode(const DisplayFormat& format, KCodeEmbeddedInfo* inf
 
 int16_t FormatTextToKCode(std::string_view text, KCodeEmbeddedInfo* info) {
     if (info) *info = KCodeEmbeddedInfo();
-    for (const FormatSegment& segment : ParseFormatText(text))
-        if (!segment.isText && !segment.error) return DisplayFormatToKCode(segment.display, info);
+    for (const FormatSegment& segment : ParseFormatText(text)) {
+        if (segment.isText || segment.error) continue;
+        DisplayFormat display = segment.display;
+        if (!display.timeFormat.empty()) display.precision = segment.Precision();  // "%<%M:%S>t" has no fraction
+        return DisplayFormatToKCode(display, info);
+    }
     DbgMsg(kDWarnInternal) << "FormatInfo called with bad KCode: " << std::string(text.substr(0, 99)).c_str();
     return kDefaultKCode;
 }

@@ -49,6 +49,7 @@ TEST(DisplayFormatTest, CodesStandForFormats) {
         {"%b", 68, "%.0b"},
         {"%T", 0x3203, "%<>T"},
         {"%.5t", 205, "%<%H:%M:%S%5u>t"},
+        {"%<%H:%M:%S>t", 200, "%<%H:%M:%S%0u>t"},
         {"value %<%H:%M:%S%3u>T", 627, "%<%H:%M:%S%3u>T"},
         {"%<%I:%M %p\n%d/%m/%Y>T", 512 + 0xA90, "%<%I:%M %p\n%m/%d/%Y>T"},
         {"%<%X%2u %x>T", 512 + 0x3090 + 2, "%<%X%2u\n%x>T"},
