@@ -197,15 +197,25 @@ void MoveByCharacter(TextRecord& r, const Key& key, int32_t direction) {
     MoveTo(r, offset, key.extend);
 }
 
+// The last place in a line from which typed text doesn't go to the next one.
+int32_t LastPlaceIn(const TextRecord& r, size_t line) {
+    int32_t end = LineEnd(r, line);
+    const int32_t last = PrevChar(r, end);
+    const bool isLast = line + 1 == r.lines.size();
+    if (r.flags & kHexText) return isLast ? end : last;
+    if (!isLast && !IsLineEndAt(r, last))  // wrapped, mostly at a blank
+        return TIsBlankChar(r.Bytes() + last, RunAt(r, last).font) ? last : end;
+    while (end > r.lines[line].start && IsLineEndAt(r, PrevChar(r, end))) end = PrevChar(r, end);
+    return end;
+}
+
 void MoveToLineEnd(TextRecord& r, const Key& key, bool end) {
     TXCalText(r);
     r.ForgetColumn();
     int32_t offset = end ? r.Length() : 0;
     if (!key.words && !r.lines.empty()) {
         const size_t line = LineOf(r, r.MovingEnd(), r.Is(kAtLineStart));
-        offset = end ? LineEnd(r, line) : r.lines[line].start;
-        if (end)
-            while (offset > r.lines[line].start && IsLineEndAt(r, PrevChar(r, offset))) offset = PrevChar(r, offset);
+        offset = end ? LastPlaceIn(r, line) : r.lines[line].start;
     }
     r.Set(kAtLineStart, !end);
     MoveTo(r, offset, key.extend);

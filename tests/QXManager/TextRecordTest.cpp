@@ -300,6 +300,23 @@ TEST_F(TextRecordTest, MovesWithTheKeys) {
     }
 }
 
+TEST_F(TextRecordTest, EndStaysInTheLine) {
+    const Rect sixteenLetters = {0, 0, 100, 97};
+    Make("a text that is wrapped\nabcdefghijklmnopqrstuvwxyz", kWrapWords | kEdit, sixteenLetters);
+    const auto endOf = [&](int32_t from) {
+        Select(from, from);
+        Press(vkEnd);
+        Press(vkEnd);
+        return m_text->MovingEnd();
+    };
+    EXPECT_EQ(14, endOf(0)) << "in front of the blank at which it was wrapped";
+    EXPECT_EQ(22, endOf(16));
+    EXPECT_EQ(39, endOf(24)) << "a long word has no blank there";
+    Make("\"OK\"\r\n\"OK\"\r\n", kWrapWords | kHexText | kEdit, sixteenLetters);
+    EXPECT_EQ(5, endOf(0)) << "the place behind the last byte is in the next line";
+    EXPECT_EQ(12, endOf(7));
+}
+
 TEST_F(TextRecordTest, EditsWithTheKeys) {
     Make("", kEdit);
     Type("ab\bcd\b\b");
