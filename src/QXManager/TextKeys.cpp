@@ -190,9 +190,13 @@ void MoveByCharacter(TextRecord& r, const Key& key, int32_t direction) {
         offset = direction < 0 ? PrevChar(r, offset) : NextChar(r, offset);
     } else {
         TXCalText(r);
+        const auto skipBlanks = [&] {
+            while (direction > 0 && offset < r.Length() && TIsBlankChar(r.Bytes() + offset, RunAt(r, offset).font))
+                offset = NextChar(r, offset);
+        };
+        if (key.extend) skipBlanks();  // those behind a selected word stay when it is replaced
         offset = TWordStep(r, offset, direction);
-        while (direction > 0 && offset < r.Length() && TIsBlankChar(r.Bytes() + offset, RunAt(r, offset).font))
-            offset = NextChar(r, offset);
+        if (!key.extend) skipBlanks();
     }
     MoveTo(r, offset, key.extend);
 }

@@ -268,6 +268,8 @@ TEST_F(TextRecordTest, MovesWithTheKeys) {
         {3, 3, vkRight, kShiftModifier, "3-4"},
         {3, 3, vkLeft, kShiftModifier, "2-3"},
         {0, 0, vkRight, kOptionModifier, "4-4"},
+        {0, 0, vkRight, kOptionModifier | kShiftModifier, "0-3"},
+        {3, 3, vkRight, kOptionModifier | kShiftModifier, "3-7"},
         {7, 7, vkLeft, kOptionModifier, "4-4"},
         {10, 10, vkHome, 0, "8-8"},
         {10, 10, vkEnd, 0, "16-16"},
