@@ -299,7 +299,9 @@ MgErr TDSetCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, c
     if (options & kConvertProbe) {
         const GSet* set = Value<GSet>(source);
         return Probe(set, destinationType, destination, [&](GIterator at, const TDImpPtr& element, uint8_t* place) {
-            return Elt().CopyDataConvert(element, set->IterElement(at), place, options);
+            const bool wrapped = Elt().IsArray() && element.IsCluster();  // there are no arrays of arrays
+            return Elt().CopyDataConvert(wrapped ? GetEltTDR(element, 0) : element, set->IterElement(at), place,
+                                         options);
         });
     }
     if (!destinationType.IsSetCollection() || !Fits(*this, destinationType, !Value<GSet>(source))) return kErrBadArg;

@@ -277,6 +277,15 @@ TEST_F(TDCollectionTest, ShowThemselvesAsClusters) {
     EXPECT_EQ(0, map.Type().CopyDataConvert(entries.Type(), map.Data(), entries.Data(), kProbe));
     EXPECT_EQ("\0\0\0\1\0\0\0\1\0\0\0\1b\0\2"s, Saved(entries.Type(), entries.Data()));
 
+    // Arrays as elements, each in a cluster.
+    const std::string arrays = "\0\0\0\2\0\0\0\0\0\0\0\1\0\0\0\7"s;
+    Value rows(MakeSetTD(MakeArrayTD(1, GetInt32TDR())));
+    const TDImpPtr row = (MakeClusterTD() << MakeArrayTD(1, GetInt32TDR())).Canonical();
+    Value table((MakeClusterTD() << GetInt32TDR() << MakeArrayTD(1, row)).Canonical());
+    EXPECT_EQ(0, Load(rows.Type(), arrays, rows.Data()));
+    EXPECT_EQ(0, rows.Type().CopyDataConvert(table.Type(), rows.Data(), table.Data(), kProbe));
+    EXPECT_EQ("\0\0\0\2"s + arrays, Saved(table.Type(), table.Data()));
+
     Value one((MakeClusterTD() << GetInt32TDR()).Canonical());
     EXPECT_EQ(1, set.Type().CopyDataConvert(one.Type(), set.Data(), one.Data(), kProbe));
     DebugCapture capture;
