@@ -39,7 +39,9 @@ MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     PersistTDData persist(version);
     AutoDSHandle<> saved;
     TDImpPtr back;
-    if (const MgErr err = FlattenOneType(persist, type, saved.Var())) return err;
+    const MgErr refusal = FlattenOneType(persist, type, saved.Var());
+    if (refusal == kErrGeneric) return kErrNone;  // the version doesn't know one of its refnums
+    if (refusal) return refusal;
     if (const MgErr err = UnFlattenOneType(persist, saved.Get(), &back)) return err;
     // Records are written in the running version's form, and those who read them in the log's must find the same.
     *survives = !back.CmpTD(type, kCompareStored) &&

@@ -506,6 +506,34 @@ TEST_F(Datalog, RecordsAreReadAsTheyWereWritten) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+// A log has the oldest format that knows them.
+TEST_F(Datalog, RefnumsOfEachAgeAreLogged) {
+    constexpr struct {
+        TDRefnumKind kind;
+        uint32_t format;
+    } kKinds[] = {
+        {kRefnumTCPNetConn, 0x08008005},    {kRefnumKVRFFile, 0x08208002},     {kRefnumPythonSession, 0x18008000},
+        {kRefnumMATLABSession, 0x21008000}, {kRefnumPythonObject, 0x22308000},
+    };
+    for (const auto& [kind, format] : kKinds) {
+        const TDImpPtr record = NewRefnumTDOfKind(kind).Canonical();
+        const uint32_t type = AddType(m_map, record), log = AddType(m_map, MakeDataLogRefnumTD(record));
+        MagicCookie refnum;
+        const uint32_t written = 7;
+        ASSERT_EQ(0, RTFPOpen(At("log"), kFileReplaceOrCreate, kOpenReadWrite, kDenyNeither, &m_map, type, &refnum, 0,
+                              nullptr));
+        EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &written, 0));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ(format, Word(4));
+
+        uint32_t read = 0;
+        ASSERT_EQ(0, RTFPOpen(At("log"), kFileOpen, kOpenReadOnly, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &read, &m_map, type, -1, log, 0, nullptr));
+        EXPECT_EQ(written, read);
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
+}
+
 // Two I16 as programs of version 5 wrote them: header | size and code of the type | records.
 const std::string kOldLog =
     "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"
