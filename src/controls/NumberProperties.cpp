@@ -231,7 +231,7 @@ static uint32_t Unit(StdNumeric* number, PropCall& call) {
 static uint32_t FixedPoint(StdNumeric* number, uint32_t which, PropCall& call) {
     const TDImpPtr type = SingleNumberType(number);
     if (!type.IsFixedPoint()) return call.Fail(kErrControlKind);
-    if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
+    if (call.prop->data) SetFixedPointProperties(type, which, true, call.prop->type, call.prop->data, nullptr);
     return 0;
 }
 static uint32_t Mark(StdNumeric* number, PropCall& call) {

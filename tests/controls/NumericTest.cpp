@@ -860,6 +860,23 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     EXPECT_EQ(1077, format.error);
 }
 
+TEST_F(NumericThreadTest, ProgramsReadWhichRangeWasWantedAndWhichThereIs) {
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetRange(8, 4, FXP::FromInt64(1), FXP::FromInt64(10), FXP::FromDouble(0.5));
+    StdNumeric* const number = Add(type.Canonical(), {10, 10, 30, 110}, "%.2f");
+    PropRequest value(GetFloat64TDR());
+    for (const auto& [id, expected] : {std::pair{0x633B017u, 1.0},
+                                       {0x633B018u, 10.0},
+                                       {0x633B019u, 0.5},
+                                       {0x633B01Bu, 0.0},
+                                       {0x633B01Cu, 15.9375},
+                                       {0x633B01Du, 0.0625}}) {
+        value.Read(number, {id});
+        EXPECT_EQ(0, value.error);
+        EXPECT_EQ(expected, value.value.GetDouble()) << std::hex << id;
+    }
+}
+
 TEST_F(NumericThreadTest, ProgramsWriteMinusZeroOverZero) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
     PropRequest value(GetFloat64TDR());
