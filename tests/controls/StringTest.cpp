@@ -392,6 +392,7 @@ TEST_F(StringThreadTest, ALongTextKeepsAllBytesThatFollowWhatStays) {
 }
 // It is there till the end: the engine's end takes it away.
 TEST_F(StringThreadTest, ATipShowsWhatIsCutOff) {
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);  // the real mouse would end the tip
     LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 40,
                 "a text that is much longer than its box.");
     TSetFlags(texts[0]->textRec, kUnwrapped | kEditable, false);
