@@ -454,11 +454,19 @@ void ForEachViewed(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, 
     for (int64_t i = 0; i < dims->size; i++) ForEachViewed(data + i * dims->stride, dims + 1, nDims - 1, visit);
 }
 
+// The saved size of packed Booleans, where each row begins with a new word.
+size_t PackedSize(uint64_t count, uint64_t rowLength) {
+    return count / rowLength * ((rowLength + 15) / 16) * 2;
+}
+
 // The saved size of a value whose type determines it.
 size_t FlatSizeOfType(const TDArrayBaseImp& type, QXDataWriter& writer) {
     const TDImpPtr self(const_cast<TDArrayBaseImp*>(&type));
     const uint64_t count = FixedArrayEltCount(self);
-    return 4 * type.NumDims() + (count ? count * type.Elt().FlatDataSize(writer, nullptr) : 0);
+    const size_t sizes = 4 * type.NumDims();
+    if (count && type.NumDims() && type.Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean)
+        return sizes + PackedSize(count, static_cast<uint64_t>(TDArrayBaseImp::Limit(type.Dims().back())));
+    return sizes + (count ? count * type.Elt().FlatDataSize(writer, nullptr) : 0);
 }
 
 void StoreDefaultSizes(const TDArrayBaseImp& type, UHandle array) {
@@ -811,10 +819,9 @@ size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const
     const int64_t count = NSubArrayElts(nDims, view->dims, &overflow);
     size_t flat = 4 * NumDims();
     if (!view->data || overflow || !count) return flat;
-    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean) {  // each row begins with a new word
-        const int64_t row = nDims ? view->dims[nDims - 1].size : 1;
-        return flat + static_cast<size_t>(count / row * ((row + 15) / 16)) * 2;
-    }
+    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean)
+        return flat + PackedSize(static_cast<uint64_t>(count),
+                                 nDims ? static_cast<uint64_t>(view->dims[nDims - 1].size) : 1);
     if (Elt().IsFixedSize()) return flat + static_cast<size_t>(count) * Elt().FlatDataSize(writer, nullptr);
     ForEachViewed(view->data, view->dims, nDims,
                   [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });

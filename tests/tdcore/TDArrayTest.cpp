@@ -130,9 +130,11 @@ TEST(TDArrayTest, SizesThatTheInputCannotHoldTakeNoMemory) {
 TEST(TDArrayTest, LongArraysOfSmallSavedValuesAreRead) {
     const TDWFixedPoint number = MakeFixedPointTD();
     number->SetEncodingFlags(number->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    const TDImpPtr switches = (MakeClusterTD() << ArrayOf(GetBooleanTDR(), {Fixed(20)})).Canonical();
     constexpr int32_t kCount = 140000;
     for (const auto& [element, version, bytes] : {std::tuple{number.Canonical(), kRunningVersion, size_t{9 * kCount}},
                                                   {GetBooleanTDR(), 0x04502003u, size_t{kCount / 8}},
+                                                  {switches, 0x04502003u, size_t{8 * kCount}},
                                                   {MakePtrTD().Canonical(), kRunningVersion, size_t{0}}}) {
         Value array(MakeArrayTD(1, element)), read(array.Type());
         ASSERT_EQ(0, SetArraySize(element, static_cast<UHandle*>(array.Data()), kCount));
