@@ -409,9 +409,10 @@ MgErr SizeArrayToRead(const TDImpPtr& type, UHandle* array, const int32_t* sizes
                 return kErrGeneric;
         }
         if (count > static_cast<size_t>(arrayType.Capacity())) return kErrGeneric;
-        if (!*array)
-            if (const MgErr err = type.InflateDefData(array, false, true)) return err;
-        if (!count) return kErrNone;
+        const TDImpPtr plain = MakeArrayTDFromArrayBase(type);  // also of an array behind an interface
+        plain.DeflateDataEx(array, true);
+        const MgErr err = plain.InflateDefData(array, false, true);
+        if (err || !count) return err;
     }
     if (*array) std::memcpy(**array, sizes, 4 * size_t{nDims});
     return kErrNone;

@@ -204,6 +204,17 @@ TEST_F(JSONTextTest, ArraysMustBeRectangular) {
     EXPECT_EQ("[{\"a\":0,\"b\":\"\"}]", Write(pairs.Type(), pairs.Data()));
 }
 
+TEST_F(JSONTextTest, ArraysWithALimitForgetWhatTheyHeld) {
+    for (const auto& [limit, empty] : {std::pair{2, "[]"}, {TDArrayBaseImp::Fixed(2), "[0,0]"}}) {
+        const TDImpPtr type = MakeArrayTDWithDims(1, GetInt32TDR());
+        ASSERT_EQ(0, type.SetDimSize(0, limit));
+        Value value(type.Canonical());
+        EXPECT_EQ(0, Read("[5,6]", value.Type(), value.Data()));
+        EXPECT_EQ(0, Read("[]", value.Type(), value.Data()));
+        EXPECT_EQ(empty, Write(value.Type(), value.Data()));
+    }
+}
+
 TEST_F(JSONTextTest, ClustersFindTheirMembers) {
     const TDImpPtr type = Pair("a", "b");
     const std::string all = "{\"a\":1,\"b\":\"x\"}";

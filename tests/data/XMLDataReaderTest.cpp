@@ -361,6 +361,10 @@ TEST_F(XMLDataReaderTest, ArraysBehindInterfacesAreRead) {
     XMLDataReader reader(text.data(), text.size(), kRunningVersion, 0);
     EXPECT_EQ(0, reader.ReadData(type, &target, nullptr));
     EXPECT_EQ((std::vector<int32_t>{7, 8}), EltsOf<int32_t>(other.Get()));
+
+    const TDImpPtr fixed = MakeArrayInterfaceTDUninterned(1, GetInt32TDR(), nullptr);
+    ASSERT_EQ(0, fixed.SetDimSize(0, TDArrayBaseImp::Fixed(2)));
+    EXPECT_EQ(text, Again(text, fixed.Canonical()));
 }
 
 TEST_F(XMLDataReaderTest, OldWaveformsBecomeNewOnes) {
