@@ -19,6 +19,7 @@
 #include "qxrt/Strings.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDString.h"
 #include "typedesc/DSTM.h"
 #include "wuq_shared/CharsetConversion.h"
 #include "wuq_shared/Exception.h"
@@ -113,7 +114,7 @@ public:
             case kTCFloat64: case kTCUnitFloat64: return Store(data, Double(text));
             case kTCFloatExt: case kTCUnitFloatExt: return Extended(text, data);
             case kTCBoolean: return Store<uint8_t>(data, node.kind == JSONNode::kTrue);
-            case kTCString: return String(node, data);
+            case kTCString: return String(node, type, data);
             case kTCArray: return Array(node, type, static_cast<UHandle*>(data));
             default: return Cluster(node, type, data);
         }
@@ -163,9 +164,13 @@ private:
         if (data) std::memcpy(data, &value, kExtendedSize);
     }
 
-    void String(const JSONNode& node, void* data) {
-        AutoDSHandle<LStrHandle> checked;
-        Utf8StrToLStr(m_tree.String(node, &m_buffer), data ? static_cast<LStrHandle*>(data) : checked.Var());
+    void String(const JSONNode& node, const TDImpPtr& type, void* data) {
+        const string_view text = m_tree.String(node, &m_buffer);
+        if (data && StringKind(type) == TDStringBaseImp::kVariable)
+            return Utf8StrToLStr(text, static_cast<LStrHandle*>(data));
+        AutoDSHandle<LStrHandle> whole;
+        Utf8StrToLStr(text, whole.Var());
+        if (data && GetStringTDR().CopyDataConvert(type, whole.Var(), data)) throw JSONException(kJSONFailed);
     }
 
     // ---- Arrays
@@ -217,15 +222,9 @@ private:
                 Elements(*at, nDims - 1, element, step, to);
                 continue;
             }
-            if (*to && at->kind == JSONNode::kNull) ClearElement(element, *to, step);
             Read(*at, element, *to);
             if (*to) *to += step;
         }
-    }
-    // Gives an element the value that a JSON null stands for.
-    static void ClearElement(const TDImpPtr& element, void* data, uint32_t size) {
-        element.DeflateDataEx(data, true);
-        std::memset(data, 0, size);
     }
 
     // ---- Clusters

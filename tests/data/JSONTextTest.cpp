@@ -215,6 +215,13 @@ TEST_F(JSONTextTest, ArraysWithALimitForgetWhatTheyHeld) {
     }
 }
 
+TEST_F(JSONTextTest, TextsKeepTheLengthOfTheirType) {
+    const TDImpPtr limited = MakeStringTD(nullptr, 2), fixed = MakeStringTD(nullptr, TDArrayBaseImp::Fixed(4));
+    EXPECT_EQ("[\"he\",\"\"]", Again("[\"hello\",null]", MakeArrayTD(1, limited), {1}));
+    EXPECT_EQ("[\"hell\",\"a\\u0000\\u0000\\u0000\",\"\\u0000\\u0000\\u0000\\u0000\"]",
+              Again("[\"hello\",\"a\",null]", MakeArrayTD(1, fixed), {1}));
+}
+
 TEST_F(JSONTextTest, ClustersFindTheirMembers) {
     const TDImpPtr type = Pair("a", "b");
     const std::string all = "{\"a\":1,\"b\":\"x\"}";
