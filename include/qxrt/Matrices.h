@@ -9,7 +9,8 @@
  * What changes a matrix takes the address of its handle variable, makes the matrix when there is none, and lets it grow
  * when places outside are written; new cells are 0. Cells that a source doesn't cover, and what is read outside, are
  * NaN. Indices and values by address may be null: the default that a line names, or the value 0. Results are error
- * codes; after one the matrix is empty. Indices that cannot be are no errors. */
+ * codes; after one the matrix is empty. Indices that cannot be are no errors. The same matrix may be read
+ * and changed by one call. */
 #ifndef QXRT_MATRICES_H
 #define QXRT_MATRICES_H
 

@@ -95,6 +95,14 @@ MgErr Empty(UHandle* matrix, MgErr err = kErrNone) {
     return SetSize<T>(matrix, 0, 0, err);
 }
 
+// A matrix may be written from its own cells: then they are read from a copy.
+MgErr KeepSource(UHandle* source, const UHandle* written, AutoDSHandle<>* copy) {
+    if (!*source || !written || *written != *source) return kErrNone;
+    const MgErr err = DSCopyHandle(copy->Var(), *source);
+    *source = copy->Get();
+    return err;
+}
+
 // Resizes a matrix. Cells keep their row and column, and new ones are 0. Rows are moved within the block, in an order
 // in which none overwrites another.
 template <class T>
@@ -181,6 +189,8 @@ MgErr AppendVector(UHandle* matrix, UHandle vector, int32_t below) {
 }
 template <class T, class S>
 MgErr AppendMatrix(UHandle* matrix, UHandle source, int32_t below) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&source, matrix, &copy)) return Empty<T>(matrix, err);
     const Cells<S> cells(source);
     if (!matrix || (!cells.rows && !cells.columns)) return kErrNone;
     return Append<T>(matrix, cells.at, cells.rows, cells.columns, below);
@@ -236,6 +246,8 @@ MgErr GetElement(UHandle matrix, int32_t row, int32_t column, T* out) {
 template <class T>
 MgErr GetElements(UHandle matrix, UHandle rowList, const int32_t* row, UHandle columnList, const int32_t* column,
                   UHandle* out) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&matrix, out, &copy)) return Empty<T>(out, err);
     const Cells<T> cells(matrix);
     const auto [rows, columns] = Selected(cells, rowList, row, columnList, column);
     if (const MgErr err = SetSize<T>(out, rows.count, columns.count)) return err;
@@ -255,6 +267,8 @@ MgErr SetElement(UHandle* matrix, UHandle rowList, const int32_t* row, UHandle c
 template <class T>
 MgErr SetElements(UHandle* matrix, UHandle rowList, const int32_t* row, UHandle columnList, const int32_t* column,
                   UHandle source) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&source, matrix, &copy)) return Empty<T>(matrix, err);
     if (!matrix) return kErrNone;
     const Cells<T> from(source);
     const bool block = !rowList && !columnList && row && column && row != QX_ALL_INDICES && column != QX_ALL_INDICES;
@@ -288,6 +302,8 @@ struct Rectangle {
 template <class T>
 MgErr GetSubmatrix(UHandle matrix, const int32_t* row, const int32_t* toRow, const int32_t* column,
                    const int32_t* toColumn, UHandle* out) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&matrix, out, &copy)) return Empty<T>(out, err);
     const Cells<T> cells(matrix);
     const Rectangle part(cells, row, toRow, column, toColumn);
     if (!matrix || part.Reversed()) return Empty<T>(out);
@@ -323,6 +339,8 @@ MgErr SetSubmatrixScalar(UHandle* matrix, const int32_t* row, const int32_t* toR
 template <class T>
 MgErr SetSubmatrix(UHandle* matrix, const int32_t* row, const int32_t* toRow, const int32_t* column,
                    const int32_t* toColumn, UHandle source) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&source, matrix, &copy)) return Empty<T>(matrix, err);
     const Cells<T> from(source);
     return SetRectangle<T>(matrix, row, toRow, column, toColumn,
                            [&](int64_t r, int64_t c, T* to, int64_t count) { from.ReadRow(r, c, to, count); });
@@ -352,6 +370,8 @@ struct Diagonal {
 
 template <class T>
 MgErr GetDiagonal(UHandle matrix, const int32_t* row, const int32_t* column, UHandle* out) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&matrix, out, &copy)) return Empty<T>(out, err);
     const Cells<T> cells(matrix);
     const Diagonal from(row, column);
     const int64_t count = from.Valid() ? from.Length(cells) : 0;
@@ -387,6 +407,8 @@ MgErr SetDiagonalVector(UHandle* matrix, const int32_t* row, const int32_t* colu
 }
 template <class T>
 MgErr SetDiagonal(UHandle* matrix, const int32_t* row, const int32_t* column, UHandle source) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = KeepSource(&source, matrix, &copy)) return Empty<T>(matrix, err);
     const Cells<T> from(source);
     if (!matrix || !from.rows || !from.columns) return kErrNone;
     const bool oneRow = from.rows == 1;

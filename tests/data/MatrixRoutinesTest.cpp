@@ -261,6 +261,29 @@ TEST(MatrixTest, Rectangles) {
     EXPECT_EQ("0x0:", out.Str());
 }
 
+// As if it had been read whole before.
+TEST(MatrixTest, AMatrixIsWrittenFromItsOwnCells) {
+    const auto check = [](const char* expected, auto change) {
+        Real matrix(2, 2, {1, 2, 3, 4});
+        EXPECT_EQ(0, change(matrix.Get(), matrix.Var()));
+        EXPECT_EQ(expected, matrix.Str());
+    };
+    check("4x2: 1 2 | 3 4 | 1 2 | 3 4",
+          [](UHandle m, UHandle* to) { return RTBuildMatrixAppendMatrix_Real(to, m, 1); });
+    check("2x4: 1 2 1 2 | 3 4 3 4", [](UHandle m, UHandle* to) { return RTBuildMatrixAppendMatrix_Real(to, m, 0); });
+    check("3x2: 1 2 | 1 2 | 3 4",
+          [](UHandle m, UHandle* to) { return RTSetSubmatrix_Real(to, At{1}, At{2}, kNone, kNone, m); });
+    check("3x3: 1 2 0 | 3 1 2 | 0 3 4",
+          [](UHandle m, UHandle* to) { return RTSetMatrixElements_Real(to, nullptr, At{1}, nullptr, At{1}, m); });
+    check("3x3: 1 2 0 | 3 1 0 | 0 0 3",
+          [](UHandle m, UHandle* to) { return RTSetMatrixDiagonal_Real(to, At{1}, At{1}, m); });
+    check("1x2: 3 4", [](UHandle m, UHandle* to) { return RTGetSubmatrix_Real(m, At{1}, kNone, kNone, kNone, to); });
+    check("2x1: 2 | 4", [](UHandle m, UHandle* to) {
+        return RTGetMatrixElements_Real(m, nullptr, QX_ALL_INDICES, nullptr, At{1}, to);
+    });
+    check("2x1: 1 | 4", [](UHandle m, UHandle* to) { return RTGetMatrixDiagonal_Real(m, kNone, kNone, to); });
+}
+
 TEST(MatrixTest, SwapsAnElementOfAVector) {
     uint8_t vector[] = "aaaaaa--bbbbbb--cccccc--", buffer[] = "123456789";
     int32_t index = 1;
