@@ -33,7 +33,7 @@
     X(KvsFileOpenInMemA, const char* name, uint8_t fromPath, const void* source, uint64_t size, uint64_t* file)        \
     X(KvsFileInMemDumpToDiskA, uint64_t file, const char* path, uint8_t option)                                        \
     X(KvsFileInMemReadBytes, uint64_t file, void* buffer, uint64_t offset, int64_t count, uint64_t* size)              \
-    X(KvsIsFileInMem, uint8_t* inMemory, uint64_t file)                                                                \
+    X(KvsIsFileInMem, uint64_t file, uint8_t* inMemory)                                                                \
     X(KvsFileInMemBlockSizeSet, uint64_t file, uint64_t size)                                                          \
     X(KvsFileInMemBlockSizeGet, uint64_t file, uint64_t* size)                                                         \
     X(KvsFileBufGetObjIdFromPathA, const char* path, uint64_t file, uint64_t* object)                                  \

@@ -225,7 +225,7 @@ void RejectAdvancedKVRFFile(uint64_t file) {
 }
 void CheckKVRFInMemory(uint64_t file, bool expected) {
     uint8_t inMemory = true;
-    KvsIsFileInMem(&inMemory, file);
+    KvsIsFileInMem(file, &inMemory);
     if (inMemory && !expected) ThrowKvsError(kErrKvsInMemory);
     if (!inMemory && expected) ThrowKvsError(kErrKvsNotInMemory);
 }

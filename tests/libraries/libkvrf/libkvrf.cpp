@@ -422,7 +422,7 @@ int32_t KvsFileInMemReadBytes_NT(uint64_t file, void* buffer, uint64_t offset, i
     std::memcpy(buffer, bytes.data() + offset, static_cast<size_t>(count));
     return 0;
 }
-int32_t KvsIsFileInMem_NT(uint8_t* inMemory, uint64_t file) {
+int32_t KvsIsFileInMem_NT(uint64_t file, uint8_t* inMemory) {
     FILE_OF(file);
     *inMemory = f->inMemory;
     return 0;
