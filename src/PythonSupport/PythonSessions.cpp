@@ -141,7 +141,8 @@ MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter,
     if (!FExists(interpreter)) return kErrNoPythonPath;
     return TryMgErr([&]() -> MgErr {
         const std::string number(TextOf(version)), library = InterpreterLibrary(number);
-        const std::string program = PathRef(interpreter).ToString(PathRefFormatCommandLine());
+        const PathRef named(interpreter);  // an empty path leaves the choice to the library, by the version
+        const std::string program = named.Depth() ? named.ToString(PathRefFormatCommandLine()) : "";
         PythonSessionOptions* const options = Python().CreateOpenPythonSessionOptions();
         Python().SetShowConsole(options, GetSetting("ShowConsoleForPythonNode") != 0);
         Python().SetPythonDLLName(options, library.c_str());

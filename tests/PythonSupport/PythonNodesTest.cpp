@@ -111,6 +111,13 @@ TEST_F(PythonNodesThreadTest, ValuesGoThereAndBack) {
     EXPECT_EQ(0, Ask(PythonLiveObjects));
 }
 
+TEST_F(PythonNodesThreadTest, TheVersionAloneIsEnough) {
+    uint32_t other = 0;
+    const AutoPath empty{PathRef(PathRef::kAbsolute)};
+    EXPECT_EQ(0, OpenPythonSession(&other, version.Get(), empty, error.Var()));
+    EXPECT_EQ("3.10,,/bin/sh;3.10,,;", std::string(Ask(PythonLog)));
+}
+
 TEST_F(PythonNodesThreadTest, NumbersAndLettersStayRightWhateverPythonHasRun) {
     const UTF8Desktop desktop;
     const int32_t value = 1;
