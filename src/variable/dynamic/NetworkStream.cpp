@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "objmgr/SessionKinds.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/FlexData.h"
@@ -65,8 +66,18 @@ void RaiseEvent(uint32_t stream, uint32_t a, uint32_t b) {
     AutoDSHandle<LStrHandle> family, name;
     if (StdStringToLStrHandleSafe(kStreamFamily, family.Var()) || StdStringToLStrHandleSafe(kClassName, name.Var()))
         return;
-    const uint32_t values[] = {a, b};
-    OMEventFired2(entry.session, kRefnumUserDefinedTag, family.Var(), name.Var(), event, values);
+    const OMClass* const omClass = FindGenericClass(MakeSesnKindId(kRefnumUserDefinedTag, kStreamFamily, kClassName));
+    const TDCountedRef<OMEvent> known = omClass ? omClass->FindEvent(event) : TDCountedRef<OMEvent>();
+    if (!known) return;
+    // The values stand behind the fields that all events have. The class, which comes with programs, tells their types.
+    constexpr int32_t kStandardFields = 4;
+    const QXLocalValue data(static_cast<const OMRCGenEvent&>(*known).DataType());
+    int32_t index = kStandardFields;
+    for (const uint32_t value : {a, b}) {
+        const QXDataPtr field = data.Element(index++);
+        if (field.type) GetUInt32TDR().CopyDataConvert(field.type, &value, field.data);
+    }
+    OMEventFired2(entry.session, kRefnumUserDefinedTag, family.Var(), name.Var(), event, data.data);
 }
 constexpr StreamCallback kEvents[] = {nullptr, RaiseEvent<1>, RaiseEvent<2>, RaiseEvent<3>, RaiseEvent<4>};
 

@@ -80,7 +80,8 @@ struct Stream {
     std::wstring url;
     std::string type;
     uint32_t readerSize = 0, writerSize = 0, peer = 0;
-    StreamCallback linked = nullptr, canRead = nullptr, canWrite = nullptr;
+    StreamCallback linked = nullptr, canRead = nullptr, canWrite = nullptr, everyN = nullptr;
+    uint32_t n = 0;  // of everyN
     IDataConverter* converter = nullptr;
     Queue queue;  // of a reader
     uint64_t count = 0;
@@ -196,7 +197,8 @@ EXPORT void zd_nwstreams_getStreamRefnum(const wchar_t* url, uint32_t* number, M
 // What is written goes at once into the other end's queue, which holds what both buffers do.
 static void Write(uint32_t number, Buffer* elements, size_t count, MgErr* error, uint8_t* mustWait) {
     uint32_t peer;
-    StreamCallback canRead;
+    StreamCallback canRead, everyN = nullptr;
+    uint64_t written;
     {
         const std::lock_guard lock(gMutex);
         Stream* const stream = At(number);
@@ -211,10 +213,13 @@ static void Write(uint32_t number, Buffer* elements, size_t count, MgErr* error,
         }
         for (size_t i = 0; i < count; i++) other->queue.Push(std::move(elements[i]));
         stream->count += count;
+        written = stream->count;
+        if (stream->n && !(written % stream->n)) everyN = stream->everyN;
         peer = stream->peer;
         canRead = other->isWaiting ? other->canRead : nullptr;
     }
     Call(canRead, peer);
+    if (everyN) everyN(number, static_cast<uint32_t>(written), 0);
 }
 // Gives each element to take, and returns what converts them; null with an error. count: -1 for all that there are.
 template <class Take>
@@ -327,8 +332,12 @@ EXPORT void zd_nwstreams_linkTimedOutStream(uint32_t, MgErr* error) {
 EXPORT void zd_nwstreams_setFlushStream(uint32_t, int32_t, MgErr* error) {
     *error = kErrNone;
 }
-EXPORT void zd_nwstreams_registerEveryNCallback(uint32_t, uint32_t, StreamCallback, uint32_t, MgErr* error) {
-    *error = kErrNone;
+EXPORT void zd_nwstreams_registerEveryNCallback(uint32_t number, uint32_t n, StreamCallback callback, uint32_t,
+                                                MgErr* error) {
+    const std::lock_guard lock(gMutex);
+    Stream* const stream = At(number);
+    *error = stream ? kErrNone : kNoSuchStream;
+    if (stream) stream->everyN = callback, stream->n = n;
 }
 EXPORT void zd_nwstreams_registerConnectionCallback(uint32_t, StreamCallback, uint32_t, MgErr* error) {
     *error = kErrNone;

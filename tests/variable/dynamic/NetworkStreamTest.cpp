@@ -3,10 +3,15 @@
 #include "ConfigFixture.h"
 #include "Texts.h"
 #include "data/StartWaveforms.h"
+#include "events/ProgramEvents.h"
+#include "execsupp/RefObjList.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
+#include "objmgr/SessionKinds.h"
+#include "objmgr/Sessions.h"
 #include "qxrt/DynamicVariables.h"
+#include "qxrt/Sessions.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -14,6 +19,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDNumeric.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
 #include "variable/StreamConverters.h"
@@ -315,6 +321,49 @@ TEST_F(NetworkStreamThreadTest, ArraysOfLimitedSizeKeepTheirRoom) {
         EXPECT_LE(5 * sizeof(int32_t), DSGetHandleSize(*static_cast<UHandle*>(array.data)));
     }
     for (const uint32_t end : {writer, reader}) EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(end));
+}
+
+TEST_F(NetworkStreamThreadTest, AProgramHearsHowManyElementsWereWritten) {
+    EXPECT_EQ(0, GetRefObjListService()->Acquire());
+    constexpr uint32_t kEveryN = 1, kNumber = 3, kLongNumber = 4;
+    const TDOMIdImpPtr id = MakeSesnKindId(kRefnumUserDefinedTag, "DataExchange", "NetworkStream");
+    EXPECT_EQ(0, GMDefineKindClass(id, {}));
+    const GMEventField fields[] = {{kNumber, 0, nullptr},
+                                   {kNumber, 0, nullptr},
+                                   {kNumber, 0, nullptr},
+                                   {kLongNumber, 0, nullptr},  // all events'
+                                   {kNumber, 0, nullptr}};
+    ASSERT_EQ(0,
+              GMAddRCGenEventInfo(kRefnumUserDefinedTag, "DataExchange", "NetworkStream", 5, fields, nullptr, kEveryN));
+
+    const uint32_t writer = Open("zd.dex:/Out", 0, 9), reader = Open("zd.dex:/In", 9, 0);
+    const LongText other("zd.dex:/In");
+    const LStrHandle otherURL = other.Get();
+    EXPECT_EQ(0, NetworkStreamConnect(&writer, m_header, &otherURL, &m_failed));
+    RefObject* refnum = nullptr;
+    ASSERT_EQ(0,
+              GMRegisterSesnTDR(LongText("zd.dex:/Out").Var(), writer, nullptr, &refnum, MakeCanonicalRefnumTD(id), 0));
+    uint32_t queue;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration registration[] = {
+        {queue, {kRefnumUserDefinedTag, 0x40000000 + kEveryN, 0, reinterpret_cast<uint64_t>(refnum)}, true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(registration));
+    Value sent(m_element);
+    EXPECT_EQ(0, Write(writer, sent.Data()));  // which opens it
+    const uint32_t n = 3, *const every = &n;
+    EXPECT_EQ(0, zd_variable_dynamic_DataExchange_RegisterEvent(writer, kEveryN, 0, &every));
+    EXPECT_EQ(0, zd_variable_dynamic_DataExchange_RegisterEventComplete(writer, kEveryN));
+    for (int32_t i = 0; i < 2; i++) EXPECT_EQ(0, Write(writer, sent.Data()));
+    const EventD* const event = FindEventQueue(queue)->Look(true).data;
+    ASSERT_NE(nullptr, event);
+    EXPECT_EQ(3, **reinterpret_cast<const int32_t* const*>(event + 1));
+    FindEventQueue(queue)->Done();
+
+    for (const uint32_t end : {writer, reader}) EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(end));
+    GMUnregisterSesn(refnum, {});
+    DestroyEventQueue(queue);
+    DisposeEventQueues();
+    EXPECT_EQ(0, GetRefObjListService()->Release());
 }
 
 }  // namespace
