@@ -37,6 +37,8 @@ MgErr Resize(const TDImpPtr& type, UHandle* array, std::initializer_list<uint32_
     for (const uint32_t size : sizes)
         if (__builtin_mul_overflow(count, uint64_t{size}, &count) || size > INT32_MAX) return kErrNoMemory;
     if (const MgErr err = SetArraySizeFromTDPtr(type, array, count)) return err;
+    // Several empty rows are still several.
+    if (!*array && sizes.size() > 1 && DSSetHSzOrNewHClr(array, sizes.size() * sizeof(uint32_t))) return kErrNoMemory;
     if (*array) std::copy(sizes.begin(), sizes.end(), reinterpret_cast<int32_t*>(**array));
     return kErrNone;
 }

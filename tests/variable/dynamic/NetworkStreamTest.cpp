@@ -113,6 +113,12 @@ TEST_F(StreamConvertersTest, LengthsOfArraysAreChecked) {
     Sequence sequence;
     sequence.buffers = {three, four};
     EXPECT_EQ(-314007, converter->DeserializeElements(&sequence, static_cast<UHandle*>(rows.Data())));
+    Buffer none;
+    none.bytes = std::string("\0\0\0\4", 4);
+    sequence = {};
+    sequence.buffers = {none, none};
+    EXPECT_EQ(0, converter->DeserializeElements(&sequence, static_cast<UHandle*>(rows.Data())));
+    EXPECT_EQ(2, *reinterpret_cast<int32_t*>(**static_cast<UHandle*>(rows.Data())));
     for (const char* const length : {"\0\0\0\3", "\0\0\0\x0B", "\xFF\xFF\xFF\xFF"}) {
         std::memcpy(three.bytes.data(), length, 4);
         EXPECT_EQ(2, converter->DeserializeElement(&three, read.Data()));
