@@ -290,9 +290,9 @@ public:
     bool validateAttributes(const Variable& variable, int32_t* error) const override {
         return IsSwitch(Get(variable, "EnableTimestamp"), error);
     }
-    void getBrowseAttributes(const URL& url, const std::string&, const BrowseCall&, std::string* path,
+    void getBrowseAttributes(const URL& url, const std::string& requested, const BrowseCall&, std::string* path,
                              std::string* browsedClass, bool* isRemote, Status* status) const override {
-        if (status->IsError() || !dynamic::GetFileClass(url, browsedClass)) return;
+        if (status->IsError() || !dynamic::GetFileClass(url, requested, browsedClass)) return;
         *path = url.ToString(false).CStr();
         *isRemote = false;
     }

@@ -12,12 +12,14 @@
 #include "tdcore/SharedTDs.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
+#include "variable/dynamic/ClassNames.h"
 
 namespace zd::variable::dynamic {
 
 namespace {
 
-constexpr const char kContainer[] = "VariableContainer", kFile[] = "FileVariable", kSpecial[] = "FileVariableSpecial";
+constexpr const char kContainer[] = "VariableContainer", kFile[] = "FileVariable", kSpecial[] = "FileVariableSpecial",
+                     kEngine[] = "FileVariableEngine";
 
 // False for names that can't be a single file's, and would lead to another place than the URL shows.
 bool IsFileName(const std::string& name) {
@@ -200,7 +202,7 @@ void FileContainer::GetChildren(std::vector<Ptr>* children, Status* status) cons
 
 class FileEngine final : public IEngine {
 public:
-    const char* GetClassName() const override { return "FileVariableEngine"; }
+    const char* GetClassName() const override { return kEngine; }
     const URL& GetURL() const override { return *m_url; }
 
 private:
@@ -214,10 +216,13 @@ IEngine::Ptr OpenFileEngine(const URL& url) {
     return url.IsLocal() && !url.HasPort() ? engine : nullptr;
 }
 
-bool GetFileClass(const URL& url, std::string* className) {
+bool GetFileClass(const URL& url, const std::string& requested, std::string* className) {
     if (!url.IsLocal() || url.HasPort()) return false;
     PathRef path;
-    *className = PathOfURL(url, &path) ? ClassOfPath(path) : "";
+    if (!url.GetSegmentCount() && !requested.empty() && IsKindOfClass(requested, "VariableEngine"))
+        *className = kEngine;
+    else
+        *className = PathOfURL(url, &path) ? ClassOfPath(path) : "";
     return true;
 }
 

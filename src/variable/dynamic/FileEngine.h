@@ -14,8 +14,9 @@ IEngine::Ptr OpenFileEngine(const URL& url);  // null for a URL of another machi
 // Opens an object of this class, whatever exists at the URL: "VariableContainer", "FileVariable" or
 // "FileVariableSpecial".
 IObject::Ptr OpenFileObject(const URL& url, const std::string& className, Status* status);
-// Answers the class of the file or folder at the URL; empty when there is nothing. False for URLs of other machines.
-bool GetFileClass(const URL& url, std::string* className);
+// Answers the class of the file or folder at the URL; empty when there is nothing. The top is both a folder and the
+// engine: the requested class chooses. False for URLs of other machines.
+bool GetFileClass(const URL& url, const std::string& requested, std::string* className);
 
 // Answers attribute 6 of a file: the time of its last change, in seconds. Fails with kErrBadArg for other attributes.
 void GetFileAttribute(const IObject& object, int32_t attribute, void* data, Status* status);

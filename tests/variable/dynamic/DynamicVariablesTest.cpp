@@ -217,12 +217,14 @@ TEST_F(DynamicVariablesThreadTest, WhatCannotBeOpenedSaysWhy) {
         EXPECT_EQ(0u, refnum);
     }
     uint64_t engine = 0;
-    const LongText root("zd.var.file:");
-    ASSERT_EQ(0, zd_variable_dynamic_FileVariableEngine_TagOpen(nullptr, nullptr, root.Get(), &engine));
+    LongText root("zd.var.file://localhost"), leaf, resolved;
+    ASSERT_EQ(0, zd_variable_dynamic_TagLeafClassForTag(root.Var(), "VariableEngine", nullptr, leaf.Var(),
+                                                        resolved.Var(), nullptr, nullptr, nullptr));
+    EXPECT_EQ("FileVariableEngine", leaf.Str());
+    ASSERT_EQ(0, zd_variable_dynamic_FileVariableEngine_TagOpen(nullptr, leaf.Get(), resolved.Get(), &engine));
     int32_t error = 0;
     const uintptr_t request[] = {reinterpret_cast<uintptr_t>(&error)};
-    EXPECT_EQ(kErrNotByVariable,
-              zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request));
+    EXPECT_EQ(kErrNotByVariable, zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request));
     EXPECT_EQ(0, zd_variable_dynamic_VariableEngine_TagClose(engine));
 }
 
