@@ -44,7 +44,12 @@ private:
     }
     bool AllowsAccess(const IObject& object, Status* status) const {
         if (!m_filter.read && !m_filter.write) return true;
-        const uint32_t able = object.GetAccessCapabilities(status);
+        Status own = *status;
+        uint32_t able = object.GetAccessCapabilities(&own);
+        if (own.code == kErrNotByVariable || own.code == kErrNotFound)
+            able = 0;  // folders have no value, and a file may have gone since its folder was read
+        else
+            *status = own;
         const auto passes = [](uint8_t wanted, bool isAble) { return !wanted || wanted == (isAble ? 1 : 2); };
         return passes(m_filter.read, able & kRead) && passes(m_filter.write, able & kWrite);
     }

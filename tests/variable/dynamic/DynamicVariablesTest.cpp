@@ -135,11 +135,14 @@ TEST_F(DynamicVariablesThreadTest, AProgramReadsAndWritesTheFilesOfAFolder) {
     EXPECT_EQ((std::vector<std::string>{URLOf(root / "deep/er/two.txt"), URLOf(root / "deep/one.txt"),
                                         URLOf(root / "log.txt")}),
               files);
-    LongText pattern("^/deep");
+    fs::create_symlink("gone", root / "deep/link");
+    const LongText pattern("^/deep"), anyClass("VariableObject");  // folders, too, but they can't be read
     const uint8_t access[] = {1, 0};
-    const VariableSearchRequest search = {nullptr, pattern.Get(), nullptr, 0, access, &found, &error};
-    EXPECT_EQ(0, zd_variable_dynamic_SharedVariableDynamicSearchMethod(top, 0, &search));
-    EXPECT_EQ(2u, Texts(found).size());
+    for (const LStrHandle ofClass : {LStrHandle(), anyClass.Get()}) {
+        const VariableSearchRequest search = {nullptr, pattern.Get(), ofClass, 0, access, &found, &error};
+        EXPECT_EQ(0, zd_variable_dynamic_SharedVariableDynamicSearchMethod(top, 0, &search));
+        EXPECT_EQ(2u, Texts(found).size());
+    }
 
     uint32_t log = 0;
     ASSERT_EQ(0, Open(files[2], "Variable", &log));
