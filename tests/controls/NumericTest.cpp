@@ -862,6 +862,7 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
 
 TEST_F(NumericThreadTest, ProgramsReadWhichRangeWasWantedAndWhichThereIs) {
     const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(false, 8, 4);
     type->SetRange(8, 4, FXP::FromInt64(1), FXP::FromInt64(10), FXP::FromDouble(0.5));
     StdNumeric* const number = Add(type.Canonical(), {10, 10, 30, 110}, "%.2f");
     PropRequest value(GetFloat64TDR());

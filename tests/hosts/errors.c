@@ -15,7 +15,7 @@ static void* Ask(void* unused) {
         uint32_t vi;
         if (!qx->OpenVIRef(0, "/nowhere/None.vi", 0, 0, &vi, NULL, NULL, text)) return puts("no error"), unused;
         qx->GetErrorText(7, text);
-        if (!strstr(text, "not found") && !strstr(text, "doesn't run")) return puts(text), unused;
+        if (!strstr(text, "not found") && !strstr(text, "has ended")) return puts(text), unused;
     }
     return NULL;
 }
