@@ -112,21 +112,23 @@ uint32_t StdBool::Toggle() {
     return SetValue(staysPressed ? was : !was);
 }
 
-static bool IsOverButton(StdBool* object, Point where) {  // a text beside the button counts, too
+// Whether the pointer is where a release counts: a text beside the button counts, too, and what was pressed.
+static bool IsOverButton(StdBool* object, int32_t pressedPart, Point where) {
     const Part* const button = FindPart(object, kButtonPart);
     Rect whole;
     object->GetRect(&whole, 0);
     if (!button) return DPtInRect(PackPoint(where), &whole);
-    const Part* const text = FindPart(object, kButtonTextPart);
-    const auto isOver = [&](const Part* part) {
+    const auto isOver = [&](int32_t partID) {
+        const Part* const part = FindPart(object, partID);
         return part && !part->IsHidden() && DPtInRect(PackPoint(where), &part->bounds);
     };
-    return isOver(button) || isOver(text);
+    return isOver(kButtonPart) || isOver(kButtonTextPart) || isOver(pressedPart);
 }
 
 // Follows the mouse while it holds the button. Replies without kReplyTrackOn end that.
-uint32_t StdBool::PressForRelease(int32_t event, Point where) {
-    const bool isInside = event == weMouseDown || IsOverButton(this, where);
+uint32_t StdBool::PressForRelease(const ActionRecord& record) {
+    const int32_t event = record.event.what;
+    const bool isInside = event == weMouseDown || IsOverButton(this, record.partID, record.where);
     if (event == weMouseUp || event == weAbortTrack) {
         const bool changes = std::exchange(gPointerInside, false) && isInside && event == weMouseUp;
         return changes ? Toggle() : Redisplay();
@@ -150,7 +152,7 @@ uint32_t StdBool::Press(const ActionRecord& record) {
     // A click on the text of the present value changes nothing.
     if (event == weMouseDown && (record.partID == ownLabel || (IsLatched() && IsSamePress(record)))) return 0;
     const bool isUp = event == weMouseUp || event == weAbortTrack;
-    if (objFlags & kOnRelease) return PressForRelease(event, record.where);
+    if (objFlags & kOnRelease) return PressForRelease(record);
     if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;
     if (event == weMouseDown) {
         SetTrackedObj(this);

@@ -45,7 +45,7 @@ private:
     uint32_t Toggle();
     uint32_t SetValue(bool value);
     uint32_t Press(const ActionRecord& record);
-    uint32_t PressForRelease(int32_t event, Point where);
+    uint32_t PressForRelease(const ActionRecord& record);
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t Redisplay();
 

@@ -189,6 +189,24 @@ TEST_F(BooleanThreadTest, ReleasedOverTheTextBesideItAButtonIsPressedToo) {
     }
 }
 
+TEST_F(BooleanThreadTest, AClickOnTheNameOfTheOtherValueSwitches) {
+    AddPart<Cosmetic>(boolean, kCosmeticClass, kTrueLabelPart, {10, 85, 18, 120});
+    AddPart<Cosmetic>(boolean, kCosmeticClass, kFalseLabelPart, {22, 85, 30, 120});
+    boolean->bounds.right = 120;
+    constexpr int kOn = 14, kOff = 26;
+    for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}}) {
+        boolean->objFlags = how;
+        for (const int y : {kOff, kOn, kOn, kOff, kOn, kOff}) {
+            ::Click(window, 100, y);
+            WindowsFixture::Pump();
+            EXPECT_EQ(y == kOn, Value()) << how;
+        }
+    }
+    Send(weMouseDown, {15, 25});  // who leaves the button for its names doesn't want to press it
+    Send(weMouseUp, {14, 100});
+    EXPECT_FALSE(Value());
+}
+
 TEST_F(BooleanThreadTest, AValueThatAMessageChangesReachesTheProgram) {
     AddPart<ResizingPart>(boolean, kResizingClass, kThirdButtonPart, {15, 40, 25, 60})->also = kReplyValueChanged;
     ASSERT_EQ(0, program->vi.Execution().Go());
