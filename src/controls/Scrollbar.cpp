@@ -275,7 +275,10 @@ uint32_t StdScroll::TrackPart(ActionRecord& record) {
 
 uint32_t StdScroll::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = DDO::Mouse(tool, at, record);
-    if (!action || tool.kind != kWheelTool || !PartIsOperable(this) || ObjIsDisabled(this, true)) return action;
+    const Part* const housing = FindPart(this, kHousingPart);
+    const bool isOnBar = housing && DPtInRect(PackPoint(tool.where), &housing->bounds);  // and not on its name
+    if (!action || tool.kind != kWheelTool || !isOnBar || !PartIsOperable(this) || ObjIsDisabled(this, true))
+        return action;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     return kWheelAction;
 }

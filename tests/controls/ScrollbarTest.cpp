@@ -59,6 +59,19 @@ TEST_F(ScrollbarThreadTest, ItsThumbShowsTheValueAndItsPartsStepIt) {
     EXPECT_EQ(90, ValueOf(bar));
 }
 
+TEST_F(ScrollbarThreadTest, TheWheelStepsItOverTheBarAndNotOverItsName) {
+    StdScroll* const bar = AddScrollbar(GetInt32TDR());
+    AddText(bar, kLabelPart, {20, 0, 36, 60});
+    bar->bounds.bottom = 36;
+    Open();
+    constexpr unsigned kWheelDown = 5;
+    for (const int y : {28, 10, 28}) {
+        Click(window, 30, y, kWheelDown);
+        WindowsFixture::Pump();
+    }
+    EXPECT_EQ(1, ValueOf(bar));
+}
+
 struct {
     StdScroll* bar;
     WindHandle window;
