@@ -174,6 +174,10 @@ static void ShowArrow(BasicObject* arrow, bool isPressed) {
     const int16_t face = isPressed;
     if (ObjIsKindOf(arrow, kCosmeticClass)) DisplayObjNow(arrow, nullptr, &face, 0);
 }
+bool MayBeStepped(const DDO* control) {
+    return PartIsOperable(control) && !ObjIsHidden(control, true) &&
+           (!ObjIsDisabled(control, true) || HeapTakesAllInput(control->heap)) && ObjOnEnabledTabPages(control);
+}
 static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
     StepRecord& step = record.step;
     if (record.event.what == weAbortTrack || record.event.what == weMouseUp) {
@@ -185,7 +189,7 @@ static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
         if (lives && record.event.what == weMouseUp) control->TakeFocusAfterClick();
         return reply & ~uint32_t{kReplyTrackOn};
     }
-    if (!PartIsOperable(control) || ObjIsHidden(control, true)) return reply & ~uint32_t{kReplyTrackOn};
+    if (!MayBeStepped(control)) return reply;  // a program may disable it for a moment, to work with each value
     const bool isFirst = step.state == kStepUp || step.state == kStepDown;
     if (isFirst) {
         NoteSelection(control, step);
@@ -199,9 +203,7 @@ static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
 }
 
 static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
-    if (!PartIsOperable(control) || ObjIsHidden(control, true) ||
-        (ObjIsDisabled(control, true) && !HeapTakesAllInput(control->heap)) || !ObjOnEnabledTabPages(control))
-        return 0;
+    if (!MayBeStepped(control)) return 0;
     const uint16_t mode = record.step.mode;
     record.step = {};
     record.step.mode = mode;

@@ -34,6 +34,7 @@ uint32_t CommitNumberText(DDO* control);  // takes over the typed text, if it is
 // Brings a value that is stored already into its range, and shows it.
 uint32_t ShowNewNumber(DDO* control);
 
+bool MayBeStepped(const DDO* control);  // false when the user can't operate it, also while he holds an arrow
 constexpr bool IsStepArrow(int32_t partID) {
     return partID >= 2 && partID <= 7;
 }

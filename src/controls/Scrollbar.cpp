@@ -220,6 +220,7 @@ uint32_t StdScroll::Step(bool forward, bool byPage) {
     const TDImpPtr type = ObjGetTDR(this);
     const void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
+    if (!MayBeStepped(this)) return 0;
     ValueRange range;
     GetValueRange(&range);
     const bool isReversed = scrollbarMax < scrollbarMin, up = forward != isReversed;

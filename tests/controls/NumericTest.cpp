@@ -243,6 +243,32 @@ TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
 }
 ALSO_WITH_TYPE_DEFS(NumericThreadTest, ArrowsKeysAndTheWheelStep);
 
+TEST_F(NumericThreadTest, AHeldArrowWaitsWhileItsControlIsDisabled) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Open();
+    Part* const arrow = FindPart(number, kIncrementPart);
+    NewDoEventContext context;
+    const DoitStep at = context.First();
+    InitDoitRec(at, number, FourCC("DDO "), kPartByIndex, ObjListSearch(number->partsList, arrow));
+    InitDoitRec(at.Next(), arrow, FourCC("COSM"), kObjectItself, 0);
+    ActionRecord record;
+    record.partID = kIncrementPart;
+    record.step.state = kStepUp;
+    const auto hold = [&](int32_t event) {
+        record.event.what = event;
+        record.step.startMs = MilliSecs() - 1000;  // so that the next step is due
+        EXPECT_TRUE(number->Doit(at, kTrackAction, record) & kReplyTrackOn);
+        return Value(number);
+    };
+    EXPECT_EQ(1, hold(weMouseDown));
+    EXPECT_EQ(2, hold(weMouseIdle));
+    number->objFlags |= kObjDisabled;
+    EXPECT_EQ(2, hold(weMouseIdle));
+    number->objFlags &= ~uint32_t{kObjDisabled};
+    EXPECT_EQ(3, hold(weMouseIdle));
+    SetTrackedObj(nullptr);
+}
+
 TEST_F(NumericThreadTest, TheUpKeyStepsWhatTheTypeCanHold) {
     const auto fixed = [](int32_t bits, int32_t wholeBits) {
         const TDWFixedPoint type = MakeFixedPointTD();
