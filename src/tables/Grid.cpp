@@ -147,7 +147,9 @@ GridRegions Grid::Regions(const Rect& wanted, bool onLine) const {
                        int16_t(whole.left + h.to)};
         region.rowsScroll = i >> 1;
         region.colsScroll = i & 1;
-        region.first = {rows.IndexAt(v.from - v.origin - more), cols.IndexAt(h.from - h.origin - more)};
+        // There is no line in front of the first row and column in view.
+        region.first = {rows.IndexAt(std::max(v.from - more, 0) - v.origin),
+                        cols.IndexAt(std::max(h.from - more, 0) - h.origin)};
         region.last = {rows.IndexAt(v.to - v.origin - more - 1), cols.IndexAt(h.to - h.origin - more - 1)};
         region.top = whole.top + v.origin + rows.Start(region.first.row);
         region.left = whole.left + h.origin + cols.Start(region.first.col);

@@ -539,6 +539,13 @@ TEST_F(ListboxThreadTest, AClickChoosesItsRowAlthoughAProgramScrolls) {
     EXPECT_EQ(2, listbox->EditedCell().row) << "the second click renames it";
 }
 
+TEST_F(ListboxThreadTest, AClickOnTheUpperEdgeChoosesAnItemInView) {
+    Make(false, std::vector<std::string>(30, "item"));
+    listbox->SetFirstInView(true, 5);
+    ClickAt(40, 10);
+    EXPECT_EQ(Rows{5}, Selected());
+}
+
 TEST_F(ListboxThreadTest, AFilteredListShowsAllHitsThatFit) {
     Make(false, std::vector<std::string>(30, "item"));  // five of them fit
     const auto firstAfter = [&](int32_t first, int32_t items) {
