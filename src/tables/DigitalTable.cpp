@@ -533,12 +533,15 @@ void DigitalTable::Draw(void* data, int32_t mode) {
 uint32_t DigitalTable::UseFormat(Format format) {
     constexpr uint32_t kLooksChanged = 0x80000100, kBits = 3u << 28;
     if (format == ShownFormat()) return 0;
+    const ObjWatcher self(this);
+    const uint32_t stored = EndCellEdit();  // the cell will stand for other lines
+    if (!self) return stored;
     const bool fits = format != kDecimal && ShownFormat() != kDecimal;
     tableFlags = (tableFlags & ~kBits) | uint32_t(format) << 28;
     SetHeapDocMod(heap, kLooksChanged);
     if (!fits) FitColumns();
     SetFirstInView(false, 0);
-    return kReplyLookChanged | kReplyRedrawn;
+    return stored | kReplyLookChanged | kReplyRedrawn;
 }
 
 // The shortcut menu, and properties for programs.

@@ -222,6 +222,17 @@ TEST_F(DigitalTableThreadTest, DigitsGoFromCellToCell) {
     }
 }
 
+TEST_F(DigitalTableThreadTest, WhatIsTypedCountsInTheFormatInWhichItWasTyped) {
+    Fill({}, {std::vector<uint8_t>(32)});
+    Open();
+    Use(DigitalTable::kDecimal);
+    table->EditCell({0, 0});
+    Type("25");
+    Use(DigitalTable::kHex);
+    table->EndCellEdit();
+    EXPECT_EQ("0: 0 0 0 0 0 0 1 9\n", Shown());
+}
+
 // The font of the machine that saved them had other widths. Columns that the user has sized stay.
 TEST_F(DigitalTableThreadTest, LoadedCellsFitTheFontOfThisMachine) {
     CellLooks& looks = table->Cells().looks;
