@@ -109,6 +109,10 @@ bool LibraryItem::CanMoveTo(const QXLibrary* target, const LibraryItem* folder) 
     if (kind == LibraryItemKind::kPropertyFolder) return target == &library && !isIntoProperty;
     return GetItemTypeName(type) != "Property VI" || (target == &library && isIntoProperty);
 }
+static void NotifyUsersOfScope(const LibraryItem& item) {
+    item.library.ScopeChanged(item);
+    for (const auto& child : item.GetChildren()) NotifyUsersOfScope(*child);
+}
 MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
     for (const LibraryItem* above = &folder; above; above = above->m_parent)
         if (above == this) return kErrBadArg;
@@ -116,13 +120,15 @@ MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
     if (after == this) return kErrNone;
     // Reserved first, so that nothing is lost when memory runs out.
     folder.m_children.reserve(folder.m_children.size() + 1);
-    if (HasInheritedScope()) m_scope = GetScope();            // private items stay private in the new place
+    if (HasInheritedScope()) m_scope = GetScope();  // private items stay private in the new place
+    const ItemScope former = ScopeOfFolders();
     std::unique_ptr<LibraryItem> moved = m_parent->Remove(*this);
     const auto isIt = [after](const std::unique_ptr<LibraryItem>& one) { return one.get() == after; };
     auto place = folder.m_children.begin();
     if (after) place = std::find_if(folder.m_children.begin(), folder.m_children.end(), isIt);
     if (after && place != folder.m_children.end()) ++place;
     folder.Insert(std::move(moved), place);
+    if (ScopeOfFolders() != former) NotifyUsersOfScope(*this);
     return kErrNone;
 }
 LibraryItem* LibraryItem::FindChild(LibraryItemKind ofKind, std::string_view name) const {
@@ -138,10 +144,6 @@ ItemScope LibraryItem::ScopeOfFolders() const {
 ItemScope LibraryItem::GetScope() const {
     const ItemScope scope = ScopeOfFolders();
     return scope == ItemScope::kNone ? ItemScope::kPublic : scope;
-}
-static void NotifyUsersOfScope(const LibraryItem& item) {
-    item.library.ScopeChanged(item);
-    for (const auto& child : item.GetChildren()) NotifyUsersOfScope(*child);
 }
 MgErr LibraryItem::SetScope(ItemScope scope) {
     if (HasInheritedScope()) return kErrNotInThisState;

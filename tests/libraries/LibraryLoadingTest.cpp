@@ -221,6 +221,8 @@ TEST_F(LibraryLoadingTest, UsersFollowWhenAnItemBecomesPrivate) {
     folder.Write("Inner.qxlib", Lib(Text("ZD.Lib.ContainingLib", "L.qxlib") +
                                     Text("ZD.Lib.ContainingLibPath", "../L.qxlib") + VI("deep.vi")));
     folder.Write("L.qxlib", Lib("<Item Name=\"F\" Type=\"Folder\">" + VI("a.vi") + "</Item>" +
+                                "<Item Name=\"Private\" Type=\"Folder\">" +
+                                "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">2</Property></Item>" +
                                 "<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>"));
     QXLibrary* const library = Load("L.qxlib", "L.qxlib");
     ASSERT_TRUE(library);
@@ -243,6 +245,9 @@ TEST_F(LibraryLoadingTest, UsersFollowWhenAnItemBecomesPrivate) {
             ASSERT_EQ(kErrNone, item->SetScope(scope));
             EXPECT_EQ(scope == ItemScope::kPrivate, bool(its->program.vi.flags & viBadVILibrary)) << item->GetName();
         }
+    LibraryItem &kept = *library->root.FindChild(LibraryItemKind::kFolder, "Private"), &moved = *cases[1].second;
+    ASSERT_EQ(kErrNone, moved.MoveTo(kept, nullptr));
+    EXPECT_TRUE(other.program.vi.flags & viBadVILibrary) << "its new folder is private";
 }
 
 TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {
