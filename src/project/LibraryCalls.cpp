@@ -231,7 +231,8 @@ static LibraryItem* FindEntry(const ItemMethodCall& call, int32_t index) {
 static MgErr GiveScope(const ItemMethodCall& call) {
     const LibraryItem* const member = FindEntry(call, 1);
     if (!member) return kErrNoObject;
-    call.given.Give(0, static_cast<int32_t>(member->GetScope()));
+    const bool mayHaveNone = member->IsFolder() && !member->HasInheritedScope();  // its items have their own then
+    call.given.Give(0, static_cast<int32_t>(mayHaveNone ? member->GetOwnScope() : member->GetScope()));
     call.given.Give(2, member->HasInheritedScope());
     return kErrNone;
 }

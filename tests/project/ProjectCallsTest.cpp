@@ -392,7 +392,7 @@ TEST_F(NestedLibrariesTest, TellTheirOwnProperties) {
     for (const auto& [library, item, expected] : kEntries) {
         uint32_t scope = 0;
         EXPECT_EQ(expected, Do(library, kScope, {{GetUInt32TDR(), &scope}, {GetUInt32TDR(), item}}));
-        EXPECT_EQ(expected ? 0u : 1u, scope);
+        EXPECT_EQ(expected || item == &none ? 0u : 1u, scope) << "the library's top has none";
         QXLocalArray names(kTCString);
         EXPECT_EQ(expected, Do(library, kNames, {{names.type, names.data}, {GetUInt32TDR(), item}}));
         EXPECT_EQ(item == &none, names.ArrayElementCount() >= 2);
