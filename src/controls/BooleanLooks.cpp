@@ -17,6 +17,7 @@
 #include "heapobjs/SystemControls.h"
 #include "panel/KeyMap.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 // Damaged files can have any part there; only these classes take the number of a face.
 static bool IsMultiCosmetic(const BasicObject* object) {
@@ -95,8 +96,8 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings around buttons.
 
 bool StdBool::IsDefaultButton() const {
-    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
-           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
+    return KeyMap(heap).lookupTarget({vkReturn}) == this && WIsActive(HeapGetWindow(heap)) &&
+           HeapIsRunTimeOperable(heap) && !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
 }
 static constexpr int16_t kRingWidth = 2;  // for the default button; other rings have half of it
 

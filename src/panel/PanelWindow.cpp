@@ -11,6 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/ObjectTips.h"
 #include "panel/PanelCursors.h"
 #include "panel/PanelEvents.h"
@@ -208,8 +209,16 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     return 1;
 }
 
+// Redraws the button that Return presses: it has a ring only in the window where the user is.
+void RedrawDefaultButton(ObjectHeap* heap) {
+    if (BasicObject* const button = KeyMap(heap).lookupTarget({vkReturn})) oUpdate(button, 0);
+    BroadcastCall(heap, [](BasicObject* object) {
+        if (ObjectHeap* const inner = PanelShownIn(object)) RedrawDefaultButton(inner);
+    });
+}
 void Activate(ObjectHeap* heap, bool isActive) {
     const ObjWatcher panel(HeapExtension(heap));
+    RedrawDefaultButton(heap);
     if (!isActive) {
         ResetPanelCursor(heap);
         if (WTipStripOwner() == HeapGetWindow(heap)) WMenuBarState();

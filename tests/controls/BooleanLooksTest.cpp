@@ -77,6 +77,17 @@ TEST_F(BooleanLooksThreadTest, TheButtonThatReturnPressesHasARing) {
         EXPECT_NE(before, PictureOf(window));
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << "only one button has it";
     }
+
+    const std::vector<uint32_t> inFront = PictureOf(window);
+    LoadedVI other(nullptr);
+    MakeFullPanel(other.vi, {0, 0, 50, 50});
+    ASSERT_TRUE(OpenFrontPanel(&other.vi, true));
+    const Rect beside = {300, 400, 350, 450};
+    WSize(HeapGetWindow(other.vi.GetFPHeap()), &beside, 0, 0);
+    EXPECT_NE(inFront, PictureOf(window)) << "the key presses nothing there now";
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    WActivate(window, true);
+    EXPECT_EQ(inFront, PictureOf(window));
 }
 
 }  // namespace
