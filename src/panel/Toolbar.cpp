@@ -313,13 +313,16 @@ bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event) {
         return true;
     const Button button = ButtonAt(heap, event.input.where);
     if (button == kNone) return false;
+    WKillTimer(event.window, kToolbarTipTimer);  // who clicks knows the button
     const Look look = LookOf(*vi, button);
     if (look == Look::kGrey || (look == Look::kOn && button == kRun)) return true;
     if (!TrackButton(heap, button)) return true;
+    const ObjWatcher panel(HeapExtension(heap));
     if (look == Look::kBroken)
         TellWhyItCannotRun(*vi);
     else
         Press(*vi, heap, button);
+    if (panel && LookOf(*vi, button) == Look::kMissing) Hover(heap, event.window, kNone);
     return true;
 }
 

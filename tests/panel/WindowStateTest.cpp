@@ -198,11 +198,15 @@ TEST_F(WindowStateThreadTest, AButtonEntersWhatWasTyped) {
         return its ? StrOf(its) : std::string();
     };
     EXPECT_EQ("", value());
+    ToolbarHover(Heap(), press);
+    ShowToolbarTip(Heap());
+    EXPECT_EQ(window, WTipStripOwner());
     WEvent up = press;
     up.what = weMouseUp;
     PostEventToQueue(up, false);
     EXPECT_TRUE(ToolbarMouseDown(Heap(), press));
     EXPECT_EQ("a", value());
+    EXPECT_EQ(nullptr, WTipStripOwner()) << "the button's tip has gone with it";
     EXPECT_FALSE(ToolbarMouseDown(Heap(), press)) << "it has gone";
 }
 
@@ -315,6 +319,11 @@ TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
         send(leaves, {60, 60});
         EXPECT_EQ(nullptr, WTipStripOwner()) << leaves;
     }
+    send(weMouseMove, run);
+    Press(window, run);
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ(0u, WKillTimer(window, kToolbarTipTimer)) << "who clicks knows the button";
 }
 
 // Whoever installs the engine may have a picture and a tip of his own for it.
