@@ -120,6 +120,11 @@ void EndObjectTip() {
     }
     gPending = gShown = {};
 }
+void EndTipWithoutWindow() {
+    if (!gShown.IsThere() || gShown.Window()) return;
+    WMenuBarState();
+    gShown = {};
+}
 
 void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font) {
     constexpr size_t kLongest = 255;

@@ -27,6 +27,7 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectTips.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
@@ -267,6 +268,8 @@ static void TakeOut(ObjectHeap* panel, VirtualInstrument& vi, const StdSubPanel&
     const BasicObject* const tracked = GetTrackedObj();
     if (tracked && tracked->heap == panel) SetTrackedObj(nullptr);
     HeapSetParentHeapAndObjID(panel, nullptr, 0);
+    EndTextTip();
+    EndTipWithoutWindow();
     RestorePanel(panel, host);
     if (!lives) return;
     ClearKeyFocus(panel);

@@ -15,6 +15,7 @@
 #include "execsys/LoadedVI.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/ObjNames.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
@@ -23,6 +24,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/ObjectTips.h"
 #include "panel/PanelEvents.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
@@ -47,6 +49,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VIState.h"
 #include "windows/Input.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -149,8 +152,7 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
         AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {90, 10, 99, 30});
     EXPECT_EQ(0, VIDoMethod(*asked, ask));
     EXPECT_EQ(slide, ObjectOfRefnum(focus)) << "its digits are no control";
-    auto* const device =
-        AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTD().Canonical(), {90, 70, 99, 110});
+    auto* const device = AddControl<StdRefNum>(panel, kRefNumClass, MakeQXObjRefnumTD().Canonical(), {90, 70, 99, 110});
     HeapExtension(panel->heap)->keyFocus = AddPart<StdTag>(device, kTagClass, kRefnumNamePart, {90, 70, 99, 110});
     EXPECT_EQ(0, VIDoMethod(*asked, ask));
     EXPECT_EQ(device, ObjectOfRefnum(focus)) << "nor is the name in it";
@@ -428,6 +430,29 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
 }
 
 // A program may show another panel there at any time.
+TEST_F(SubPanelThreadTest, ATipGoesWithItsPanel) {
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);  // the real mouse may end the tip
+    const struct {
+        int32_t cnt = 4;
+        uint8_t str[4] = {'N', 'a', 'm', 'e'};
+    } tip;
+    for (BasicObject* const tipped :
+         {static_cast<BasicObject*>(subPanel), static_cast<BasicObject*>(StringOf(*other))}) {
+        ASSERT_EQ(0, subPanel->Insert(*other));
+        WindowsFixture::Pump();
+        ASSERT_EQ(0, SetObjDescriptionString(tipped, reinterpret_cast<const LStr*>(&tip), kTipStripText));
+        WEvent move = {};
+        move.what = weMouseMove;
+        move.window = window;
+        move.input.where = {40, 60};
+        WSendEvent(&move);
+        ShowObjectTip(panel->heap);  // as the timer does
+        EXPECT_EQ(window, WTipStripOwner());
+        subPanel->Remove();
+        EXPECT_EQ(tipped == subPanel ? window : nullptr, WTipStripOwner());
+    }
+}
+
 TEST_F(SubPanelThreadTest, WhoTypesBesideItGoesOnWhenItsPanelGoes) {
     const Rect place = {2, 30, 18, 160};
     auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
