@@ -66,12 +66,14 @@ static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
     gUserCursor = cursor;
     return kErrNone;
 }
-// The clean-up belongs to the calling program, so it is registered on its thread.
+// The clean-up belongs to the calling program, so it is registered on its thread. Its panel may be in a subpanel, and
+// leave the window before the program ends: so the window is found by the panel around all others.
 static MgErr RestoreAtEnd(const uint32_t* vi) {
     uint32_t ownRef = 0;
     CallOnUIThread([&] {
         const Held<VIRef> ref = WindowOfVI(vi) ? ResolveVIRef(*vi) : Held<VIRef>();
-        return ref ? QXObjGetThisVIRef(ref->TargetVI(), &ownRef) : MgErr{kErrNone};
+        if (!ref) return MgErr{kErrNone};
+        return QXObjGetThisVIRef(HeapGetVI(HeapGetTop(ref->TargetVI()->GetFPHeap())), &ownRef);
     });
     if (ownRef) RTSetCleanupProc(RestoreUserCursor, reinterpret_cast<void*>(uintptr_t{ownRef}), kCleanOnIdle);
     return kErrNone;

@@ -1,6 +1,8 @@
 #include "heapobjs/Above.h"
 #include "vicontrols/SubPanel.h"
 
+#include <atomic>
+
 #include "AppTexts.h"
 #include "QXManager/Images.h"
 #include "TempFolder.h"
@@ -12,6 +14,7 @@
 #include "controls/Slide.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
+#include "execsys/CleanupProcs.h"
 #include "execsys/LoadedVI.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -25,6 +28,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/ObjectTips.h"
+#include "panel/PanelCursors.h"
 #include "panel/PanelEvents.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
@@ -36,6 +40,7 @@
 #include "panel/WindowState.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "panes/Pane.h"
+#include "qxrt/Cursors.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
@@ -451,6 +456,33 @@ TEST_F(SubPanelThreadTest, ATipGoesWithItsPanel) {
         subPanel->Remove();
         EXPECT_EQ(tipped == subPanel ? window : nullptr, WTipStripOwner());
     }
+}
+
+TEST_F(SubPanelThreadTest, AProgramLeavesNoWindowClosedToClicksWhenItsPanelHasGoneFirst) {
+    ASSERT_EQ(0, InitCleanupProcManager());
+    static std::atomic<bool> isClosed, ends;
+    isClosed = ends = false;
+    const auto closesWindow = [](DSHeader* header, QE*, int64_t state) -> int64_t {
+        uint32_t ref = 0;
+        const uint8_t disable = 1;
+        if (!isClosed) isClosed = !QXObjGetThisVIRef(header->vi, &ref) && !DisableCursorClick(&disable, &ref);
+        return ends ? kEndOfDiagram : -state;
+    };
+    program = std::make_unique<LoadedVI>(closesWindow, std::vector<Terminal>{});
+    program->Init();
+    SetPurgeability(program->vi, false);
+    MakeFullPanel(program->vi);
+    ASSERT_EQ(0, subPanel->Insert(program->vi));
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return isClosed.load(); }));
+    EXPECT_TRUE((*window)->flags & kClicksDisabled);
+    subPanel->Remove();
+    ends = true;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    WindowsFixture::Pump();
+    EXPECT_FALSE((*window)->flags & kClicksDisabled);
+    program.reset();
+    DisposeCleanupProcManager();
 }
 
 TEST_F(SubPanelThreadTest, WhoTypesBesideItGoesOnWhenItsPanelGoes) {
