@@ -14,6 +14,7 @@ void CloseServerOf(uint64_t context);      // closes the context's server to oth
 // True while VIs are being loaded. The context is then closed after the loading, unless it is in use.
 bool ClosesAfterLoad(uint64_t context);
 void StartDebugServerIfEnabled(uint64_t context);  // starts the server for remote debuggers a little later
+void StopAnimations();                             // the delayed calls, by which images move, are dropped
 void WatchTagsOf(QXContext& context);              // makes the providers of names release the context when it closes
 uint32_t CountApplicationRefs(uint64_t context);   // counts the references that programs hold
 

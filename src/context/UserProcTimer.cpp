@@ -6,6 +6,7 @@
 #include <mutex>
 #include <vector>
 
+#include "context/Above.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
 #include "qxrt/Occurrences.h"
@@ -73,6 +74,7 @@ void DisposeUserProcTimer() {
     if (gHandler) DeallocOccurHdlr(gHandler);
     if (gOccurrence) DeallocOccur(gOccurrence);
     gHandler = gOccurrence = 0;
+    StopAnimations();
     const std::lock_guard hold(gMutex);
     Pending().clear();
 }

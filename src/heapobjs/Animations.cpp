@@ -6,6 +6,7 @@
 
 #include "QXManager/Animation.h"
 #include "QXManager/Port.h"
+#include "context/Above.h"
 #include "context/UserProcTimer.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectState.h"
@@ -61,9 +62,8 @@ bool gIsTicking;
 void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t);
 void TickAt(uint32_t now, int32_t delay) {
     delay = std::max(delay, 1);
-    constexpr uint32_t kLostMs = 5000;  // a tick that is so late won't come: the timers were stopped
     const uint32_t due = now + uint32_t(delay);
-    if (gIsTicking && MillisecCmp(gDueMs, due) <= 0 && MillisecCmp(gDueMs + kLostMs, now) > 0) return;
+    if (gIsTicking && MillisecCmp(gDueMs, due) <= 0) return;
     gIsTicking = !PostUserProcAfterDelay(uint32_t(delay), Tick, due);
     gDueMs = due;
 }
@@ -108,4 +108,8 @@ void ALAddAnimationToList(Cosmetic* part) {
     const auto isIt = [part](const Moving& moving) { return moving.part == part && moving.heap == part->heap; };
     if (std::none_of(gMoving.begin(), gMoving.end(), isIt)) gMoving.push_back({part->heap, part, part->uid});
     TickAt(now, delay);
+}
+void StopAnimations() {
+    gMoving.clear();
+    gIsTicking = false;
 }
