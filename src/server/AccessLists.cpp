@@ -1,5 +1,7 @@
 #include "server/AccessLists.h"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
@@ -88,9 +90,10 @@ bool IsOwnAddress(const std::string& name, uint32_t address) {
 // can run such a server.
 std::string NameOfAddress(uint32_t address) {
     uint8_t text[256];
-    if (NCIPToStr2(address, text, 0) || !text[0] || IsDigit(static_cast<char>(text[1]))) return {};
+    if (NCIPToStr2(address, text, 0)) return {};
     std::string name = PStrToStdString(text);
-    if (!HasAddress(name, address)) return {};
+    in_addr itself;  // a number such as 10.0.0.5 or 0xa000005 leads back to the address without any name server
+    if (inet_aton(name.c_str(), &itself) || !HasAddress(name, address)) return {};
     std::transform(name.begin(), name.end(), name.begin(),
                    [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 'a' - 'A') : c; });
     return name;

@@ -184,6 +184,31 @@ TEST_F(AccessListsThreadTest, WhoMayComeWaitsBrieflyForHisOwnName) {
     if (server < 0) GTEST_SKIP() << "only root can have one";
 }
 
+// As providers and DHCP servers name them.
+TEST_F(AccessListsThreadTest, NamesOfMachinesMayBeginWithDigits) {
+    int server = -1;
+    const TempFolder folder;
+    folder.Write("hosts", "10.0.0.5 10-0-0-5.lab.example\n10.0.0.7 7up.other.example\n10.0.0.9 0xa000009\n");
+    std::thread other([&] {
+        server = BeSilentNameServer(folder, "timeout:1 attempts:1");
+        if (server < 0) return;
+        ASSERT_EQ(0, mount((folder / "hosts").c_str(), "/etc/hosts", "", MS_BIND, ""));
+        constexpr uint32_t kInLab = 0x0A000005, kElsewhere = 0x0A000007, kNumbered = 0x0A000009;
+        const TCPAccessList lab = BuildTCPAccessList({"+*.lab.example"});
+        const TCPAccessList others = BuildTCPAccessList({"+*", "-*.lab.example"});
+        for (const bool strict : {false, true}) {
+            EXPECT_TRUE(TCPAccessAllowed(lab, kInLab, strict));
+            EXPECT_FALSE(TCPAccessAllowed(others, kInLab, strict));
+            EXPECT_FALSE(TCPAccessAllowed(lab, kElsewhere, strict));
+            EXPECT_TRUE(TCPAccessAllowed(others, kElsewhere, strict));
+        }
+        EXPECT_FALSE(TCPAccessAllowed(others, kNumbered, true)) << "a number is no name";
+        close(server);
+    });
+    other.join();
+    if (server < 0) GTEST_SKIP() << "only root can have a network of its own";
+}
+
 TEST(AccessListsTest, FuzzedEntriesAllowNothingUnknown) {
     constexpr std::string_view kPieces[] = {"+", "-",     "c+", "*",  "**", "10", ".",           "256",  "1", "lab",
                                             "/", "/data", "?",  "60", ":",  " ",  "99999999999", "x.vi", "\\"};
