@@ -436,15 +436,19 @@ static double WithinTurn(double angle) {  // 0 to 2 pi
     return angle < 0 ? angle + kTurn : angle;
 }
 
-// The value that a thumb can reach at an end of the scale: the range may be narrower, and the type less exact.
-double StdSlide::MostAtEnd(double end, int32_t thumb, const void* data) const {
+// True at the end of a range that is narrower than the scale, and for the value that a thumb gets at the end of the scale:
+// the type and the steps of the range may not lead to the end itself.
+bool StdSlide::IsValueAtEnd(double value, double end) const {
+    const TDImpPtr type = SingleNumberType(this);
+    if (!type) return false;
+    const QXLocalValue reached(type);
     ValueRange range;
-    if (GetValueRange(&range)) end = double(std::max(std::min<long double>(end, range.most), range.least));
-    const TDImpPtr type = ThumbValue(data, thumb).type;
-    if (!type) return end;
-    const QXLocalValue value(type);
-    StoreNumber(type, end, value.data);
-    return value.GetDouble();
+    const bool hasRange = GetValueRange(&range);
+    StoreNumber(type, hasRange ? std::max(std::min<long double>(end, range.most), range.least) : end, reached.data);
+    if (value == reached.GetDouble()) return true;
+    StoreNumber(type, end, reached.data);
+    CoerceVal(this, reached.data);
+    return value == reached.GetDouble();
 }
 
 double StdSlide::ValueAtPoint(Point where) const {
@@ -479,7 +483,7 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
     const bool isBackward = turned > 0;
     if (objFlags & kStopsAtEnds && !follows && turned != 0 &&
-        now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // the needle stays at its end
+        IsValueAtEnd(now, isBackward ? map.minimum : map.maximum)) {  // the needle stays at its end
         gNeedle = {needle, pointer - needle};
         *value = now;
         return !isPress;

@@ -62,7 +62,7 @@ private:
     bool PlaceFill(Part* fill, const void* data, bool draw);
     Cosmetic* TrackAtEnd(const Part* end) const;  // null when the ends are buttons
     bool ColorEnds(bool draw);
-    double MostAtEnd(double end, int32_t thumb, const void* data) const;
+    bool IsValueAtEnd(double value, double end) const;
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
     void ActivateThumb(int32_t thumb);
     uint32_t TrackThumb(ActionRecord& record);

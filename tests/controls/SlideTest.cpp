@@ -576,6 +576,18 @@ TEST_F(SlideThreadTest, ANeedleStopsAtTheEnds) {
     knob->GetRangeItem(StdNumeric::kMaximum).SetDouble(0.7);
     turnThroughGap();
     EXPECT_EQ(0.7f, *value);
+    *value = 1;  // nothing keeps it in the range
+    turnThroughGap();
+    EXPECT_EQ(1, *value);
+
+    knob->GetRangeItem(StdNumeric::kMaximum).SetDouble(1);
+    knob->GetRangeItem(StdNumeric::kIncrement).SetDouble(0.375);  // no step leads to 1
+    knob->dsw |= kStepsDown;
+    for (const float last : {0.75f, 1.0f}) {  // a program may write 1
+        *value = last;
+        turnThroughGap();
+        EXPECT_EQ(last, *value);
+    }
 }
 
 // Else its pane scrolls to where the thumb was.
