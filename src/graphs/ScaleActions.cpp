@@ -112,9 +112,9 @@ static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const Too
 // changes. Only one is held at a time.
 static struct {
     int32_t marker;
-    double start, increment;  // the scale's values at the beginning
-    double value;             // the latest value
-    Point pointer;            // its last place
+    double start, increment, minorIncrement;  // the scale's values at the beginning
+    double value;                             // the latest value
+    Point pointer;                            // its last place
 } gHeld;
 
 double ScaleValueAt(const Scale* scale, Point where) {
@@ -144,7 +144,8 @@ static void HoldMarker(Scale* scale, Point where, bool copies) {
         marker = ScaleMarkerInsert(scale, marker);
         if (marker >= kFirstInnerMarker) (*scale->map.markers)->markers[marker - kFirstInnerMarker] = made;
     }
-    gHeld = {marker, scale->map.start, scale->map.increment, std::numeric_limits<double>::quiet_NaN(), where};
+    const ScaleMap& map = scale->map;
+    gHeld = {marker, map.start, map.increment, map.minorIncrement, std::numeric_limits<double>::quiet_NaN(), where};
 }
 static uint32_t DragMarker(Scale* scale, Point where) {
     if (PackPoint(std::exchange(gHeld.pointer, where)) == PackPoint(where)) return kReplyTrackOn;
@@ -158,11 +159,12 @@ static uint32_t DragMarker(Scale* scale, Point where) {
     if (!reply && !(scale->objFlags & Scale::kHasMarkers)) {  // such a distance between markers is impossible
         scale->map.increment = gHeld.increment;
         scale->map.start = gHeld.start;
+        scale->map.minorIncrement = gHeld.minorIncrement;
     }
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
     if (scale->objFlags & Scale::kColorScale) RebuildColorTable(scale);
-    if (reply) OwnerFollowsScale(scale, before);
+    OwnerFollowsScale(scale, before);
     return kReplyTrackOn;
 }
 static uint32_t TrackMarker(Scale* scale, const ActionRecord& record) {

@@ -562,15 +562,25 @@ TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
     });
     ASSERT_NE(0, tick.h);
     const double before = y->map.increment;
-    ActionRecord record;
-    record.where = {int16_t(tick.v - 1), tick.h};
-    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseUp}) {
+    const auto track = [&](int32_t event, int32_t v) {
+        const ObjCoordSystemScope port(graph);
+        ActionRecord record;
+        record.event.what = event;
+        record.where = {int16_t(v), tick.h};
         NewDoEventContext context;
         InitDoitRec(context.First(), y, FourCC("DDO "), kObjectItself, 0);
-        record.event.what = event;
         y->Doit(context.First(), kTrackAction, record);
-    }
+        WindowsFixture::Pump();
+    };
+    for (const int32_t event : {weMouseDown, weMouseIdle, weMouseUp}) track(event, tick.v - 1);
     EXPECT_EQ(before, y->map.increment) << "a click moves nothing";
+    track(weMouseDown, tick.v);
+    track(weMouseMove, pixelAt(5));
+    EXPECT_NE(before, y->map.increment);
+    track(weMouseMove, pixelAt(0) + 3);  // no distance between markers
+    track(weMouseUp, pixelAt(0) + 3);
+    EXPECT_EQ(before, y->map.increment);
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "of the grid";
     Drag({tick, {pixelAt(4), tick.h}, {pixelAt(5), tick.h}});
     EXPECT_NEAR(5, y->map.increment, 0.2);
     EXPECT_EQ(10, y->map.UpperEnd());
