@@ -370,7 +370,7 @@ void DrawZPlaneGrid(const GridPainter& grid, bool withLabels) {
             grid.Draw(curve);
         }
         const Place at = fromSPlane(-radius * std::sin(angle), side * radius * std::cos(angle));
-        labels.push_back({Beside::Quarter, Beside::Quarter, at, Format(i * kStep / kPi, 1)});
+        labels.push_back({Beside::Quarter, Beside::Quarter, at, Format(std::sin(angle), 2)});  // the damping
     }
     if (withLabels) grid.Draw(labels);
 }
