@@ -15,6 +15,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "qxrt/MemoryManager.h"
@@ -66,7 +67,7 @@ void NameScale(Scale* scale, const std::string& text) {
     auto* const label = static_cast<Label*>(part);
     const LStrHandle old = label->GetText();
     if (old && TextOf(old) == text) return;
-    label->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
     ScaleCalcBounds(scale);
     ScaleLegendRow* row;
     FindPlotAttrEntry(static_cast<StdGraph*>(scale->owner), scale->partID, scale->partOrder, nullptr, &row);

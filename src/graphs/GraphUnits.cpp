@@ -10,7 +10,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
@@ -30,21 +30,21 @@ static bool Compile(std::string_view text, CompiledUnit* unit) {
     return !CompileUnitText(&text, unit, false) && unit->scale != 0;
 }
 
+static void SetLabelText(Part* label, const std::string& text) {
+    InterpretLabel(static_cast<Label*>(label), reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+}
+
 // Copies the unit to the digital display of the same chart plot.
 static void CopyUnitToDisplay(const StdGraph* graph, int32_t number, const std::string& text) {
     Part* const display = graph->IsChart() ? FindPart(graph, kValueDisplayPart, number) : nullptr;
     Part* const unit = display ? FindPart(display, kUnitLabelPart) : nullptr;
     if (!ObjIsKindOf(unit, kLabelClass)) return;
-    static_cast<Label*>(unit)->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    SetLabelText(unit, text);
     oUpdate(display, 1);
 }
 
 static int32_t ScaleKindOf(int32_t unitLabel) {
     return unitLabel == kXUnitLabelPart ? kXScalePart : unitLabel == kYUnitLabelPart ? kYScalePart : kZScalePart;
-}
-static void SetLabelText(Part* label, const std::string& text) {
-    static_cast<Label*>(label)->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
-    oUpdate(label, 0);
 }
 static uint32_t ChangeScaleUnit(StdGraph* graph, Scale* scale, double offset, double multiplier) {
     constexpr int32_t kScaleData = -1004;

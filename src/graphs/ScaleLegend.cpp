@@ -21,6 +21,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "tdcore/SharedTDs.h"
 
@@ -116,7 +117,7 @@ void NameScale(StdGraph* graph, Scale* scale, const std::string& name) {
     if (!ObjIsKindOf(part, kLabelClass)) return;
     const Rect before = scale->bounds;
     oUpdate(scale, 0);
-    static_cast<Label*>(part)->SetText(reinterpret_cast<const uint8_t*>(name.data()), int32_t(name.size()));
+    InterpretLabel(static_cast<Label*>(part), reinterpret_cast<const uint8_t*>(name.data()), int32_t(name.size()));
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
     AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &before);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <random>
 
+#include "AppTexts.h"
 #include "controls/Array.h"
 #include "controls/String.h"
 #include "controls/TabPages.h"
@@ -449,7 +450,10 @@ TEST_F(GraphDrawingThreadTest, TheActivePlotBlinks) {
 
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.
 TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
+    const AppTexts texts;
     AddGraph(kWaveformGraph, MakeFloat64WaveformTD());
+    Label* const nameOfX = AddText(x, kTextRingPart, {130, 150, 140, 155});
+    nameOfX->objFlags |= kFitsWidth | kFitsHeight;
     const TDImpPtr record = MeasureElementTD(Value().type);
     auto* const place = static_cast<uint8_t*>(Value().data);
     const std::array<double, 3> values = {1, 2, 3};
@@ -482,6 +486,8 @@ TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     EXPECT_TRUE(WaveformHasChannelName(graph, 0));
     EXPECT_FALSE(WaveformHasChannelName(graph, 1));
     EXPECT_EQ("T", std::string(x->Format()).substr(x->Format().size() - 1));
+    EXPECT_EQ("Time", StrOf(nameOfX->GetText()));
+    EXPECT_LT(20, RectWidth(&nameOfX->bounds));
     EXPECT_EQ(kWhite, ColorAt(150, 60));
 }
 

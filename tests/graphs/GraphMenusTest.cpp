@@ -12,6 +12,7 @@
 #include "controls/String.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
+#include "execsupp/TextResults.h"
 #include "graphs/Annotations.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
@@ -278,6 +279,15 @@ TEST_F(GraphMenusThreadTest, TheScaleLegendShowsWhatProgramsNameAScale) {
     ASSERT_EQ(0, volts.SetString("Volts"));
     EXPECT_EQ(0, WriteProperty(name, kText, volts));
     EXPECT_EQ("Volts", StrOf(ItemAt(graph->graphData->scaleLegend, 1)->name));
+}
+TEST_F(GraphMenusThreadTest, AScaleHasRoomForTheNameThatIsTypedIntoItsLegend) {
+    Label* const name = AddText(y, kTextRingPart, {0, 5, 12, 40});
+    name->objFlags |= kFitsWidth | kFitsHeight;
+    OperateScaleLegend(graph, {}, [this] {
+        return uint32_t(SetText(&ItemAt(graph->graphData->scaleLegend, 1)->name, "Pressure in the tank"));
+    });
+    EXPECT_EQ("Pressure in the tank", StrOf(name->GetText()));
+    EXPECT_LT(100, RectWidth(&name->bounds));
 }
 
 TEST_F(GraphMenusThreadTest, ScalesShowTheUnitThatAProgramNames) {

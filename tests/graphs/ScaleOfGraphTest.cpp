@@ -526,6 +526,7 @@ TEST_F(ScaleOfGraphThreadTest, LabelsOfUnitsFollowTheTypeOfTheData) {
     const std::string own = UnitsToText(metres.GetUnits()->Units());
     AddGraph(kWaveformGraph, MakeArrayTD(1, metres.Canonical()));
     Label* const unit = AddText(graph, kYUnitLabelPart, {125, 100, 145, 160});
+    unit->objFlags |= kFitsWidth;
     const struct {
         std::string before, after;
         double multiplier;
@@ -537,6 +538,7 @@ TEST_F(ScaleOfGraphThreadTest, LabelsOfUnitsFollowTheTypeOfTheData) {
         EXPECT_EQ(c.after, StrOf(unit->GetText())) << c.before;
         EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.before;
     }
+    EXPECT_GT(30, RectWidth(&unit->bounds)) << "no wider than its text";
     y->map.multiplier = 0.001;
     SyncUnitLabels(graph, GetFloat64TDR(), kYUnitLabelPart);
     EXPECT_EQ("  ", StrOf(unit->GetText())) << "data without units";
