@@ -436,8 +436,8 @@ static double WithinTurn(double angle) {  // 0 to 2 pi
     return angle < 0 ? angle + kTurn : angle;
 }
 
-// True at the end of a range that is narrower than the scale, and for the value that a thumb gets at the end of the scale:
-// the type and the steps of the range may not lead to the end itself.
+// True at the end of a range that is narrower than the scale, and for the value that a thumb gets at the end of the
+// scale: the type and the steps of the range may not lead to the end itself.
 bool StdSlide::IsValueAtEnd(double value, double end) const {
     const TDImpPtr type = SingleNumberType(this);
     if (!type) return false;
