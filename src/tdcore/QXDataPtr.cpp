@@ -7,10 +7,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDString.h"
 
 namespace {
 
@@ -140,8 +142,12 @@ MgErr QXDataPtr::GetString(std::string* text) const {
 }
 MgErr QXDataPtr::SetString(const std::string& text) {
     if (!type.IsString()) return Refuse("QXDataPtr::SetString called on non-string datatype");
+    if (text.size() > INT32_MAX) return kErrNoMemory;
     const SubStringRec view{reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()), 1};
-    return text.size() > INT32_MAX ? MgErr{kErrNoMemory} : CopySString(&view, static_cast<LStrHandle*>(data));
+    if (StringKind(type) == TDStringBaseImp::kVariable) return CopySString(&view, static_cast<LStrHandle*>(data));
+    AutoDSHandle<LStrHandle> whole;
+    const MgErr err = CopySString(&view, whole.Var());
+    return err ? err : GetStringTDR().CopyDataConvert(type, whole.Var(), data);  // as much as the type takes
 }
 
 int64_t QXDataPtr::ArrayElementCount() const {

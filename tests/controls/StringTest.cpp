@@ -447,6 +447,27 @@ TEST_F(StringThreadTest, TextReachesTheProgramThatRuns) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
 }
 
+TEST_F(StringThreadTest, ATextOfALimitedLengthKeepsRoomForTheLongestOne) {
+    constexpr uint32_t kValue = 0x6332012;
+    const Rect place = {50, 10, 90, 150};
+    auto* const limited = AddControl<StdString>(panel, kStringClass, MakeStringTD(nullptr, 5).Canonical(), place);
+    AddText(limited, kTextPart, place);
+    oUpdate(limited, 0);
+    WindowsFixture::Pump();
+    PropRequest written(GetStringTDR());
+    ASSERT_EQ(0, written.value.SetString("hello"));
+    for (const auto& [typed, value] : {std::pair("ab", "ab"), {"much longer", "much "}}) {
+        ClickAt(20, 60);
+        SelectTextRange(limited->TextPart(), 0, INT_MAX);
+        Type(typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(value, TextIn(limited));
+        written.Write(limited, {kValue});
+        EXPECT_EQ(0, written.error);
+        EXPECT_EQ("hello", TextIn(limited));
+    }
+}
+
 // The value of a damaged panel's control may be something else.
 TEST_F(StringThreadTest, AStringOfAnotherTypeShowsNothing) {
     auto* const odd = AddControl<StdString>(panel, kStringClass, GetInt32TDR(), {5, 10, 45, 150});
