@@ -169,7 +169,11 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
         XResizeWindow(gDisplay, w.xWindow, static_cast<unsigned>(width), static_cast<unsigned>(height));
     }
     XSync(gDisplay, 0);
-    if ((!w.visible || w.minimized) && !maximized) {  // it may be maximized when it shows
+    Rect before;
+    WGetContentRect(window, &before);
+    // Without a window manager a window in its own place isn't maximized, however large its program makes it.
+    const bool isOwn = !gSupportsNetState && !gSupportsWinState && DEqualRect(&before, &w.normalRect);
+    if ((!w.visible || w.minimized || isOwn) && !maximized) {  // a hidden one may be maximized when it shows
         if (sizes || (gSupportsNetState && !w.minimized))
             w.normalRect = r;
         else if (moves)  // it may still be so large from before

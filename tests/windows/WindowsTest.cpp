@@ -698,9 +698,28 @@ TEST_F(WindowsTest, KnowTheirStateAndTheirOwnSizeAfterEachOther) {
         Pump();
         EXPECT_EQ(state, WGetWindowState(window));
     }
+    Rect smaller;
+    WGetContentRect(window, &smaller);
+    DInsetRect(&smaller, 5, 5);
+    WSize(window, &smaller, 0, 0);  // as a panel's limits do
     WSetWindowState(window, kNormalWindow, 1);
     Pump();
     EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
+}
+
+// There is no window manager that would tell it from a maximized one.
+TEST_F(WindowsTest, KeepTheSizeOfTheScreenThatTheirProgramGivesThem) {
+    const WindHandle window = Make('a', kMinimizableStyle);
+    Rect screen, now;
+    WGetScreenInfo(1, &screen, nullptr);
+    WSize(window, &screen, 0, 0);
+    Pump();
+    for (const int32_t state : {kNormalWindow, kHiddenWindow, kNormalWindow, kMinimizedWindow, kNormalWindow}) {
+        WSetWindowState(window, state, 1);
+        Pump();
+        WGetContentRect(window, &now);
+        EXPECT_TRUE(DEqualRect(&screen, &now)) << RectWidth(&now) << "x" << RectHeight(&now);
+    }
 }
 
 // It lists the states of all windows, but hasn't been asked for this one.
