@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "QXManager/DrawProcs.h"
@@ -94,6 +95,17 @@ void DrawLines(GC gc, const P* points, size_t count) {
     FarShape shape;
     if (XPoint* mapped = MapNearPoints(points, count, &shape)) {
         XDrawLines(gDisplay, gPort.drawable, gc, mapped, int(count), CoordModeOrigin);
+    } else {
+        shape.DrawLines(gc);
+    }
+}
+
+// A thin line from a point to itself draws that pixel, which XDrawLines leaves out.
+void DrawLine(GC gc, const Point32& from, const Point32& to) {
+    const Point32 ends[] = {from, to};
+    FarShape shape;
+    if (const XPoint* const mapped = MapNearPoints(ends, 2, &shape)) {
+        XDrawLine(gDisplay, gPort.drawable, gc, mapped[0].x, mapped[0].y, mapped[1].x, mapped[1].y);
     } else {
         shape.DrawLines(gc);
     }
@@ -331,14 +343,8 @@ public:
     }
     void DMHLineTo(int32_t h, int32_t v, int32_t verticalFirst) override {
         if (Recorded(34, h, v, verticalFirst)) return;
-        const Point32 start = gPenLoc, end = {v, h};
-        const Point32 corner = verticalFirst ? Point32{end.v, start.h} : Point32{start.v, end.h};
-        gPenLoc = end;
-        GC gc = VisibleGC();
-        if (!gc) return;
-        const Point32 first[] = {start, corner}, second[] = {corner, end};
-        if (start.h != corner.h || start.v != corner.v) DrawLines(gc, first, 2);
-        if (end.h != corner.h || end.v != corner.v) DrawLines(gc, second, 2);
+        if (h != gPenLoc.h && v != gPenLoc.v) LineTo(verticalFirst ? Point32{v, gPenLoc.h} : Point32{gPenLoc.v, h});
+        LineTo({v, h});
     }
     void DPolyLine(const Point* points, int32_t last) override { PolyLine(16, points, last); }
     void DPolyLine32(const Point32* points, int32_t last) override { PolyLine(49, points, last); }
@@ -422,9 +428,8 @@ private:
     }
     static GC VisibleGC() { return IsPenHidden() ? nullptr : CurrentPenGC(); }
     static void LineTo(Point32 end) {
-        const Point32 points[] = {gPenLoc, end};
-        gPenLoc = end;
-        if (GC gc = VisibleGC()) DrawLines(gc, points, 2);
+        const Point32 start = std::exchange(gPenLoc, end);
+        if (GC gc = VisibleGC()) DrawLine(gc, start, end);
     }
     static Rect Shortened(Rect r, int32_t by) {
         r.bottom = Pinned(r.bottom - by);

@@ -75,6 +75,10 @@ TEST_F(DrawingTest, LinesMoveThePen) {
     corner.merge(Box(20, 0, 21, 11));
     EXPECT_EQ(corner, Drawn());
     Clear();
+    DMoveTo(2, 3);
+    DLineTo(2, 3);
+    EXPECT_EQ(Box(3, 2, 4, 3), Drawn());
+    Clear();
     const Point points[] = {{0, 0}, {0, 5}, {5, 5}};
     DMoveTo(1, 1);
     DPolyLine(points, 0);
