@@ -185,7 +185,6 @@ void VIExecutionInterface::UpdatePriority() {
 }
 void VIExecutionInterface::UpdatePriority(uint32_t pass) {
     if (m_priorityPass == pass || !m_dataBlock) return;
-    m_priorityPass = pass;
     DSHeader* const program = m_dataBlock->Header();
     uint8_t priority = program->basePriority;
     if (priority < kSubroutinePriority) {
@@ -199,12 +198,14 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
         if (one == program || one->poolOfClone) SetPriority(one, priority);  // other clones have only one caller
     StartThreadsFor(priority, program->execSystem);
     if (priority == before) return;  // the callees have the right priority, too
+    m_priorityPass = pass;           // they may call this program
     for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) {
         const DataSpace* const its = callee->Execution().DataBlock();
         const uint8_t now = its ? its->Header()->priority.load() : uint8_t{0};
         const bool hasMoreUrgent = priority > before ? now >= priority : now > before;
         if (!hasMoreUrgent) callee->Execution().UpdatePriority(pass);
     }
+    m_priorityPass = 0;  // another caller may get its new priority later
 }
 
 // Mostly the caller makes no difference. Then the other callers, of which there may be thousands, aren't looked at.

@@ -9,6 +9,7 @@
 #include "context/ExecBehaviors.h"
 #include "execsupp/CallChain.h"
 #include "execsys/CallSteps.h"
+#include "execsys/CallerPriority.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/CodeBlock.h"
@@ -18,6 +19,7 @@
 #include "execsys/MarkedPanes.h"
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
@@ -213,6 +215,20 @@ TEST_F(VIRunsThreadTest, CallsHaveThePriorityOfTheirCallers) {
     program.vi.Settings().priority = kThVeryHigh;
     for (LoadedVI* const one : {&last, &middle, &program}) one->Init();  // as they are loaded
     EXPECT_EQ(kThVeryHigh, last->priority);
+}
+
+TEST_F(VIRunsThreadTest, CallsLoseThePriorityOfACallerThatHasGone) {
+    LoadedVI last(Twice), between(Twice), shared(Twice), program(Twice);
+    program.vi.Settings().priority = kThVeryHigh;
+    last.Init();
+    between.Init({&last});
+    shared.Init({&last, &between});  // the last one is called in two ways
+    program.Init({&shared});
+    FollowCallerPriority(shared.vi, program.vi);
+    EXPECT_EQ(kThVeryHigh, last->priority);
+    RemoveCallerLink(program.vi, shared.vi);
+    FollowCallerPriority(shared.vi, program.vi, true);
+    for (const LoadedVI* const one : {&shared, &between, &last}) EXPECT_EQ(1, one->Get()->priority);
 }
 
 TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
