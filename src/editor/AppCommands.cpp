@@ -150,6 +150,12 @@ bool HasLogFile(ObjectHeap* heap) {
     AutoPath path;
     return HasIdlePanel(heap) && !GetLogPath(*HeapGetVI(heap), path.Var()) && FIsAPath(path);
 }
+bool MayRetrieve(ObjectHeap* heap) {
+    if (!HasLogFile(heap)) return false;
+    const VirtualInstrument& vi = *HeapGetVI(heap);
+    const bool callsRunInClones = vi.IsReentrant() && !vi.IsClone();  // other calls write over what the panel shows
+    return IsRetrieving(vi) || callsRunInClones || vi.GetExecState() <= kVIIsIdle;
+}
 bool MayLog(ObjectHeap* heap) {
     return HasIdlePanel(heap) && !IsRetrieving(*HeapGetVI(heap));
 }
@@ -260,7 +266,7 @@ constexpr struct {
     {kPrintItem, MayToggleCompletion, ToggleCompletion<kPrintItem>},
     {kLogItem, MayToggleCompletion, ToggleCompletion<kLogItem>},
     {843, MayLog, LogNow},
-    {kRetrieveItem, HasLogFile, Retrieve},
+    {kRetrieveItem, MayRetrieve, Retrieve},
     {845, MayPurge, Purge},
     {846, HasIdlePanel, ChangeLog},
     {847, MayClearLog, ClearLog},

@@ -30,6 +30,7 @@
 #include "panel/TextOnPanel.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "panelmenus/Above.h"
 #include "qxrt/KeyboardHook.h"
 #include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
@@ -425,6 +426,37 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
     EXPECT_EQ("5 run 5", Read(3));
     program->vi.Settings().callers.Remove(&caller.vi);
+}
+
+// The caller would write over them, and couldn't run again.
+TEST_F(PanelLogThreadTest, NoRecordsShowWhileACallerRuns) {
+    constexpr uint32_t kRetrieveItem = 844;
+    Bind(folder / "runs.log");
+    Run();
+    VirtualInstrument& vi = program->vi;
+    SetPanelTypes(vi, {GetInt32TDR(), GetStringTDR()});
+    ASSERT_EQ(0, vi.FPData().Init(vi));
+    ObjectHeap* const heap = LoadPanelOf(vi, 1);
+    ASSERT_TRUE(OpenFrontPanel(&vi, true));
+    WindowsFixture::Pump();
+    LoadedVI caller([](DSHeader*, QE*, int64_t state) { return -state; }, {}, {program.get()});
+    caller.Init({program.get()});
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    DoAppMenuCommand(0, 0, kRetrieveItem, heap);
+    EXPECT_FALSE(IsRetrieving(vi));
+    vi.flags |= viReentrant;  // calls run in clones, which have panels of their own
+    for (const bool shows : {true, false}) {
+        DoAppMenuCommand(0, 0, kRetrieveItem, heap);
+        EXPECT_EQ(shows, IsRetrieving(vi));
+    }
+    vi.flags &= ~viReentrant;
+    EXPECT_EQ(0, caller.vi.Execution().Abort());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&caller] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    DoAppMenuCommand(0, 0, kRetrieveItem, heap);
+    EXPECT_TRUE(IsRetrieving(vi));
+    ClosePanel(heap);
+    WindowsFixture::Pump();
+    vi.Settings().callers.Remove(&caller.vi);
 }
 
 class PanelLogWithoutDisplayThreadTest : public ExecSystemThreadTest {};
