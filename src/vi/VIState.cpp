@@ -5,7 +5,9 @@
 
 bool IsReservable(const VirtualInstrument& vi) {
     if (vi.GetInstrState() & viShowsOtherValues) return false;
-    return !(vi.GetExecState() & kVIRuns) || (vi.IsReentrant() && !vi.IsClone());
+    // A suspended call is no run of its own: callers aren't told when it ends.
+    const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;
+    return !runsByItself || (vi.IsReentrant() && !vi.IsClone());
 }
 
 bool IsDebugCapable(const VirtualInstrument& vi) {

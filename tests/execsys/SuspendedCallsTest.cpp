@@ -3,6 +3,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/RunningVIs.h"
 #include "execsys/SuspendingVI.h"
+#include "linker/VILinkRefs.h"
 
 namespace {
 
@@ -78,6 +79,19 @@ TEST_F(SuspendedCallsThreadTest, TheCallerGetsWhatTheLastRunGave) {
     SetSuspendOnCall(twice.vi, false);
     RunUntilIdle(program);
     EXPECT_EQ(8, gResult);
+}
+
+TEST_F(SuspendedCallsThreadTest, WhoIsLoadedMeanwhileRunsAfterwards) {
+    ASSERT_NO_FATAL_FAILURE(StartAndSuspend());
+    LoadedVI other(CallsTwice, {}, {&twice});
+    other.Init();
+    EXPECT_EQ(0, LinkVIs(other.vi, twice.vi));
+    EXPECT_EQ(kErrNotInThisState, other.vi.Execution().Go());
+    EXPECT_EQ(0, Resume(twice.vi));
+    WaitUntilIdle(program);
+    SetSuspendOnCall(twice.vi, false);
+    RunUntilIdle(other);
+    RemoveCallerLink(other.vi, twice.vi);
 }
 
 TEST_F(SuspendedCallsThreadTest, AnAbortEndsTheRunByHandOrTheCall) {
