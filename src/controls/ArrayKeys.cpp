@@ -97,7 +97,10 @@ uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
     FinishKeyFocusEdit(heap);
     if (!self) return 0;
     int64_t start = first;
-    if (target < first || target > first + shown) start = key == vkEnd ? std::max<int64_t>(target - shown, 0) : target;
+    if (key == vkEnd && (target <= first || target > first + shown))
+        start = std::max<int64_t>(target - shown, 0);  // the last element fills the last cell
+    else if (target < first || target > first + shown)
+        start = target;
     SetFirstIndices({int32_t(start)});
     if (!self) return 0;
     const auto at = int16_t(target - start);

@@ -754,8 +754,9 @@ TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
     const struct {
         KeySym key;
         At to;
-    } kCases[] = {{XK_End, {7, 2}},       {XK_Home, {0, 0}},    {XK_Page_Down, {3, 0}}, {XK_Page_Down, {6, 0}},
-                  {XK_Page_Down, {9, 0}}, {XK_Page_Up, {6, 0}}, {XK_Page_Up, {3, 0}}};
+    } kCases[] = {{XK_End, {7, 2}},       {XK_Home, {0, 0}},     {XK_Page_Down, {3, 0}}, {XK_Page_Down, {6, 0}},
+                  {XK_Page_Down, {9, 0}}, {XK_End, {7, 2}},      {XK_Page_Up, {4, 0}},   {XK_Page_Up, {1, 0}},
+                  {XK_Page_Up, {0, 0}},   {XK_Page_Down, {3, 0}}};
     for (const auto& c : kCases) {
         Key(c.key, ControlMask);
         EXPECT_EQ(c.to, where()) << c.key;
