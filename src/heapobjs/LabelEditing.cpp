@@ -311,8 +311,8 @@ static uint32_t TakeKey(Label* label, ActionRecord& record, uint32_t reply) {
         case vkEscape:
             return CancelEdit(label, reply);
         case vkFocusForward:
-        case vkFocusBackward:  // leads from the unit to the next control
-            return IsUnitLabel(label->partID) ? uint32_t{kReplyNotTaken} : reply;
+        case vkFocusBackward:  // leads from a unit, or the end of a scale, to the next control
+            return IsUnitLabel(label->partID) || label->partID == kScaleLabelPart ? uint32_t{kReplyNotTaken} : reply;
         case vkRestore:
             RestoreEdit(label);
             return reply;

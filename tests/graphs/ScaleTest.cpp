@@ -273,6 +273,8 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
         Key(XK_KP_Enter);
         EXPECT_EQ(end, scale->map.maximum) << pasted;
     }
+    type(kUpperMarker, "40", XK_Tab);
+    EXPECT_EQ(40, scale->map.maximum);
 }
 
 TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {
