@@ -91,14 +91,18 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
 static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
                            ActionRecord& record) {
     InitDoitRec(at, scale, FourCC("DDO "), kObjectItself, 0);
-    Label* const label = LabelOf(scale);
-    if (scale->activeMarker != Scale::kNoMarker &&
-        scale->activeMarker != marker) {  // first the text of the other marker is finished
+    if (scale->activeMarker != Scale::kNoMarker && scale->activeMarker != marker) {
+        // First the text of the other marker is finished. After that a third one may be here.
+        const ObjWatcher lives(scale);
         FinishKeyFocusEdit(scale->heap);
-        return kSwallowedAction;
+        if (!lives || scale->activeMarker != Scale::kNoMarker) return kSwallowedAction;
+        const ScaleHit hit = ScaleHitTest(scale, tool.where);
+        if (hit.partID != kScaleLabelPart) return kSwallowedAction;
+        marker = hit.marker;
     }
     if (scale->activeMarker == Scale::kNoMarker && !ShowMarkerInLabel(scale, marker)) return kSwallowedAction;
     scale->activeMarker = int16_t(marker);
+    Label* const label = LabelOf(scale);
     *at = {scale, FourCC("DDO "), kPartByIndex, part};
     InitDoitRec(at.Next(), label, FourCC("COSM"), kObjectItself, 0);
     const int32_t offset = TPointToOffset(label->textRec, tool.where);

@@ -247,12 +247,15 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
         });
         return found;
     };
-    const auto type = [&](int32_t marker, const char* text, KeySym end) {
+    const auto begin = [&](int32_t marker, const char* text) {
         const Rect r = place(marker);
         ClickAt((r.left + r.right) / 2, (r.top + r.bottom) / 2);
         EXPECT_EQ(marker, scale->activeMarker);
         TSetSelection(static_cast<Label*>(scale->partsList->At(0))->textRec, 0, 100);
         Type(text);
+    };
+    const auto type = [&](int32_t marker, const char* text, KeySym end) {
+        begin(marker, text);
         Key(end);
         EXPECT_EQ(Scale::kNoMarker, scale->activeMarker);
     };
@@ -275,6 +278,10 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
     }
     type(kUpperMarker, "40", XK_Tab);
     EXPECT_EQ(40, scale->map.maximum);
+    begin(kUpperMarker, "50");
+    type(kLowerMarker, "6", XK_Return);
+    EXPECT_EQ(50, scale->map.maximum);
+    EXPECT_EQ(6, scale->map.minimum);
 }
 
 TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {
