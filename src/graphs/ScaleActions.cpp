@@ -255,9 +255,11 @@ static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view te
     const Rect before = scale->bounds;
     oUpdate(scale, 0);
     const uint32_t reply = CalcScaleMarkers(scale, marker, value);
+    const bool hasColors = scale->objFlags & Scale::kColorScale;
+    if (hasColors && marker < kFirstInnerMarker && reply == kReplyNewRange) FitColorMarkersToRange(scale);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
-    if (scale->objFlags & Scale::kColorScale) RebuildColorTable(scale);
+    if (hasColors) RebuildColorTable(scale);
     if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale, before);
     return reply;
 }

@@ -165,10 +165,24 @@ TEST_F(IntensityPlotTypeThreadTest, ColorsSpreadOverTheRangeThatFitsTheData) {
         EXPECT_EQ(100, z->map.UpperEnd()) << fit;
         EXPECT_EQ(100, (*z->map.markers)->markers[1].value) << fit;
         EXPECT_EQ(0xFDu, ColorTableOf(graph)[254] >> 16 | 1) << fit;
-        EXPECT_NE(0x00FF00u, ColorAt(100, 30)) << fit;
+        EXPECT_NE(0x00FF00u, ColorAt(95, 15)) << fit;
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << fit;
         if (fit == 1) SetScaleRange(z, kExactRange, 0, 2);
     }
+}
+
+TEST_F(IntensityPlotTypeThreadTest, ColorsSpreadOverTheRangeThatTheUserTypes) {
+    Scale* const z = AddImage();
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 100, 50, 0});
+    Show();
+    ObjRecipe upperEnd = {{kUpperMarker}};
+    ASSERT_EQ(2u, z->LocateObject(upperEnd)) << "its text is edited";
+    Type("100");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(100, z->map.UpperEnd());
+    EXPECT_EQ(100, (*z->map.markers)->markers[1].value);
+    EXPECT_NE(0x00FF00u, ColorAt(95, 15));
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(IntensityPlotTypeThreadTest, TheEndsOfAColorTableStayWhenOneOfThemChanges) {
