@@ -109,17 +109,14 @@ bool SortScaleMarkersAndFitRange(Scale* scale) {
 void FitColorMarkersToRange(Scale* scale) {
     ScaleMarkerArray* const markers = MarkersOf(scale->map);
     if (!markers) return;
-    const double lower = scale->map.LowerEnd(), range = scale->map.UpperEnd() - lower;
+    const double lower = scale->map.LowerEnd(), upper = scale->map.UpperEnd();
     ScaleMarker* const all = markers->markers;
     ScaleMarker& last = all[markers->count - 1];
     const double first = all[0].value, span = last.value - first;
-    if (first == lower && span == range) return;
-    if (!(span > 0)) {  // all markers have the same value, and no distances to keep
-        for (int32_t i = 0; i < markers->count; i++) all[i].value = lower;
-        if (markers->count > 1) last.value = lower + range;
-        return;
-    }
-    for (int32_t i = 0; i < markers->count; i++) all[i].value = (all[i].value - first) * range / span + lower;
+    if (first == lower && last.value == upper) return;
+    for (int32_t i = 0; i < markers->count; i++)  // without a span there are no distances to keep
+        all[i].value = span > 0 ? std::min((all[i].value - first) * (upper - lower) / span + lower, upper) : lower;
+    if (markers->count > 1) last.value = upper;  // exactly, so that the upper end has its color
 }
 
 uint32_t ColorInterpolate(uint32_t a, uint32_t b, double valueOfA, double valueOfB, double value) {

@@ -319,6 +319,9 @@ TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {
     FitColorMarkersToRange(scale);
     EXPECT_EQ(10, *ScaleMarkerValuePtr(scale, kLowerMarker));
     EXPECT_EQ(20, *ScaleMarkerValuePtr(scale, kUpperMarker));
+    SetMap(scale, 0.2, 0.9, 0.2, 0.1, 0.1);  // the sum of 0.2 and the distance is less than 0.9
+    FitColorMarkersToRange(scale);
+    EXPECT_EQ(0.9, *ScaleMarkerValuePtr(scale, kUpperMarker)) << "which has its color";
 }
 
 TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
