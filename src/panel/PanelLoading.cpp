@@ -151,14 +151,15 @@ static bool HasAnotherVersion(LoadInstrumentSource& source, VirtualInstrument& v
     const int64_t size = DSGetHandleSize(loaded);
     return DSGetHandleSize(saved) != size || std::memcmp(*saved, *loaded, size_t(size));
 }
-bool IsFileReplaced(VirtualInstrument& vi) {
+MgErr CheckFileOf(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
     const VIHold hold(master);
     const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
     LoadInstrumentSource* source = nullptr;
-    const bool isReplaced = !OpenFileOf(master, load.Get(), &source) && HasAnotherVersion(*source, master);
+    if (const MgErr err = OpenFileOf(master, load.Get(), &source)) return err;
+    const bool isReplaced = HasAnotherVersion(*source, master);
     ReleaseLoadSource(&source);
-    return isReplaced;
+    return isReplaced ? MgErr{kErrFileHasChanged} : MgErr{kErrNone};
 }
 
 // Registers the panel with programs that run already, and wait for its events.

@@ -11,4 +11,5 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
 // Loads the panel of a VI in memory from its file, unless it is loaded. Call this before using a panel. A clone gets a
 // copy of its master's panel.
 MgErr LoadPanelHeap(VirtualInstrument& vi);
-bool IsFileReplaced(VirtualInstrument& vi);  // true when another VI has been saved in its place since it was loaded
+// Whether the panel of a VI in memory can be loaded. kErrFileHasChanged: another VI has been saved in its place since.
+MgErr CheckFileOf(VirtualInstrument& vi);

@@ -7,6 +7,7 @@
 #include "heapobjs/PreserveData.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
+#include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "vi/Above.h"
@@ -87,6 +88,13 @@ bool DisposeHeapIfIdle(VirtualInstrument& vi) {
         return false;
     }
     return heap && !HeapGetWindow(heap) && DisposeHeapIfDisposable(heap, vi);
+}
+void RenewPanelAfterRun(VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (!heap || !(heap->flags & kGoesAfterRun) || HeapGetWindow(heap) || !DisposableHeap(heap)) return;
+    // The file may have gone, or hold the next version of the VI, by now or when the next run calls it.
+    const VIHold hold(vi);
+    if (!CheckFileOf(vi) && DisposeHeapIfIdle(vi) && vi.flags & viShowsWhenCalled && !vi.IsClone()) LoadPanelHeap(vi);
 }
 bool ClosePanelAndDispose(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();

@@ -16,5 +16,6 @@ void DisposeHeapAndWindows(ObjectHeap* heap, VirtualInstrument* vi = nullptr);
 bool DisposeHeapIfDisposable(ObjectHeap* heap, VirtualInstrument& vi);
 bool DisposeHeapIfClosed(VirtualInstrument& vi);  // for the master's panel, unless it shows in a window
 bool DisposeHeapIfIdle(VirtualInstrument& vi);
+void RenewPanelAfterRun(VirtualInstrument& vi);  // what programs have changed there goes, if its file still has it
 bool ClosePanelAndDispose(VirtualInstrument& vi);
 void CloseOpenPanel(VirtualInstrument& vi, bool closeVI);  // closeVI: the VI closes later

@@ -232,7 +232,7 @@ void FollowRunState(VirtualInstrument& vi) {
     const ObjWatcher lives(HeapExtension(heap));
     const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle};
     if (!runs) DeferPanelDrawing(heap, false);  // an aborted program can't end that any more
-    if (!runs && lives && heap->flags & kGoesAfterRun) DisposeHeapIfIdle(vi);
+    if (!runs && lives) RenewPanelAfterRun(vi);
     DocWndRec* const record = lives ? WindowRecord(heap) : nullptr;
     if (!record || !record->mWind) return;
     if (vi.GetExecState() == kVIRunsTopLevel) EndModality();

@@ -160,7 +160,8 @@ FPVIImageInfo Describe(VirtualInstrument& vi, bool isDebugging) {
 }
 
 MgErr Build(VirtualInstrument& vi, bool isDebugging, FPVIImageInfo info, AutoDSHandle<>* packet) {
-    if (IsFileReplaced(vi)) return kErrFileHasChanged;  // the viewer would show the values at wrong controls
+    // The viewer would show the values at wrong controls.
+    if (CheckFileOf(vi) == kErrFileHasChanged) return kErrFileHasChanged;
     FileOfVI file(vi);
     if (file.error) return file.error;
     AutoDSHandle<> values;

@@ -3,9 +3,11 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "TempFolder.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PreserveData.h"
 #include "mgcore/PathTexts.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/PanelEvents.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
@@ -78,6 +80,11 @@ TEST_F(PanelUnloadingTest, APanelThatItsUserClosesStaysForTheNextCall) {
 }
 
 TEST_F(PanelUnloadingTest, WhatProgramsHaveChangedGoesWithTheirRun) {
+    const TempFolder folder;
+    const AutoPath path(PathRef(folder / "a.vi", PathRefFormatUnix()));
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    ASSERT_EQ(0, RCreateFile(path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    vi->SetIdentity(LinkIdentity::InitFromPath(path, 0));
     const std::unique_ptr<VirtualInstrument> clone(vi->Clone(1));
     EXPECT_EQ(0, clone->SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
     HeapExtension(clone->GetFPHeap())->root = NewObject(clone->GetFPHeap(), 0, kPaneClass);
@@ -92,6 +99,7 @@ TEST_F(PanelUnloadingTest, WhatProgramsHaveChangedGoesWithTheirRun) {
         ShowRunState(*one);
         EXPECT_FALSE(one->GetFPHeap()) << "the next run begins with the panel as saved";
     }
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
 TEST_F(PanelUnloadingTest, AMastersPanelStaysAsLongAsAClonesDoes) {

@@ -22,6 +22,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/PathTexts.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/AbortButton.h"
 #include "panel/EventPanel.h"
@@ -428,7 +429,11 @@ TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
 }
 
 TEST_F(WindowStateThreadTest, WhatACallerChangesOnAPanelGoesWithItsRun) {
-    program->vi.SetIdentity(LinkIdentity::InitFromPath(AutoPath(P("/tests/Program.vi")), *context));
+    const TempFolder folder;
+    const AutoPath path(P(folder / "Program.vi"));
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    ASSERT_EQ(0, RCreateFile(path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    program->vi.SetIdentity(LinkIdentity::InitFromPath(path, *context));
     program->vi.SetInstrState(program->vi.GetInstrState() | viIsClosed);  // its file has the panel
     const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
         return state == kDiagram ? Call(own, element, 0, kDiagram + 1) : int64_t{kEndOfDiagram};
@@ -444,6 +449,7 @@ TEST_F(WindowStateThreadTest, WhatACallerChangesOnAPanelGoesWithItsRun) {
     EXPECT_EQ(0, WriteQXGlobal(program->vi.Execution().DataBlock()->Header(), 0, &isTrue, nullptr, nullptr));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !Heap(); }));
     EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
 // The panel of an aborted call may close only when the next call has begun, which finds it open.

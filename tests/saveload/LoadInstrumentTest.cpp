@@ -27,6 +27,7 @@
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelUnloading.h"
 #include "panel/VIDescription.h"
 #include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
@@ -507,9 +508,9 @@ TEST_F(LoadInstrumentThreadTest, CodeMayBringItsOwnTypes) {
     EXPECT_EQ(20, vi->Settings().types.Count());
 }
 
-// The controls of another VI would show the values of others.
-TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
-    const auto save = [&](char signature) {
+class ReplacedFileThreadTest : public LoadInstrumentThreadTest {
+protected:
+    void Save(char signature) {
         std::filesystem::remove(folder / "a.vi");
         SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
         uint32_t file = 0;
@@ -520,17 +521,41 @@ TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
         (*record)[52] = static_cast<uint8_t>(signature);
         RChanged(record);
         ASSERT_EQ(0, RCloseFile(file));
-    };
-    save('a');
+    }
+};
+
+// The controls of another VI would show the values of others.
+TEST_F(ReplacedFileThreadTest, NoPanelComesFromIt) {
+    Save('a');
     VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
-    save('b');
+    Save('b');
     EXPECT_EQ(1017, LoadPanelHeap(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
-    EXPECT_TRUE(IsFileReplaced(*vi));
-    save('a');  // it is back
+    EXPECT_EQ(kErrFileHasChanged, CheckFileOf(*vi));
+    Save('a');  // it is back
     EXPECT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_TRUE(vi->GetFPHeap());
+}
+
+// A program has changed the panel of a dialog, and the next version is installed before the program runs again.
+TEST_F(ReplacedFileThreadTest, DialogsOpenInTheNextRun) {
+    Save('a');
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    vi->flags |= viShowsWhenCalled;
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
+    vi->GetFPHeap()->flags |= kGoesAfterRun;
+    RenewPanelAfterRun(*vi);
+    ASSERT_TRUE(vi->GetFPHeap()) << "later it can't be read any more";
+    EXPECT_FALSE(vi->GetFPHeap()->flags & kGoesAfterRun) << "it is as saved";
+    vi->GetFPHeap()->flags |= kGoesAfterRun;
+    std::filesystem::remove(folder / "a.vi");
+    RenewPanelAfterRun(*vi);
+    ASSERT_TRUE(vi->GetFPHeap()) << "there is no other yet";
+    Save('b');
+    RenewPanelAfterRun(*vi);
+    EXPECT_TRUE(vi->GetFPHeap()) << "the other has other controls";
 }
 
 // Its next version may be installed while it runs. Hosts may have no display.
