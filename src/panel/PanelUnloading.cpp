@@ -94,7 +94,9 @@ void RenewPanelAfterRun(VirtualInstrument& vi) {
     if (!heap || !(heap->flags & kGoesAfterRun) || HeapGetWindow(heap) || !DisposableHeap(heap)) return;
     // The file may have gone, or hold the next version of the VI, by now or when the next run calls it.
     const VIHold hold(vi);
-    if (!CheckFileOf(vi) && DisposeHeapIfIdle(vi) && vi.flags & viShowsWhenCalled && !vi.IsClone()) LoadPanelHeap(vi);
+    const Point place = HeapExtension(heap)->origin;  // where the user has moved it
+    if (CheckFileOf(vi) || !DisposeHeapIfIdle(vi) || !(vi.flags & viShowsWhenCalled) || vi.IsClone()) return;
+    if (!LoadPanelHeap(vi)) HeapExtension(vi.GetFPHeap())->origin = place;
 }
 bool ClosePanelAndDispose(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();

@@ -546,9 +546,11 @@ TEST_F(ReplacedFileThreadTest, DialogsOpenInTheNextRun) {
     vi->flags |= viShowsWhenCalled;
     ASSERT_EQ(0, LoadPanelHeap(*vi));
     vi->GetFPHeap()->flags |= kGoesAfterRun;
+    HeapExtension(vi->GetFPHeap())->origin = {300, 400};
     RenewPanelAfterRun(*vi);
     ASSERT_TRUE(vi->GetFPHeap()) << "later it can't be read any more";
     EXPECT_FALSE(vi->GetFPHeap()->flags & kGoesAfterRun) << "it is as saved";
+    EXPECT_EQ(300, HeapExtension(vi->GetFPHeap())->origin.v) << "but where its user has moved it";
     vi->GetFPHeap()->flags |= kGoesAfterRun;
     std::filesystem::remove(folder / "a.vi");
     RenewPanelAfterRun(*vi);
