@@ -117,7 +117,7 @@ CellIndex BaseTable::CellAt(Point where) const {
 uint32_t BaseTable::StoreHeader(CellIndex cell, const std::string& text) {
     constexpr int32_t kMostHeaders = 1 << 20;
     std::vector<std::string>& headers = cell.row < 0 ? Cells().columnHeaders : Cells().rowHeaders;
-    const int32_t index = cell.row < 0 ? cell.col : cell.row;
+    const int32_t index = cell.row < 0 ? cell.col : ItemOfCell(cell).row;
     if (index < 0 || index >= kMostHeaders) return kReplyFailed;
     if (size_t(index) >= headers.size()) headers.resize(size_t(index) + 1);
     headers[size_t(index)] = text;

@@ -49,22 +49,22 @@ static bool IsLevelPossible(const TreeItems& items, int32_t item, int32_t level)
 // Properties of the active item.
 
 static uint32_t TextOfItem(Tree* tree, PropCall& call) {
-    const TreeItems& its = tree->Items();
     const CellIndex active = tree->activeCell;
     const int32_t item = active.row;
     const bool isHeader = item == kHeaderIndex;
-    if ((!isHeader && !its.Has(item)) || active.col == kEveryIndex) return call.Fail(kErrNotOfThisRow);
-    const CellIndex cell = {isHeader ? item : its.RowOf(item), active.col};
-    if (call.IsRead())
-        return GiveText(isHeader || cell.col < 0                 ? tree->CellText(cell)
-                        : tree->Data().texts.Has(item, cell.col) ? tree->Data().texts.At(item, cell.col)
-                                                                 : std::string(),
-                        call.Value(), call);
-    if (!isHeader) return tree->SetItemText(item, std::max(active.col, 0), TextIn(call.Value()), false);
-    if (active.col < 0 || active.col >= 1 << 16) return call.Fail(kErrNotOfThisRow);
-    std::vector<std::string>& headers = tree->Cells().columnHeaders;
-    headers.resize(std::max(headers.size(), size_t(active.col) + 1));
-    headers[size_t(active.col)] = TextIn(call.Value());
+    if ((!isHeader && !tree->Items().Has(item)) || active.col == kEveryIndex) return call.Fail(kErrNotOfThisRow);
+    if (!isHeader && active.col >= 0) {
+        const ItemTexts& texts = tree->Data().texts;
+        if (!call.IsRead()) return tree->SetItemText(item, active.col, TextIn(call.Value()), false);
+        return GiveText(texts.Has(item, active.col) ? texts.At(item, active.col) : std::string(), call.Value(), call);
+    }
+    std::vector<std::string>& headers = isHeader ? tree->Cells().columnHeaders : tree->Cells().rowHeaders;
+    const int32_t index = isHeader ? active.col : item;
+    const bool has = index >= 0 && size_t(index) < headers.size();
+    if (call.IsRead()) return GiveText(has ? headers[size_t(index)] : std::string(), call.Value(), call);
+    if (index < 0 || active.col >= 1 << 16) return call.Fail(kErrNotOfThisRow);
+    if (!has) headers.resize(size_t(index) + 1);
+    headers[size_t(index)] = TextIn(call.Value());
     return Redrawn(tree);
 }
 static uint32_t SymbolOfItem(Tree* tree, PropCall& call) {

@@ -171,6 +171,28 @@ TEST_F(TreeThreadTest, PropertiesOfAnItemThatHasGoneReachNone) {
     }
 }
 
+TEST_F(TreeThreadTest, RowHeadersBelongToTheirItems) {
+    constexpr uint32_t kActiveText = 0x756A3C19;
+    Open();
+    tree->SetOpen(0, false);
+    tree->activeCell = {4, kHeaderIndex};  // corn, in the second row
+    PropRequest text(GetStringTDR());
+    ASSERT_EQ(0, text.value.SetString("by a program"));
+    text.Write(tree, {kActiveText});
+    EXPECT_EQ("by a program", tree->CellText({1, kHeaderIndex}));
+    EXPECT_EQ("fruit corn ear ", Shown());
+    tree->StoreCellText({1, kHeaderIndex}, "by the user");
+    EXPECT_EQ("by the user", tree->CellText({1, kHeaderIndex}));
+    tree->activeCell.row = 1;  // pear, in the closed fruit
+    text.Write(tree, {kActiveText});
+    PropRequest read(GetStringTDR());
+    std::string its;
+    read.Read(tree, {kActiveText});
+    read.value.GetString(&its);
+    EXPECT_EQ("by a program", its);
+    EXPECT_EQ("", tree->CellText({0, kHeaderIndex}));
+}
+
 TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
     Open();
     tree->focusRow = 3;  // red
