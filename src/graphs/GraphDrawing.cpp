@@ -130,7 +130,7 @@ MgErr SyncDigitalPlots(StdGraph* graph, GraphTypeObject& plots) {
     const bool hasRows = graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph;
     if (!hasRows || !plots.HasData()) return kErrNone;
     if (const MgErr err = SyncPlotGroups(graph, plots)) return err;
-    UpdateDigitalPlotFlags(graph, plots);
+    if (UpdateDigitalPlotFlags(graph, plots)) ScalesShowPlotNames(graph);
     return kErrNone;
 }
 

@@ -263,15 +263,19 @@ uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores) {
 }
 
 // Updates two flags in mBits. Bit 0: the plot has a row among the digital plots. Bit 15: the waveform has no such line.
-void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
+bool UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
     constexpr int32_t kNoSuchLine = 0x8000;
+    bool changed = false;
     const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;
     for (int32_t i = 0; i < ItemCount(list); i++) {
         int32_t& bits = (*list)->items[i].mBits;
+        const int32_t before = bits;
         const bool exists = i < plots.PlotCount(), isDigital = exists && plots.IsDigitalPlot(i) == 1;
         bits = isDigital ? bits | PlotData::kShowsValues : bits & ~PlotData::kShowsValues;
         bits = exists ? bits & ~kNoSuchLine : bits | kNoSuchLine;
+        changed |= bits != before;
     }
+    return changed;
 }
 
 MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {

@@ -33,7 +33,7 @@ int32_t MenuIndexToInterp(int32_t item);  // items are counted from 1
 int32_t InterpToMenuIndex(int32_t interp);
 
 bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts);  // ofCharts: true for charts of waveforms, too
-void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots);
+bool UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots);  // true when plots have come or gone
 // For waveforms: true lets them begin at 0; answers reply bits.
 uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores);
 // plot: from -2 down it stands for bus -2 - plot, with all plots in it.

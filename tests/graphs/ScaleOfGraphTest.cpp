@@ -182,6 +182,27 @@ TEST_F(ScaleOfGraphThreadTest, DigitalRowsHaveTheirOwnHeightWhenItNoLongerFitsTh
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << fits;
     }
 }
+// Also when its range doesn't fit them.
+TEST_F(ScaleOfGraphThreadTest, NamesOfDigitalPlotsComeAndGoWithTheData) {
+    AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalTableTD()));
+    ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 1);
+    entry->scaleFlavor = ScaleAttrEntry::kDigital;
+    entry->flags = ScaleAttrEntry::kLinesApart;
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    EXPECT_EQ(0, SetScaleRange(y, kExactRange, 0.5, 2.5));
+    Show();
+    for (const bool hasData : {true, false, true}) {
+        ASSERT_EQ(0, Value().SetArraySize(hasData));
+        if (hasData) GraphInMemoryTest::SetRows<uint8_t>(Value().Element(0).Element(1), 2, {1, 0, 0, 1});
+        {
+            const ObjCoordSystemScope port(graph);
+            oDisplayVal(graph, nullptr, Value().data, 0);
+        }
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << hasData;
+        EXPECT_EQ(hasData, Labels(y).find("Line 1") != std::string::npos);
+        EXPECT_EQ(hasData, RectWidth(&y->bounds) > 20) << "it has room for them";
+    }
+}
 
 TEST_F(ScaleOfGraphThreadTest, ProgramsChangeNothingWithABadValueAmongItsSettings) {
     constexpr uint32_t kWhole = 0x6341C0E;
