@@ -173,9 +173,7 @@ uint8_t GVariantTDR_ContainsTypeDef(QxVariant** variant) { return variant && Typ
 
 MgErr GVariantTDR_GetNumericInfo(QxVariant** variant, uint32_t* representation) {
     return AnswerAbout(variant, &TDImpPtr::IsNumeric, [&](const TDImpPtr& type) {
-        const uint16_t code = type.TypeCode();
-        *representation =
-            type.IsFixedPoint() ? 14 : kRepresentations[type.HasEnum() ? code - kTCEnumUInt8 + kTCUInt8 : code & 15];
+        *representation = type.IsFixedPoint() ? 14 : kRepresentations[type.TypeCode() & 15];
         return kErrNone;
     }, representation);
 }

@@ -152,6 +152,11 @@ TEST_F(GVariantTypeDataTest, Numbers) {
     ASSERT_EQ(0, GVariantTDR_ModifyNumeric(choice, items, nullptr));
     EXPECT_EQ(0, GVariantTDR_GetEnumInfo(choice, before.Var()));
     EXPECT_EQ("a;b;", before.Str());
+    TypeVariant wide(GetUInt64TDR());  // has no code of its own for numbers with names
+    uint32_t representation;
+    ASSERT_EQ(0, GVariantTDR_ModifyNumeric(wide, items, nullptr));
+    EXPECT_EQ(0, GVariantTDR_GetNumericInfo(wide, &representation));
+    EXPECT_EQ(13u, representation);
 }
 
 TEST_F(GVariantTypeDataTest, FixedPointNumbersAreConfigured) {
