@@ -102,7 +102,7 @@ QX_EXPORT void DSetBaseOrigin(PackedPoint origin);
 QX_EXPORT void DGetBaseOrigin(Point* out);
 QX_EXPORT void DFlush(void);
 
-/* Each line starts where the last one ended. Lines without length draw nothing. */
+/* Each line starts where the last one ended. A line from a point to itself leaves a dot with the thinnest pen. */
 QX_EXPORT void DGetPenLoc(Point* out);
 QX_EXPORT void DMove(int32_t dh, int32_t dv);
 QX_EXPORT void DMoveTo(int32_t h, int32_t v);

@@ -1,5 +1,5 @@
-/* Images: icons, pixmaps, recorded pictures, and whatever else can be drawn or drawn on. Callers hold their numbers,
- * from 1; 0 is none. For the user-interface thread only.
+/* Images: icons, pixmaps, recorded pictures, and whatever else can be drawn or drawn on. Callers hold their numbers;
+ * 0 is none. For the user-interface thread only.
  *
  *     int32_t image;
  *     Rect r;
