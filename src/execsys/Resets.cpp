@@ -195,8 +195,8 @@ void AbortCall(QE* element, DSHeader* callee, AbortedPrograms* open, bool isMark
     if (aborted) open->push_back(aborted);
 }
 
-// True when the clone runs for another program. No element of this one can be about to enter it: that would take a
-// clone without a caller.
+// True when the clone runs for another program. Then no element of this one is about to enter it: only clones without
+// a caller are entered.
 bool RunsForAnother(const DSHeader& clone, const DSHeader* program) {
     const QE* const caller = clone.caller;
     if (!caller || caller == &clone.auxQE || caller == &program->entryQE) return false;

@@ -128,7 +128,7 @@ bool VIProgram::HasRunningClone() const {  // a run reserves its clone
     return AnyClone([](VirtualInstrument& clone) { return clone.Execution().ReservedCount() > 0; });
 }
 void VIProgram::AbortClones() {
-    static auto& all = *new std::vector<VirtualInstrument*>;  // static, as its function takes no other argument
+    static auto& all = *new std::vector<VirtualInstrument*>;  // static: AnyClone takes functions without captures
     AnyClone([](VirtualInstrument& clone) { return all.push_back(&clone), false; });
     for (VirtualInstrument* const clone : std::exchange(all, {}))  // an abort serves viewers, who come and go
         if (IsValidVI(clone)) clone->Execution().Abort();

@@ -18,8 +18,8 @@ std::string NCOwnName();  // the name of this machine
 using NCTextCallback = void (*)(ConstPStr text, uint64_t refcon);
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon, int32_t mostMs = -1);
 // Runs something that waits for the resolver on another thread. False: there are too many. The end of the connection
-// manager waits for them. peer: the address of the machine that needs it, which never gets all threads: others of it
-// wait for their turn.
+// manager waits for them. peer: the address of the machine that needs it, which never gets all threads: what it needs
+// beyond its share waits.
 bool NCLookUpLater(void (*run)(void* argument), void* argument, uint32_t peer = 0);
 bool NCLookUpForProgram(void (*run)(void* argument), void* argument);  // the same, where a program names the machine
 // As StrToNCAddrWithPort, but 56 when the resolver takes too long. timeoutMs becomes the time that is left; -1: no

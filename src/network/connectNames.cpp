@@ -213,8 +213,8 @@ struct LookUp {
         }
     }
 };
-// The running look-ups with their threads; guarded by gLookUpMutex. Those of programs have a list of their own, so that
-// they don't delay the look-ups for access lists, and so have the names of peers, and what waits for programs.
+// The running look-ups with their threads; guarded by gLookUpMutex. Each kind has a list of its own, so that none
+// delays those for access lists, which are the first.
 std::list<LookUp> gLookUps, gNamesOfPeers, gLookUpsOfPrograms, gWaitingForPrograms;
 
 bool gLookUpsHaveEnded;  // the network has stopped; guarded by gLookUpMutex

@@ -471,8 +471,8 @@ private:
 
     // Loads the panel if it is needed now. Other panels are loaded later; but a copy of a template has no file from
     // which its panel could come later, and the files of a running application may be replaced by their next version
-    // before its dialogs open. An image stays in memory. Hosts may never show a panel: theirs would open the display,
-    // and their programs would end with it.
+    // before its dialogs open. An image stays in memory. In a host panels come later all the same: loading one opens
+    // the display, and a host that never shows any would end with it.
     void LoadPanel() {
         const bool leavesFile = m_load.flags & kLoadSourceOnly,
                    isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem),

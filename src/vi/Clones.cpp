@@ -120,8 +120,7 @@ void CloneNumbers::RenameCaller(const LinkIdentity& old, const LinkIdentity& now
     Sort();
 }
 
-// Big-endian: "CLNM" | u32 records | for each: u32 number | u32 call | u32 clone of the caller | names of
-// the caller
+// Big-endian: "CLNM" | u32 records | for each: u32 number | u32 call | u32 clone of the caller | names of the caller
 constexpr uint32_t kCloneNamesTag = FourCC("CLNM");
 
 MgErr CloneNumbers::Read(QXDataReader& reader, uint64_t context) {
