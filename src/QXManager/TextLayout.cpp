@@ -274,7 +274,11 @@ void FitFrame(TextRecord& r) {
     const Rect old = r.view;
     r.view = r.frame;
     DRotateRect(&r.view);
-    DOffsetRect(&r.view, old.left - r.view.left, old.top - r.view.top);
+    const int32_t height = RectHeight(&r.view);
+    const bool runsUp = r.flags & kRotatedText2, isRight = r.flags & kAlignRight;
+    int32_t top = runsUp == isRight ? old.top : old.bottom - height;
+    if (!isRight && r.flags & kAlignCenter) top = CentredStart(old.top, old.bottom, height);
+    DOffsetRect(&r.view, old.left - r.view.left, top - r.view.top);
 }
 
 // Scrolls back when a text has become so short that the view would show empty room.

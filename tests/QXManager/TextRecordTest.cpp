@@ -501,6 +501,29 @@ TEST_F(TextRecordTest, FindsLettersUnderThePoint) {
     }
 }
 
+TEST_F(TextRecordTest, RotatedTextThatGrowsStaysWhereItIsAligned) {
+    const struct {
+        uint32_t flags;
+        int32_t stays;  // 0: the top, 1: the centre, 2: the bottom
+    } cases[] = {{kRotatedText1, 0},
+                 {kRotatedText1 | kAlignCenter, 1},
+                 {kRotatedText1 | kAlignRight, 2},
+                 {kRotatedText2, 2},
+                 {kRotatedText2 | kAlignCenter, 1},
+                 {kRotatedText2 | kAlignRight, 0}};
+    for (const auto& c : cases) {
+        TextRecord& r = Make("Volt", kFitToText | c.flags, {100, 30, 140, 50});
+        Rect before, after;
+        TGetTextBounds(&r, &before, nullptr);
+        TSetText(&r, Bytes("Pressure in the tank"), 20);
+        TGetTextBounds(&r, &after, nullptr);
+        EXPECT_LT(RectHeight(&before) + 20, RectHeight(&after));
+        const auto place = [&](const Rect& its) { return its.top * (2 - c.stays) + its.bottom * c.stays; };
+        EXPECT_NEAR(place(before), place(after), 1) << c.flags;
+        EXPECT_EQ(before.left, after.left);
+    }
+}
+
 TEST_F(TextRecordTest, DrawsRotatedTextAsItDrawsLevelText) {
     const Rect level = {10, 10, 40, 90}, upright = {10, 110, 90, 140};
     for (const uint32_t flags : {uint32_t{kOneLine}, uint32_t{kWrapWords}}) {
