@@ -177,8 +177,11 @@ bool AdjustKeepAway(Grouper* grouper, Part* part) {
     Part* const target = part->howGrow & kKeepsAway && part->masterPart ? FindPart(grouper, part->masterPart) : nullptr;
     if (!target) return false;
     const Rect old = gPanelState.lastRect, place = target->bounds;
+    uint32_t flags = KeepAwayFlags(part, old, place);
+    for (const uint32_t both : {kAtBoth, kAtBoth << 2})  // centred texts grow to both sides, and stay there
+        if ((flags & ~part->howGrow & both) == both) flags &= ~both;
     Rect pushed;
-    if (!AdjustRectForResize(old, part->bounds, place, &pushed, KeepAwayFlags(part, old, place))) return false;
+    if (!AdjustRectForResize(old, part->bounds, place, &pushed, flags)) return false;
     const uint32_t err = part->OffsetBy({int16_t(place.top - pushed.top), int16_t(place.left - pushed.left)});
     gPanelState.lastRect = old;
     if (err) DbgMsg(kDWarn) << "AdjustKeepAway unable to move object";

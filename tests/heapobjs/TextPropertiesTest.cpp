@@ -131,6 +131,27 @@ TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
     EXPECT_EQ("100 100 120 160", ::Text(text->bounds));
 }
 
+TEST_F(TextPropertiesThreadTest, CentredCaptionsStayWhereTheyAre) {
+    text->bounds = {100, 100, 200, 200};
+    const struct {
+        uint32_t turned;
+        Rect place;  // somewhat beside the middle of the control
+    } cases[] = {{0, {80, 150, 96, 190}}, {kRotatedText1, {150, 80, 190, 96}}, {kRotatedText2, {150, 80, 190, 96}}};
+    for (const auto& [turned, place] : cases) {
+        Label* const caption = AddText(string, kCaptionPart, place, kWrapWords | kAlignCenter | turned);
+        caption->masterPart = kTextPart;
+        caption->howGrow = 0x1000;
+        caption->objFlags |= kFitsWidth | kFitsHeight;
+        ASSERT_EQ(0, WriteText(caption, "on"));
+        const Rect before = caption->bounds, &now = caption->bounds;
+        for (const char* const other : {"off", "Volt", "Pressure in the tank", "i", "on"}) {  // of odd and even widths
+            ASSERT_EQ(0, WriteText(caption, other));
+            EXPECT_NEAR(before.left + before.right, now.left + now.right, 2) << turned << other;
+            EXPECT_NEAR(before.top + before.bottom, now.top + now.bottom, 2) << turned << other;
+        }
+    }
+}
+
 TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
     WriteText(comment, "see this");
     EXPECT_EQ(0, WriteInt(comment, 0x632D803, 0));
