@@ -45,9 +45,7 @@ bool IsPassword(const BasicObject* control) {
     return text && TGetFlags(text->textRec) & kPasswordText;
 }
 bool HasLimits(const BasicObject* control) {
-    const bool hasRange = ObjIsKindOf(control, kNumericClass) || ObjIsKindOf(control, kTimeStampClass) ||
-                          ObjIsKindOf(control, kScrollbarClass);
-    return hasRange && static_cast<const DDO*>(control)->dsw & DDO::kRangeBits;
+    return ValueCanHaveLimits(control) && static_cast<const DDO*>(control)->dsw & DDO::kRangeBits;
 }
 
 // Whether the control is of that kind, or one within it.

@@ -66,7 +66,7 @@ void SelectPlain(Label* label, size_t start, size_t end) {
     SelectTextRange(label, ShownOffset(label, start), ShownOffset(label, end));
 }
 void Replace(Label* label, const std::string& text) {
-    InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    InterpretLabel(label, text);
 }
 // Where the dragged text lies now; npos when somebody has changed it.
 size_t PlaceOfDragged(const std::string& text) {

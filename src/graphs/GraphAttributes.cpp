@@ -67,7 +67,7 @@ void NameScale(Scale* scale, const std::string& text) {
     auto* const label = static_cast<Label*>(part);
     const LStrHandle old = label->GetText();
     if (old && TextOf(old) == text) return;
-    InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    InterpretLabel(label, text);
     ScaleCalcBounds(scale);
     ScaleLegendRow* row;
     FindPlotAttrEntry(static_cast<StdGraph*>(scale->owner), scale->partID, scale->partOrder, nullptr, &row);

@@ -30,16 +30,12 @@ static bool Compile(std::string_view text, CompiledUnit* unit) {
     return !CompileUnitText(&text, unit, false) && unit->scale != 0;
 }
 
-static void SetLabelText(Part* label, const std::string& text) {
-    InterpretLabel(static_cast<Label*>(label), reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
-}
-
 // Copies the unit to the digital display of the same chart plot.
 static void CopyUnitToDisplay(const StdGraph* graph, int32_t number, const std::string& text) {
     Part* const display = graph->IsChart() ? FindPart(graph, kValueDisplayPart, number) : nullptr;
     Part* const unit = display ? FindPart(display, kUnitLabelPart) : nullptr;
     if (!ObjIsKindOf(unit, kLabelClass)) return;
-    SetLabelText(unit, text);
+    InterpretLabel(static_cast<Label*>(unit), text);
     oUpdate(display, 1);
 }
 
@@ -78,7 +74,7 @@ uint32_t SyncUnitLabel(StdGraph* graph, const TDImpPtr& number, int32_t partID, 
         if (UnitTextMatches(before, units, &unit, nullptr) && unit.scale != 0) return 0;
         text = UnitsToText(units);
     }
-    SetLabelText(label, text);
+    InterpretLabel(static_cast<Label*>(label), text);
     if (partID == kYUnitLabelPart) CopyUnitToDisplay(graph, order, text);
     return ChangeScaleUnit(graph, scale, 0, 1) | kReplyResized;  // the data's unit, without a conversion
 }
@@ -176,7 +172,7 @@ static uint32_t TakeUnit(StdGraph* graph, int32_t partID, int32_t number, const 
     if (!scale || !part || now == old) return 0;
     CompiledUnit before, unit;
     if (!Compile(old, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
-        SetLabelText(part, old);
+        InterpretLabel(static_cast<Label*>(part), old);
         if (program) program->Fail(kErrNoUnit);
         return kReplyResized;
     }

@@ -117,7 +117,7 @@ void NameScale(StdGraph* graph, Scale* scale, const std::string& name) {
     if (!ObjIsKindOf(part, kLabelClass)) return;
     const Rect before = scale->bounds;
     oUpdate(scale, 0);
-    InterpretLabel(static_cast<Label*>(part), reinterpret_cast<const uint8_t*>(name.data()), int32_t(name.size()));
+    InterpretLabel(static_cast<Label*>(part), name);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
     AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &before);

@@ -304,8 +304,7 @@ uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
     }
     void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || BkUpDSObject(heap, this, 0) || type.CopyDataConvert(own, value, data)) return kReplyFailed;
-    const bool hasRange = IsKindOf(kNumericClass) || IsKindOf(kTimeStampClass) || IsKindOf(kScrollbarClass);
-    if (hasRange) return ShowEnteredNumber(this);
+    if (ValueCanHaveLimits(this)) return ShowEnteredNumber(this);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
 }
 

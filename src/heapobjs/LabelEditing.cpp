@@ -141,6 +141,9 @@ uint32_t InterpretLabel(Label* label, const uint8_t* text, int32_t length) {
 uint32_t InterpretLabel(Label* label, const LStr& text) {
     return InterpretLabel(label, text.str, text.cnt);
 }
+uint32_t InterpretLabel(Label* label, const std::string& text) {
+    return InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+}
 
 static Label* TextPartOf(BasicObject* control, int32_t partID) {
     Part* const part = control->IsKindOf(kGrouperClass) ? FindPart(control, partID) : nullptr;
@@ -151,8 +154,7 @@ static Label* TextPartOf(BasicObject* control, int32_t partID) {
 static uint32_t CancelEdit(Label* label, uint32_t reply) {
     const bool hasChanged = label->objFlags & kTextHasChanged;
     if (hasChanged && IsUnitLabel(label->partID)) {  // the value tells other texts
-        const std::string before = RememberUnitLabelText(label);
-        InterpretLabel(label, reinterpret_cast<const uint8_t*>(before.data()), int32_t(before.size()));
+        InterpretLabel(label, RememberUnitLabelText(label));
     }
     SetTextHasChanged(label, false);
     EndLabelEdit(label);

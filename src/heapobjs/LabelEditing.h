@@ -8,6 +8,7 @@
 //         if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
 //         if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "heapobjs/Actions.h"
@@ -45,6 +46,7 @@ bool IsReturnKey(const WEvent& event);
 // kReplyResized.
 uint32_t InterpretLabel(Label* label, const uint8_t* text, int32_t length);
 uint32_t InterpretLabel(Label* label, const LStr& text);
+uint32_t InterpretLabel(Label* label, const std::string& text);
 void SelectTextRange(Label* label, int32_t start, int32_t end);  // gives it the focus, and scrolls to the selection
 bool EditWholeText(Label* label);  // for labels without a control; whether the label is edited now
 

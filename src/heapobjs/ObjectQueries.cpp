@@ -183,6 +183,10 @@ bool IsNotBoolColorRing(const BasicObject* object) {
 bool IsNotTableOrGraph(const BasicObject* object) {
     return !object->IsKindOf(kBaseTableClass) && ObjClassId(object) != kGraphClass;
 }
+bool ValueCanHaveLimits(const BasicObject* object) {
+    return ObjIsKindOf(object, kNumericClass) || ObjIsKindOf(object, kTimeStampClass) ||
+           ObjIsKindOf(object, kScrollbarClass);
+}
 static const Part* PartOfControl(const BasicObject* object, int32_t partID) {
     return object->IsKindOf(kDDOClass) ? FindPart(object, partID) : nullptr;
 }

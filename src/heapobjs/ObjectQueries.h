@@ -45,6 +45,7 @@ bool IsFlaggedTypeDefContent(const BasicObject* object);
 bool ClassTakesKeyFocus(const BasicObject* object);
 bool IsNotBoolColorRing(const BasicObject* object);
 bool IsNotTableOrGraph(const BasicObject* object);
+bool ValueCanHaveLimits(const BasicObject* object);  // numbers, times and scroll bars
 bool HasTextPart(const BasicObject* object);
 bool CanScrollHorizontally(const BasicObject* object);
 bool CanScrollVertically(const BasicObject* object);
