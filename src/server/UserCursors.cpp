@@ -67,21 +67,22 @@ static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
     return kErrNone;
 }
 // The clean-up belongs to the calling program, so it is registered on its thread. Its panel may be in a subpanel, and
-// leave the window before the program ends: so the window is found by the panel around all others.
-static MgErr RestoreAtEnd(const uint32_t* vi) {
+// leave the window before the program ends: so the window is found by the panel around all others. mode: kCleanRemove
+// when the window is as usual again, since another program may close it before this one ends.
+static MgErr RestoreAtEnd(const uint32_t* vi, int32_t mode = kCleanOnIdle) {
     uint32_t ownRef = 0;
     CallOnUIThread([&] {
         const Held<VIRef> ref = WindowOfVI(vi) ? ResolveVIRef(*vi) : Held<VIRef>();
         if (!ref) return MgErr{kErrNone};
         return QXObjGetThisVIRef(HeapGetVI(HeapGetTop(ref->TargetVI()->GetFPHeap())), &ownRef);
     });
-    if (ownRef) RTSetCleanupProc(RestoreUserCursor, reinterpret_cast<void*>(uintptr_t{ownRef}), kCleanOnIdle);
+    if (ownRef) RTSetCleanupProc(RestoreUserCursor, reinterpret_cast<void*>(uintptr_t{ownRef}), mode);
     return kErrNone;
 }
 
 MgErr UserSetCursor(int32_t cursor, int32_t* previous, const uint32_t* vi) {
     const MgErr err = CallOnUIThread([&] { return SetForVI(cursor, previous, vi); });
-    return err || cursor == kArrow ? err : RestoreAtEnd(vi);
+    return err ? err : RestoreAtEnd(vi, cursor == kArrow ? kCleanRemove : kCleanOnIdle);
 }
 
 MgErr CreateSystemCursor(int32_t kind, int32_t* cursor, int32_t* previous, const uint32_t* vi) {

@@ -102,7 +102,9 @@ protected:
 
 TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
     static std::atomic<MgErr> set;
+    static std::atomic<bool> takesBack;
     set = -1;
+    takesBack = false;
     const auto setsWaitCursor = [](DSHeader* header, QE*, int64_t) -> int64_t {
         constexpr int32_t kWait = 2;
         uint32_t ref = 0;
@@ -111,6 +113,10 @@ TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
         MgErr err = QXObjGetThisVIRef(header->vi, &ref);
         if (!err) err = CreateSystemCursor(kWait, &cursor, &previous, &ref);
         set = err ? err : DisableCursorClick(&disable, &ref);
+        if (takesBack) {
+            set = UserSetCursor(-1, &previous, &ref);
+            (*HeapGetWindow(header->vi->GetFPHeap()))->flags |= kClicksDisabled;  // as another program does
+        }
         return kEndOfDiagram;
     };
     program = std::make_unique<LoadedVI>(setsWaitCursor, std::vector<Terminal>{});
@@ -124,6 +130,10 @@ TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
     const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
     EXPECT_FALSE((*window)->flags & (kProgramCursor | kClicksDisabled));
     EXPECT_EQ(-1, (*window)->cursor);
+    takesBack = true;
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE((*window)->flags & kClicksDisabled) << "another program has closed it meanwhile";
 }
 
 TEST_F(CursorsOfProgramsThreadTest, ShowOnTheCloneThatTheReferenceIsTo) {
