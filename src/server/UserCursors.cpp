@@ -59,7 +59,7 @@ static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
         SetObjCursor(0, window);
     } else {
         flags &= ~uint32_t{kProgramCursor};
-        SetObjCursor(cursor < 0 ? kArrow : cursor, window);
+        SetObjCursor(cursor >= kFirstImage || PanelCursorImage(cursor) ? cursor : kArrow, window);
         flags |= kProgramCursor;
     }
     if (previous) *previous = gUserCursor;

@@ -52,6 +52,9 @@ TEST_F(UserCursorsThreadTest, APanelKeepsTheCursorThatItsProgramHasSet) {
     EXPECT_EQ(PanelCursorImage(kBusy), (*window)->cursor);
     EXPECT_EQ(0, UserSetCursor(kArrow, &previous, &ref));
     EXPECT_EQ(kBusy, previous);
+    SetObjCursor(kIBeam, window);
+    EXPECT_EQ(0, UserSetCursor(3, &previous, &ref));
+    EXPECT_EQ(kArrow, (*window)->cursor) << "the panels have no such cursor";
 }
 
 TEST_F(UserCursorsThreadTest, CursorsOfFilesAreSharedAndPinTheirHotSpot) {
