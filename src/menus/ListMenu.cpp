@@ -64,7 +64,7 @@ int32_t ListMenu::GetRowHeight() const {
 int32_t ListMenu::HeightAt(int32_t position, bool uniform) const {
     const BaseMenuItem* const item = At(position);
     if (!item) return GetRowHeight();
-    if (!item->IsVisible() || item->IsRarelyUsed()) return 0;
+    if ((!item->IsVisible() && !uniform) || item->IsRarelyUsed()) return 0;
     return uniform ? GetRowHeight() : item->GetHeight();
 }
 bool ListMenu::HasHiddenItems() const {
@@ -122,7 +122,7 @@ int32_t ListMenu::RowsThatFit(int32_t height, int32_t first, bool uniform) const
     uniform |= IsScrollable();
     for (int32_t i = std::max(first, 1); i <= Count(); i++, rows++) {
         const BaseMenuItem* const item = At(i);
-        if (item && !item->IsVisible()) continue;
+        if (item && !item->IsVisible() && !uniform) continue;
         used += uniform || !item ? GetRowHeight() : item->GetHeight();
         if (used > height) break;
     }

@@ -452,6 +452,13 @@ TEST_F(MenuTrackingTest, MenusStayOnTheScreen) {
     Rect r;
     MenuPlaceMenu(mixed, &cases[4].launch, kMenuAtCorner, &screen, &r, 20);
     EXPECT_TRUE(DRectInRect(&r, &screen)) << "separators are higher when it scrolls: " << r.bottom;
+    for (const int32_t hidden : {2, 4, 6, 8}) mixed->At(hidden)->SetFlag(kSeparatorHidden, true);
+    MenuResetBounds(mixed);
+    MenuPlaceMenu(mixed, &cases[0].launch, kMenuAtCorner, &screen, &r, 0);
+    static_cast<ListMenu*>(mixed)->ScrollToItem(mixed->Count());
+    Rect last;
+    mixed->GetItemRect(mixed->Count(), &last);
+    EXPECT_LE(last.bottom, RectHeight(&r)) << "so are hidden ones";
 }
 
 struct MenuBarTest : MenusFixture {
