@@ -408,7 +408,7 @@ void Scale::Draw(void*, int32_t mode) {
     const auto* const tick = static_cast<const Cosmetic*>(PartOfKind(this, kMajorTicksPart, kCosmeticClass));
     const bool hasArc = (objFlags & (kCircular | kEndTicks | kNoArc)) == (kCircular | kEndTicks);
     if (hasArc && tick && tick->image && IQueryProcImagePoint(tick->image, nullptr, nullptr) == 2) DrawArc(this, tick);
-    const bool isTyped = activeMarker != kNoMarker && !gPanelState.arrayElement;  // other cells show their markers
+    const bool isTyped = EditsMarker(this) && !gPanelState.arrayElement;  // other cells show their markers
     ForEachMarker(this, isTyped ? uint32_t{kHidesEditedText} : 0, [&](const ScaleMarkerRecord& marker) {
         const auto draw = [&](Cosmetic* part) {
             if (part && !part->IsHidden() && ObjNeedsDraw(part)) part->Draw(nullptr, mode);

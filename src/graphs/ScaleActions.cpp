@@ -65,6 +65,11 @@ ScaleHit ScaleHitTest(Scale* scale, Point where) {
 static Label* LabelOf(const Scale* scale) {
     return static_cast<Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass));
 }
+// A press on a marker's text may begin no edit: it misses the letters, or the control or a program refuses it.
+bool EditsMarker(const Scale* scale) {
+    const Label* const label = LabelOf(scale);
+    return scale->activeMarker != Scale::kNoMarker && label && LabelIsEdited(label);
+}
 
 // Gives the label the place and the text of a marker, for editing it.
 static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
@@ -91,6 +96,7 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
 static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
                            ActionRecord& record) {
     InitDoitRec(at, scale, FourCC("DDO "), kObjectItself, 0);
+    if (!EditsMarker(scale)) scale->activeMarker = Scale::kNoMarker;
     if (scale->activeMarker != Scale::kNoMarker && scale->activeMarker != marker) {
         // First the text of the other marker is finished. After that a third one may be here.
         const ObjWatcher lives(scale);

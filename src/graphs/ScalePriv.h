@@ -25,6 +25,7 @@ uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto);  // automatic markers, 
 // Call it after a change of the label whose font all markers use.
 uint32_t ScaleFollowsText(Scale* scale, uint32_t reply);
 double ScaleValueAt(const Scale* scale, Point where);  // kept between the scale's ends
+bool EditsMarker(const Scale* scale);                  // the user is typing over a marker's text
 // The number beside a marker. Sums of increments miss 0 by rounding errors, whose digits would show: "1.07E-14".
 double ShownAtMarker(const ScaleMap& map, double value);
 MgErr StoreScaleFormat(Scale* scale, std::string_view format);

@@ -282,6 +282,11 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
     type(kLowerMarker, "6", XK_Return);
     EXPECT_EQ(50, scale->map.maximum);
     EXPECT_EQ(6, scale->map.minimum);
+
+    const Rect r = place(kUpperMarker);
+    ClickAt(r.left, (r.top + r.bottom) / 2);  // on the edge of its text, where no edit begins
+    type(kLowerMarker, "7", XK_Return);
+    EXPECT_EQ(7, scale->map.minimum);
 }
 
 TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {
