@@ -243,6 +243,7 @@ void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow
         list->Cells().looks.Set(look);
     }
     list->SetFirstInView(true, 0);
+    list->focusRow = list->lastSelRow = -1;  // keys begin anew
     list->Data().disabled.clear();
     list->ReplaceItems(std::move(texts));
     list->DisableItems(std::move(disabled));

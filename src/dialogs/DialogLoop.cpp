@@ -565,8 +565,8 @@ static MgErr GiveKeys(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int3
 }
 MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo) {
     if (item > 0 && DlgGetKbdFocus(dialog) == item) return kErrNone;
-    const WindHandle window = HeapGetWindow(dialog);
-    if (DialogItem(dialog, item) && window && WActiveDocWind(0) != window) WActivate(window, true);
+    const WindHandle window = DialogItem(dialog, item) ? HeapGetWindow(dialog) : nullptr;
+    if (window && WActiveDocWind(0) != window) WActivate(window, true);
     return GiveKeys(dialog, item, selectFrom, selectTo);
 }
 

@@ -191,6 +191,8 @@ bool FileChooser::IsEnabled(const FolderItem& item) const {
 
 void FileChooser::List(const PathRef& wanted, const std::string& select) {
     PathRef folder = wanted;
+    // Copied now, since it may be a name of the path in m_folder.
+    const std::string name = select.empty() ? DlgGetCtrlValText(m_dialog, kName) : select;
     if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) return Tell(26, m_root);
     // When the folder can't be read, the nearest one around it is shown.
     for (MgErr err = ListFolder(folder, &m_items); err; err = ListFolder(folder, &m_items)) {
@@ -213,7 +215,6 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     rows.reserve(m_items.size());
     for (const FolderItem& item : m_items) rows.push_back({item.name, item.Symbol(), !IsEnabled(item)});
     SetDialogRows(m_dialog, kList, rows);
-    const std::string name = select.empty() ? DlgGetCtrlValText(m_dialog, kName) : select;
     const auto found = std::find_if(m_items.begin(), m_items.end(),
                                     [&](const FolderItem& item) { return !name.empty() && item.name == name; });
     DlgSetSelectedListItem(m_dialog, kList, found == m_items.end() ? -1 : int32_t(found - m_items.begin()), true);
@@ -449,15 +450,14 @@ void FileChooser::MakeFolder() {
                             name.size() <= kLongestName;
         if (!isGood || folder.AppendName(name)) {
             TellBadName(name);
-        } else if (KindOfFile(folder)) {
-            Tell(8, folder);
+        } else if (const uint32_t kind = KindOfFile(folder)) {
+            kind == kFileKind ? TellWrongKind(folder, kind) : Tell(8, folder);
         } else {
             constexpr uint32_t kUsualRights = 0777;
             const bool isOnDisk = ContainerKindOfPath(folder) == kNoContainer;
             if (isOnDisk ? FNewDir(AutoPath(folder), kUsualRights) : CreateContainerDir(folder))
                 return Tell(21, m_folder);
-            List(folder);
-            return FocusOnChoice();
+            return List(folder);
         }
     }
 }
@@ -475,6 +475,7 @@ void FileChooser::Hit(int32_t item) {
             break;
         case kNewItem:
             MakeFolder();
+            FocusOnChoice();
             break;
         case kChoose:
             Accept();

@@ -300,6 +300,7 @@ TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([this](WindHandle) { DisposeInstrument(*HeapGetVI(dialog)); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));
     EXPECT_FALSE(IsValidObjHeap(dialog));
+    EXPECT_EQ(16, DlgSetKbdFocus(dialog, kName, 0, INT_MAX)) << "as after a question";
 }
 
 // A text of the application names the page for each dialog.

@@ -169,21 +169,45 @@ TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
     EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
 }
 
+// Or after thinking better of it.
 TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
     constexpr int32_t kNewFolder = 6;
-    Answer([this](WindHandle window) {
-        Rect button;
-        DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kNewFolder, &button, 0);
-        AnswerNext(window, [](WindHandle asked) { Press(asked, vkReturn, '\r'); });
-        Click(window, (button.left + button.right) / 2, (button.top + button.bottom) / 2);
+    for (const auto& [key, expected] : {std::pair(vkEscape, "new.txt"), {vkReturn, "New Folder/new.txt"}}) {
+        Answer([this, key](WindHandle window) {
+            Rect button;
+            DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kNewFolder, &button, 0);
+            AnswerNext(window, [key](WindHandle asked) { Press(asked, uint16_t(key)); });
+            Click(window, (button.left + button.right) / 2, (button.top + button.bottom) / 2);
+            WindowsFixture::Pump();
+            for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
+            WindowsFixture::Pump();
+            Press(window, vkReturn, '\r');
+        });
+        PathRef chosen;
+        EXPECT_EQ(0, ChooseFileForLog("Where?", "", request.start, &chosen));
+        EXPECT_EQ(folder / expected, chosen.ToString());
+    }
+}
+
+TEST_F(FileDialogThreadTest, KeysBeginAnewInEachFolder) {
+    for (const char* name : {"sub/m1", "sub/m2", "sub/m3", "sub/m4", "sub/m5"}) folder.Write(name, "x");
+    Answer([](WindHandle window) {
+        auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        const auto selected = [dialog] {
+            uint8_t name[256];
+            DlgGetSelectedListItemText(dialog, 1, nullptr, name);
+            return PStrToStdString(name);
+        };
+        for (const KeySym key : {XK_s, XK_Return, XK_m}) SendKey(window, key);
         WindowsFixture::Pump();
-        for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
+        EXPECT_EQ("m1", selected());
+        SendKey(window, XK_Up, ControlMask);
         WindowsFixture::Pump();
-        Press(window, vkReturn, '\r');
+        EXPECT_EQ("sub", selected()) << "the folder that was left";
+        Press(window, vkEscape);
     });
     PathRef chosen;
-    EXPECT_EQ(0, ChooseFileForLog("Where?", "", request.start, &chosen));
-    EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
+    EXPECT_EQ(kErrCancelled, FileDialogSinglePath(request, &chosen));
 }
 
 TEST_F(FileDialogThreadTest, TheOpenCommandShowsWhatIsInArchives) {
