@@ -104,7 +104,8 @@ int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
     bool atLineStart;
     int32_t character;
     const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart, &character);
-    TScrollToOffset(&r, offset, true);
+    r.Set(kAtLineStart, atLineStart);  // the line that was clicked comes into view, not the one above it
+    TScrollToOffset(&r, r.flags & kHexText ? character : offset, true);
     int32_t result = kTextDragFollows;
     if (modifiers & kShiftModifier) {
         const int32_t anchor = r.AnchorEnd();

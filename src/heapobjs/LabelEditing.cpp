@@ -70,10 +70,14 @@ void EndLabelEdit(Label* label) {
 }
 static void ShowEdit(Label* label, int32_t start, int32_t end) {
     const ObjCoordSystemScope port(label);
+    int32_t oldStart, oldEnd;
+    TGetSelection(label->textRec, &oldStart, &oldEnd);
+    // What the mouse has selected stays below it, though the selection may end out of sight.
+    const bool isOfMouse = TIsActive(label->textRec) && start == oldStart && end == oldEnd;
     TSetSelection(label->textRec, start, end);
     if (BasicObject* const array = TIsActive(label->textRec) ? nullptr : FindOwningArray(label)) oUpdate(array, 0);
     TActivate(label->textRec, IsSeen(label));
-    TScrollToOffset(label->textRec, std::min(end, (*label->GetText())->cnt), IsSeen(label));
+    if (!isOfMouse) TScrollToOffset(label->textRec, std::min(end, (*label->GetText())->cnt), IsSeen(label));
     RedrawWhatCovers(label);
 }
 

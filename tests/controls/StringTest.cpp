@@ -351,6 +351,30 @@ TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
     Key(XK_KP_Enter);
     EXPECT_EQ("hello world", Value(1));
 }
+TEST_F(StringThreadTest, AClickInALongTextLeavesWhatIsBelowTheMouse) {
+    std::string lines = "a long line that is wrapped after some of its words";
+    for (int32_t i = 0; i < 9; i++) lines += "\n" + std::to_string(i);
+    const QXDataPtr value = {GetStringTDR(), strings[0]->owner->DataPtr(strings[0], 0)};
+    ASSERT_EQ(0, QXDataPtr(value).SetString(lines));
+    strings[0]->Draw(nullptr, 4);
+    TextRecord* const text = texts[0]->textRec;
+    int32_t start, end, second, top = -1;
+    ASSERT_TRUE(TGetLineRange(text, 1, &second, nullptr));
+
+    ClickAt(20, 15);
+    Key(XK_End);
+    TSetScroll(text, {5, 0});  // the first line is cut
+    ClickAt(12, 6 + TGetLineHeight(text, 0) - 3);
+    TGetSelection(text, &start, &end);
+    EXPECT_EQ(std::pair(second, second), std::pair(start, end)) << "nothing is selected";
+
+    Key(XK_Home, ControlMask);
+    for (int click = 0; click < 3; click++) ClickAt(100, 10);
+    TGetSelection(text, &start, &end);
+    EXPECT_EQ(std::pair(0, int32_t(lines.size())), std::pair(start, end));
+    TGetTopLine(text, &top);
+    EXPECT_EQ(0, top);
+}
 TEST_F(StringThreadTest, WhatIsTypedWhileTheMouseSelectsReplacesTheSelection) {
     LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 11, "hello world");
     strings[0]->Draw(nullptr, 4);
