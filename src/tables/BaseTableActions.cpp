@@ -146,9 +146,15 @@ uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         InputEvent key = record.event.input;
         if (IsReturnKey(record.event)) key.virtualKey = vkReturn;
         CellIndex next = EditedCell();
+        const int32_t column = next.col, place = column - indexPosCol;
         if (NextCell(key, &next)) {
             const uint32_t stored = EndCellEdit();
-            return self ? stored | EditCell(next) | kReplyTrackOn : stored;
+            if (!self) return stored;
+            // A column that is cut off stays so where no bar leads back to the first one.
+            const bool isInView = next.col == column && place >= 0 && place < CountInView(false);
+            ScrollToCell(next, true);
+            if (!isInView || !PartIsHidden(this, kHorizontalBarPart)) ScrollToCell(next, false);
+            return stored | EditCellInView(next) | kReplyTrackOn;
         }
         if (key.virtualKey == vkReturn && !(tableFlags & kReturnIsText))
             record.event.input.virtualKey = vkEnter;  // ends the text

@@ -200,13 +200,15 @@ bool TableControl::NextCell(const InputEvent& event, CellIndex* cell) const {
     if (CellByArrow(event, cell)) return true;
     if (key == vkFocusForward || key == vkFocusBackward) return GoByTab(key == vkFocusBackward, cell), true;
     if (key != vkReturn || tableFlags & kReturnIsText) return false;
+    const int32_t column = cell->col;
     ++(cell->row < 0 ? cell->col : cell->row);
     const auto isBehind = [this](int32_t index, bool rows) {
         return index >= FirstInView(rows) + CountWholeInView(rows) &&
                PartIsHidden(this, rows ? kVerticalBarPart : kHorizontalBarPart);
     };
     if (isBehind(cell->row, true)) *cell = {indexPosRow, cell->col + 1};
-    if (isBehind(cell->col, false)) *cell = {cell->row < 0 ? cell->row : indexPosRow, indexPosCol};
+    if (cell->col != column && isBehind(cell->col, false))
+        *cell = {cell->row < 0 ? cell->row : indexPosRow, indexPosCol};
     return true;
 }
 // Moves to another cell when Shift is held with an arrow; without Shift, arrows move within the text.

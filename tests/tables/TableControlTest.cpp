@@ -146,6 +146,18 @@ TEST_F(TableControlThreadTest, ProgramsSetCellsAndSelectThem) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+// Else what is typed next goes over the first cell.
+TEST_F(TableControlThreadTest, ReturnStaysInAColumnThatIsCutOff) {
+    Fill(9, 4);
+    Open();
+    table->ShowScrollBar(false, false);
+    ClickAt(12 + 3 * kColumnWidth + 6, 20);
+    ASSERT_EQ((CellIndex{0, 3}), table->EditedCell());
+    for (int i = 0; i < 5; i++) Key(XK_Return);
+    EXPECT_EQ((CellIndex{5, 3}), table->EditedCell());
+    EXPECT_EQ(0, table->indexPosCol) << "no bar leads back";
+}
+
 TEST_F(TableControlThreadTest, ArrowsGoFromCellToCellWithShift) {
     Fill(3, 3);
     Open();
