@@ -44,7 +44,8 @@ static void AddTimeFields(const FormatSegment& part, const TDImpPtr& type, const
         }
         if (token.kind != TimeFormat::kCode) continue;
         const auto end = int32_t(TimeText(soFar, part, type, value).size());
-        out->push_back({start + before, start + end, part, token.code, token.digits});
+        const int32_t point = token.code == 'u';  // the text of fractions begins with it
+        out->push_back({start + before + point, start + end, part, token.code, token.digits});
     }
 }
 

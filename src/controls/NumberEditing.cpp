@@ -119,13 +119,27 @@ static void NoteSelection(const DDO* control, StepRecord& step) {
 static int32_t LengthOf(const NumericLabel* text) {
     return (*text->GetText())->cnt;
 }
+// While the user types, fields may be shorter or longer than in the value's text. The same sign still follows each.
 static std::vector<DisplayField> FieldsOf(const DDO* control, const NumericLabel* text) {
     const void* const value = ShownNumber(control);
-    return value ? GetDisplayFields(NumberFormatOf(text), SingleNumberType(control), value, control)
-                 : std::vector<DisplayField>();
+    if (!value) return {};
+    const std::string_view format = NumberFormatOf(text), typed = TextOf(text->GetText());
+    const TDImpPtr type = SingleNumberType(control);
+    std::vector<DisplayField> fields = GetDisplayFields(format, type, value, control);
+    std::string shown;
+    if (FormatDataForDisplay(format, type, value, control, &shown) || shown.size() == typed.size()) return fields;
+    int32_t longer = 0;
+    for (DisplayField& field : fields) {
+        field.start += longer;
+        const auto end = size_t(field.end);
+        const size_t found = end < shown.size() ? typed.find(shown[end], size_t(field.start)) : typed.size();
+        if (found <= typed.size()) longer = int32_t(found) - field.end;
+        field.end += longer;
+    }
+    return fields;
 }
 static void SelectField(NumericLabel* text, const DisplayField& field, StepRecord& step) {
-    step.start = field.start + (field.timeCode == 'u');  // a field of fractions begins with the point
+    step.start = field.start;
     step.end = field.end;
     SelectChosenText(text, step.start, step.end);
 }
@@ -290,10 +304,13 @@ static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply
     constexpr uint32_t kClicks = kDoubleClick | kTripleClick;
     if (record.event.what == weMouseDown && (key.modifiers & kClicks) == kDoubleClick) {  // selects a part of a time
         const std::vector<DisplayField> fields = FieldsOf(control, text);
-        const DisplayField* const field = FieldAt(fields, record.text.start + 1);
+        Point where = record.event.input.where;
+        text->GlobalToLocal(&where);
+        const DisplayField* const field = FieldAt(fields, TPointToOffset(text->textRec, where));
         if (field && field->format.display.conversion == 'T') {
             record.text.start = field->start;
             record.text.end = field->end;
+            record.text.flags &= ~kSelectsByMouse;  // else the release would select the whole date
         }
     }
     if (!IsAccepted(control, text, record)) return kReplyTrackOn;

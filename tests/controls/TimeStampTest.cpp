@@ -156,15 +156,32 @@ TEST_F(TimeStampThreadTest, ATimeThatIsRoundedStepsByItsIncrementAtLeast) {
 
 TEST_F(TimeStampThreadTest, ADoubleClickSelectsTheFieldUnderIt) {
     Set(2021, 1, 15, 12);
-    Point32 before;
-    const std::string date = "2021-01-15 12:0";
-    TMeasureText(reinterpret_cast<const uint8_t*>(date.data()), int32_t(date.size()), TGetFont(text->textRec), &before);
-    const int x = text->bounds.left + 1 + before.h;
-    ClickAt(x, 20);
-    ClickAt(x, 20);
-    int32_t start, end;
-    TGetSelection(text->textRec, &start, &end);
-    EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
+    const struct {
+        std::string before;
+        int32_t start, end;
+    } cases[] = {{"2021-01-15 12:0", 14, 16}, {"2021-01-1", 8, 10}};
+    for (const auto& c : cases) {
+        Point32 before;
+        TMeasureText(reinterpret_cast<const uint8_t*>(c.before.data()), int32_t(c.before.size()),
+                     TGetFont(text->textRec), &before);
+        const int x = text->bounds.left + 1 + before.h;
+        ClickAt(x, 20);
+        ClickAt(x, 20);
+        int32_t start, end;
+        TGetSelection(text->textRec, &start, &end);
+        EXPECT_EQ(std::pair(c.start, c.end), std::pair(start, end));
+    }
+}
+
+TEST_F(TimeStampThreadTest, TheNextFieldIsFoundBehindAShorterOne) {
+    Set(2021, 1, 15, 12);
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 11, 13);
+    Type("9");
+    Key(XK_Right);
+    Type("30");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2021-01-15 09:30:00", Shown());
 }
 
 TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {
