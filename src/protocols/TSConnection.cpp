@@ -136,14 +136,15 @@ Connection::Handled ServerConnection::Greet(const AutoDSHandle<>& body) {
 Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body) {
     if (m_header.message != kTSPingSend) {
         const std::lock_guard lock(m_requestMutex);
-        if (m_isBusy) {
-            m_nextHeader = m_header;
-            m_nextBody = std::move(body);
-            m_hasNext = true;
-            return Handled::kLater;
+        if (m_isBusy || !m_waiting.empty()) {
+            m_waiting.emplace_back(m_header, std::move(body));
+            return Handled::kYes;
         }
     }
-    switch (m_header.message) {
+    return Serve(m_header, std::move(body));
+}
+Connection::Handled ServerConnection::Serve(const TSHeader& header, AutoDSHandle<> body) {
+    switch (header.message) {
         case kTSClientSaysHeaveno:
             if (IsGreeted()) break;
             return Greet(body);
@@ -151,17 +152,17 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
             Close(kErrBadArg);
             return Handled::kLater;
         case kTSPingSend:
-            SendHeader(kTSPingReturn, m_header.uID);
+            SendHeader(kTSPingReturn, header.uID);
             return Handled::kYes;
         case kTSReleaseRef:
         case kTSReleaseObjRef:
         case kTSReleaseProjRef:
         case kTSReleaseQXTargetRef:
         case kTSReleaseQXAppRef:
-            ReleaseRef(m_header.uID, m_header.message == kTSReleaseRef);
+            ReleaseRef(header.uID, header.message == kTSReleaseRef);
             return Handled::kYes;
         case kTSSecCredentialsSend:
-            SendHeader(kTSSecCredentialsReturn, m_header.uID);
+            SendHeader(kTSSecCredentialsReturn, header.uID);
             return Handled::kYes;
         case kTSCreateNewVISend:
         case kTSCreateNewVIObjSend:
@@ -170,12 +171,12 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
         default:
             break;
     }
-    std::unique_ptr<TCPServerRequestHandler> request = MakeTSRequest(*this, m_header, &body);
+    std::unique_ptr<TCPServerRequestHandler> request = MakeTSRequest(*this, header, &body);
     if (!request) {
         DbgMsg(kDWarnInternal) << "ServerConnection::HandleCompletedMessageSelf:  unexpected server message \""
-                               << TSMessageName(m_header.message) << "\"(" << m_header.message
-                               << ") uid=" << DbgFmtHex("0x%08x", m_header.uID);
-        SendError(kTSUnrecognizedMsgReturn, m_header.uID, kErrUnknownRequest);
+                               << TSMessageName(header.message) << "\"(" << header.message
+                               << ") uid=" << DbgFmtHex("0x%08x", header.uID);
+        SendError(kTSUnrecognizedMsgReturn, header.uID, kErrUnknownRequest);
         return Handled::kYes;
     }
     if (request->CanRunNow()) {
@@ -189,7 +190,6 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
             std::unique_ptr<TCPServerRequestHandler>(reinterpret_cast<TCPServerRequestHandler*>(posted)));
         its->GoOn();
     };
-    const uint32_t message = m_header.message, uID = m_header.uID;
     {
         const std::lock_guard lock(m_requestMutex);
         m_isBusy = true;
@@ -200,23 +200,20 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
         return Handled::kYes;
     }
     Release();
-    SendError(TSReplyOf(message), uID, kErrNoMemory);
+    SendError(TSReplyOf(header.message), header.uID, kErrNoMemory);
     const std::lock_guard lock(m_requestMutex);
     m_isBusy = false;
     return Handled::kYes;
 }
 void ServerConnection::GoOn() {
-    AutoDSHandle<> body;
-    {
-        const std::lock_guard lock(m_requestMutex);
-        m_isBusy = false;
-        if (!std::exchange(m_hasNext, false)) return;
-        m_header = m_nextHeader;  // nothing is being read now that could change it
-        body = std::move(m_nextBody);
+    std::unique_lock lock(m_requestMutex);
+    for (m_isBusy = false; !m_isBusy && !m_waiting.empty(); m_waiting.pop_front()) {
+        auto& [header, body] = m_waiting.front();
+        lock.unlock();
+        const State state = GetState();
+        if (state != kClosing && state != kClosed) Serve(header, std::move(body));
+        lock.lock();
     }
-    const State state = GetState();
-    if (state == kClosing || state == kClosed) return;  // this side has closed: no requests are served any more
-    if (HandleCompletedMessage(std::move(body)) == Handled::kYes) ReadOn();
 }
 
 void ServerConnection::HandleReadWithError(MgErr err, const std::string& text) {

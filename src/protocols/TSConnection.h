@@ -1,5 +1,6 @@
 // The ends of a connection between applications: see protocols/TSMessages.h.
 #pragma once
+#include <deque>
 #include <unordered_map>
 
 #include "protocols/Connection.h"
@@ -83,13 +84,13 @@ private:
     void CloseSelf(MgErr error) override;
     Handled Greet(const AutoDSHandle<>& body);
     Handled Refuse(uint32_t reply, MgErr err);
+    Handled Serve(const TSHeader& header, AutoDSHandle<> body);
     void GoOn();
 
-    // While the UI thread works on a request, the next message waits; pings are answered.
+    // While the UI thread works on a request, the next messages wait; pings are answered.
     std::mutex m_requestMutex;
-    bool m_isBusy = false, m_hasNext = false;
-    TSHeader m_nextHeader;
-    AutoDSHandle<> m_nextBody;
+    bool m_isBusy = false;
+    std::deque<std::pair<TSHeader, AutoDSHandle<>>> m_waiting;  // the first one stays here while it is served
 
     mutable std::mutex m_refsMutex;
     struct Given {

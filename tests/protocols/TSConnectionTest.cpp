@@ -197,7 +197,7 @@ TEST_F(ServedVIThreadTest, AClientSetsAControlRunsTheVIAndReadsItsIndicator) {
 }
 
 // Its client would give up otherwise.
-TEST_F(ServedVIThreadTest, PingsAreAnsweredWhileARequestTakesLong) {
+TEST_F(ServedVIThreadTest, PingsAreAnsweredWhileRequestsTakeLong) {
     bool isBusy = false;
     TSClient client(Port(), [&](const std::function<bool()>& condition) {
         if (!isBusy) return PumpFor(condition);
@@ -216,12 +216,11 @@ TEST_F(ServedVIThreadTest, PingsAreAnsweredWhileARequestTakesLong) {
         open.PutLong(0);
         client.Write(open);
     };
-    ask(1);
+    for (const uint32_t uID : {1u, 2u, 3u}) ask(uID);
     TCPServerPacket ping(kTSPingSend, 7, kTSOwnVersion);
     EXPECT_EQ(7u, client.Ask(ping).header.uID);
-    ask(2);
     isBusy = false;
-    for (const uint32_t uID : {1u, 2u}) EXPECT_EQ(uID, client.Read().header.uID);
+    for (const uint32_t uID : {1u, 2u, 3u}) EXPECT_EQ(uID, client.Read().header.uID);
 }
 
 TEST_F(ServedVIThreadTest, ItsReferencesAreTheOnlyOnesAndGoWithTheClient) {
