@@ -265,7 +265,8 @@ bool DigitalTable::Step(uint16_t key, CellIndex* cell) const {
     switch (key) {
         case vkFocusForward:
         case vkFocusBackward:
-            GoByTab(key == vkFocusBackward, cell);
+            do GoByTab(key == vkFocusBackward, cell);
+            while (cell->col > columns && indexPosCol <= columns);  // nobody can type there
             cell->row = std::min(cell->row, rows);
             return true;
         case vkReturn:
@@ -324,7 +325,7 @@ uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     if (!isDigit) return SelectingTable::Doit(at, action, record);
     GetGrid()->EndEdit();
     if (!ShowNewestValue(this)) return reply;  // the digit goes into what the program has written last
-    reply |= StoreCellText(cell, std::string(1, char(key.character)));
+    reply |= StoreCellText(cell, std::string(1, char(std::toupper(int(key.character)))));
     Step(vkRight, &cell);
     return reply | EditCell(cell);
 }
@@ -334,6 +335,10 @@ uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 CellIndex DigitalTable::CellToSelect(Point where, bool isDragged) const {
     const CellIndex cell = SelectingTable::CellToSelect(where, isDragged);
     return {std::min(cell.row, std::max(DataSize(true) - 1, 0)), std::min(cell.col, std::max(DataSize(false) - 1, 0))};
+}
+// A click in the empty room goes to the row or column that typing adds.
+CellIndex DigitalTable::CellToEdit(CellIndex clicked) const {
+    return {std::min(clicked.row, DataSize(true)), std::min(clicked.col, DataSize(false))};
 }
 DigitalTable::Lines DigitalTable::LinesOf(const Block& block, int32_t lineCount) const {
     if (!block.cols) return {0, 0};

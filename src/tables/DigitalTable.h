@@ -31,6 +31,7 @@ protected:
     bool CanEditCell(CellIndex cell) const override;
     bool NextCell(const InputEvent& key, CellIndex* cell) const override;
     CellIndex CellToSelect(Point where, bool isDragged) const override;
+    CellIndex CellToEdit(CellIndex clicked) const override;
 
 private:
     struct Lines {  // the lines that form a column

@@ -158,8 +158,9 @@ uint32_t SelectingTable::BeginSelection(ActionRecord& record) {
     CellIndex cell;
     CellZone zone;
     const bool isInCell = GetGrid()->CellAt(record.where, &cell, &zone);
-    const bool onlySelects = (hit.row < 0 || hit.col < 0) && !(tableFlags & kHeadersAreEdited);
-    if (isInCell && !onlySelects && CanEditCell(FromGrid(cell))) return reply | EditCellInView(FromGrid(cell), &record);
+    const CellIndex clicked = FromGrid(cell), opened = CellToEdit(clicked);
+    if (isInCell && CanEditCell(opened))
+        return reply | (opened == clicked ? EditCellInView(opened, &record) : EditCell(opened));
     return SetKeyFocus(heap, this, 0, nullptr) ? reply & ~uint32_t{kReplyTrackOn} : reply;
 }
 
@@ -186,7 +187,9 @@ uint32_t SelectingTable::TrackCells(ActionRecord& record) {
     const ObjWatcher self(this);
     uint32_t reply = kReplyTrackOn;
     const CellIndex hit = CellToSelect(record.where, true);
-    if (!(hit == std::exchange(last, hit)) || (event == weMouseMove && !IsCellEdited())) {
+    // A click edits the time of a row, dragging selects the row.
+    const bool selectsLine = (hit.row < 0 || hit.col < 0) && !(tableFlags & kHeadersAreEdited);
+    if (!(hit == std::exchange(last, hit)) || (event == weMouseMove && (selectsLine || !IsCellEdited()))) {
         if (IsCellEdited()) {
             reply |= EndCellEdit();
             if (!self || SetKeyFocus(heap, this, 0, nullptr) || !self) return reply;

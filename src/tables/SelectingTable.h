@@ -36,6 +36,7 @@ protected:
     bool m_isBetweenCells;  // whether the selected place is one where cells were cut; else it is a cell itself
 
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
+    virtual CellIndex CellToEdit(CellIndex clicked) const { return clicked; }
     uint32_t TrackCells(ActionRecord& record) override;
     SizedLines LinesSizedWith(int32_t line, bool rows) const override;
     // Moves with Tab through the cells that can be seen. False: it has passed the last of them, or the first, and

@@ -1,5 +1,6 @@
 #include "tables/DigitalTable.h"
 
+#include "actions/DragMouse.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -220,6 +221,32 @@ TEST_F(DigitalTableThreadTest, DigitsGoFromCellToCell) {
         Key(key);
         EXPECT_TRUE(table->IsCellEdited()) << "there are no times to go to";
     }
+}
+
+// Elsewhere in the room beside the cells, too: an empty table has only one.
+TEST_F(DigitalTableThreadTest, ClicksOpenTimesAndWhatTypingAdds) {
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    for (const int32_t format : {DigitalTable::kDecimal, DigitalTable::kBinary}) Use(format);  // narrow columns
+    ClickAt(150, 70);
+    Type("1");
+    EXPECT_EQ("0: 1\n", Shown());
+    Rect time;
+    ASSERT_TRUE(table->GetGrid()->PlaceOf({1, 0}, &time));
+    const int x = time.left + 5, y = time.top + 5;
+    ClickAt(x, y);
+    Key(XK_End);
+    Type("7");
+    Key(XK_Tab);
+    EXPECT_EQ("7: 1\n", Shown());
+    Key(XK_Tab);
+    Key(XK_Tab);
+    EXPECT_EQ((CellIndex{1, 0}), table->EditedCell()) << "nobody can type farther to the right";
+
+    Drag(window, {int16_t(y), int16_t(x)}, {int16_t(y), int16_t(x + 6)});
+    EXPECT_FALSE(table->IsCellEdited());
+    Key(XK_x, ControlMask);
+    EXPECT_EQ("", Shown()) << "dragging selects the row";
 }
 
 TEST_F(DigitalTableThreadTest, WhatIsTypedCountsInTheFormatInWhichItWasTyped) {
