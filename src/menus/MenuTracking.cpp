@@ -136,13 +136,14 @@ private:
     enum class State {
         kOpened,  // the highlight doesn't change until the mouse has been over a menu
         kByMouse,
-        kByKeys,  // the mouse is ignored until it moves over a menu
+        kByKeys,  // the mouse is ignored until it moves over a menu or another title
         kEnded,
         kAborted,  // ends without a choice
     };
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
     BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
     BaseMenu* MenuAt(Point global) const;
+    bool IsOnOtherTitle(Point global) const;
     bool StaysOpen() const { return gMenuSettings.hotMenus || (m_active && m_active->hasScrollBar); }
     bool IsOpen() const { return m_state < State::kEnded && m_root && m_active; }
     void End() { m_state = std::max(m_state, State::kEnded); }
@@ -178,6 +179,9 @@ BaseMenu* Tracker::MenuAt(Point global) const {
     for (BaseMenu* menu = First(); menu; menu = menu->subTrack)
         if (IsIn(*menu, global)) found = menu;
     return found;
+}
+bool Tracker::IsOnOtherTitle(Point global) const {
+    return !MenuAt(global) && !IsPopUp() && !IsInside(global, m_launch) && !m_root->IgnoresPoint(global);
 }
 bool Tracker::Shows(const BaseMenu* menu) const {
     for (const BaseMenu* at = m_root; at; at = at->subTrack)
@@ -220,9 +224,11 @@ void Tracker::Handle(const WEvent& event) {
             return Press(event);
         case weMouseUp:
             return Release(event);
-        case weMouseMove:
-            if (m_state == State::kByKeys && !MenuAt(event.input.globalWhere)) return;
+        case weMouseMove: {
+            const Point where = event.input.globalWhere;
+            if (m_state == State::kByKeys && !MenuAt(where) && !IsOnOtherTitle(where)) return;
             return Move(event);
+        }
         case weMouseIdle:
             if (m_state != State::kByKeys) Move(event);
             return;
@@ -284,7 +290,7 @@ void Tracker::Release(const WEvent& event) {
     const bool isUnmeant = isOfOpening && item != m_initialItem && WIsWherePressed(where);
     if (menu == m_active && item == kExpandRow) return m_active->ExpandMenu();
     if (menu == m_active && OpensSubMenu(item)) {  // a click opens the submenu at once
-        if (!m_active->subTrack) {
+        if (m_active->subTrack != m_active->At(item)->GetSubMenu()) {
             WEvent open = Request(weMenuKey, *m_active);
             MenuEventOf(open).item = item;
             MenuEventOf(open).virtualKey = vkRight;
@@ -303,7 +309,7 @@ void Tracker::Release(const WEvent& event) {
 void Tracker::Move(const WEvent& event) {
     const Point where = event.input.globalWhere;
     BaseMenu* const menu = MenuAt(where);
-    if (!menu && !IsPopUp() && !IsInside(where, m_launch) && !m_root->IgnoresPoint(where)) {
+    if (IsOnOtherTitle(where)) {
         m_result.toOtherTitle = true;
         return End();
     }

@@ -142,7 +142,9 @@ TEST_F(MenuTrackingTest, AMenuClosesWhenTheUserTurnsToAnotherProgram) {
 
 TEST_F(MenuTrackingTest, SubMenusFollowTheMouse) {
     BaseMenu *const menu = List(5, "A,More,C,D,E"), *const sub = List(6, "x,y,z"), *const empty = List(7, "");
+    BaseMenu* const other = List(8, "u");
     MenuSetItemSubMenu(menu, 2, sub);
+    MenuSetItemSubMenu(menu, 3, other);
     MenuSetItemSubMenu(menu, 5, empty);
     const auto isOpen = [=] { return sub->window != nullptr; };
     Do([&] { Move(Over(menu, 2)); });
@@ -157,9 +159,15 @@ TEST_F(MenuTrackingTest, SubMenusFollowTheMouse) {
     Wait(100);
     Do([&] { EXPECT_TRUE(isOpen()) << "for a while"; });
     Until([=] { return !isOpen(); });
-    Do([&] { Click(Over(menu, 2)); });  // at once
-    Until(isOpen);
-    Do([&] { Click(Over(sub, 1)); });
+    Do([&] { Click(Over(menu, 3)); });
+    Do([&] {
+        EXPECT_NE(nullptr, other->window) << "at once";
+        Click(Over(menu, 2));
+    });
+    Do([&] {
+        EXPECT_TRUE(isOpen()) << "also while another one is open";
+        Click(Over(sub, 1));
+    });
     EXPECT_EQ("6:1", Choice(menu));
 }
 
@@ -517,6 +525,7 @@ struct MenuBarTest : MenusFixture {
 
 TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
     Until([&] { return m_file->window != nullptr; });
+    Do([&] { Key(XK_Down); });  // also after a key
     Do([&] { Move(Title(2)); });
     Until([&] { return m_edit->window != nullptr; });
     Do([&] { EXPECT_EQ(nullptr, m_file->window); });
