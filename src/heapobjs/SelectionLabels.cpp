@@ -189,7 +189,11 @@ private:
         const bool isTyped =
             movesCaret || ((isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommandModifiers));
         m_isCancelled = key.virtualKey == vkEscape;
-        if (m_isCancelled && m_hasShown) Show(m_opening);
+        if (m_isCancelled && m_hasShown) {
+            Show(m_opening);
+            // Where each key changes the value, the old text still has to become it again.
+            if (m_lives && !(m_label->objFlags & kUpdatesAtOnce)) SetTextHasChanged(m_label, m_wasChanged);
+        }
         if (key.character == '\t') {
             m_tab = key;
             return Close(key);
@@ -218,6 +222,7 @@ private:
     const std::vector<TextItem>& m_items;
     const bool m_hasSeveral;
     const std::string m_opening;  // the text before the list was opened
+    const bool m_wasChanged = m_label->objFlags & kTextHasChanged;
     bool m_hasTyped = false;  // since the highlight was moved by a key: Return takes the text
     bool m_hasShown = false, m_isCancelled = false;
     MenuEvent m_tab = {};
