@@ -19,6 +19,7 @@
 #include "mgcore/Strings.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 static int32_t CommonPrefixLength(std::string_view a, std::string_view b, bool matchesCase) {
     const size_t shorter = std::min(a.size(), b.size());
@@ -161,6 +162,9 @@ public:
         ListMenu::PlaceMenu(launch, placement, screen, out, hasScrollBar ? initialItem : 0, below);
     }
     bool AcceptsSideArrows() const override { return TakesTyping(); }
+    // A click into the text closes the list and sets the caret.
+    bool IgnoresPoint(Point global) const override { return TakesTyping() && DPtInRect(PackPoint(global), &textPlace); }
+    Rect textPlace = {};  // on the screen
     bool KeepsEditing() const { return m_isCancelled; }
     // The Tab key that has closed the menu; without a character, there was none.
     const MenuEvent& Tab() const { return m_tab; }
@@ -265,6 +269,10 @@ int32_t DoSelLabelMenu(Label* label, const std::vector<TextItem>& items, int32_t
         };
         showArrow(true);
         const ObjCoordSystemScope port(label);
+        menu->textPlace = WRectFromPort(gCurWind, &label->bounds);
+        Point corner = {menu->textPlace.top, menu->textPlace.left};
+        WLocalToGlobal(gCurWind, &corner);
+        DOffsetRect(&menu->textPlace, corner.h - menu->textPlace.left, corner.v - menu->textPlace.top);
         MenuPopUpInRect(menu, &place, &menuID, &chosen, kMenuBelow, current + 1, true);
         showArrow(false);
     }

@@ -141,6 +141,8 @@ private:
         kAborted,  // ends without a choice
     };
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
+    // Whether the menu leaves a click there to the panel from which it was opened.
+    bool IsForPanel(Point global) const { return IsPopUp() && m_root && m_root->IgnoresPoint(global); }
     BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
     BaseMenu* MenuAt(Point global) const;
     bool IsOnOtherTitle(Point global) const;
@@ -259,7 +261,7 @@ void Tracker::Press(const WEvent& event) {
         WGlobalToLocal(menu->window, &local);
         return MenuTrackScrollBar(menu, local, event.what);
     }
-    if (IsInside(where, m_launch)) {
+    if (IsInside(where, m_launch) && !IsForPanel(where)) {
         // A finger that taps another title moves the mouse there, which opens the menu, and then presses.
         const bool hasCome = m_mode == Mode::kPullDown && m_opening.what != weMouseDown &&
                              IsInside(m_opening.input.globalWhere, m_launch);
@@ -331,7 +333,8 @@ void Tracker::Move(const WEvent& event) {
 
 // A click that only closes the menu isn't passed to the panel from which it was opened.
 void Tracker::PassOutsideClick() const {
-    if (m_outside && m_outside->input.target != WActiveDocWind(0)) PassClickToWindow(&*m_outside, false, true);
+    if (m_outside && (m_outside->input.target != WActiveDocWind(0) || IsForPanel(m_outside->input.globalWhere)))
+        PassClickToWindow(&*m_outside, false, true);
 }
 
 // Makes another menu active, to which the mouse has moved. The submenu that it has left stays open for a while.
