@@ -100,7 +100,10 @@ void CompleteSelLabel(Label* label, const std::vector<TextItem>& items, int32_t 
     const bool isOther = !allAgree && options & kTakesOtherTexts;
     if (typed.empty() || (isOther && !text.compare(from, text.npos, typed))) return;
     if (!allAgree && !isOther) WBeep();
-    if (match.index < 0 && !isOther) return;
+    if (match.index < 0 && !isOther) {
+        if (!items.empty()) SelectChosenText(label, int32_t(from), int32_t(text.size()));  // to be replaced
+        return;
+    }
     const std::string& name = isOther ? typed : items[size_t(match.index)].name;
     const size_t length = isOther ? typed.size() : size_t(match.length);
     gCompleted = {name.substr(0, length), typed.substr(0, length)};

@@ -198,7 +198,8 @@ TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
     const struct {
         const char *typed, *value;
         KeySym then;
-    } cases[] = {{"green", "green", XK_BackSpace}, {"red", "red", XK_Home}, {"x", "red", XK_End}};
+    } cases[] = {
+        {"green", "green", XK_BackSpace}, {"red", "red", XK_Home}, {"x", "red", XK_End}, {"xgrey", "grey", XK_End}};
     for (const auto& c : cases) {
         ClickAt(20, 15);
         TSetSelection(text->textRec, 0, 100);
@@ -457,10 +458,21 @@ TEST_F(ComboBoxThreadTest, TheListShowsInTheTextWhereTheKeysAre) {
     };
     press({XK_Home, XK_Down}, XK_Escape);
     EXPECT_EQ("", StrOf(text->GetText())) << "as it was";
+    EXPECT_FALSE(text->objFlags & kTextHasChanged) << "programs hear of no change";
     press({XK_Home, XK_Down}, XK_Tab);
     EXPECT_FALSE(IsMenuTracked());
     EXPECT_EQ("green", TextIn(combo));
     EXPECT_EQ(next, FocusOf(panel->heap));
+}
+
+TEST_F(ComboBoxThreadTest, AClickIntoTheTextBesideItsListSetsTheCaret) {
+    const std::function<void()> click = [this] { Click(window, 20, 15); };
+    WhileMenuIsOpen(click);
+    Click(window, 120, 15);
+    WindowsFixture::Pump();
+    Type("g");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("grey", TextIn(combo));
 }
 
 TEST_F(ComboBoxThreadTest, TheListLeavesTheTextInSight) {
