@@ -341,6 +341,7 @@ uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& re
     const ObjWatcher lives(control);
     switch (action) {
         case kWheelAction:
+            if (record.partID == kValueDisplayPart) return reply;  // a slide's display has stepped its value already
             return reply | StepOnce(control, record, record.scroll.vertical > 0);
         case kStepUpAction:
         case kStepDownAction:

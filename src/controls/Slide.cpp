@@ -709,7 +709,6 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (lives && objFlags & kShowsTip) ShowValueTip(record);
         return reply | moved;
     }
-    if (action == kWheelAction && reply & kReplyValueChanged) return KeepOnScale(reply);
     if (action == kEventAction && isKey && !isForItself && record.partID == kValueDisplayPart &&
         reply & kReplyNotTaken) {  // the focus goes on to the next thumb
         const int32_t next = record.partOrder + (key == vkFocusBackward ? -1 : 1);
@@ -730,8 +729,9 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool hasChanged = reply & kReplyValueChanged;
     if (record.partID == kValueDisplayPart && (hasChanged || record.event.what == weMouseDown)) {
         ActivateThumb(record.partOrder);
-        return hasChanged ? reply | ShowNewNumber(this) : reply;  // the display has changed the slide's value already
+        if (hasChanged) reply |= ShowNewNumber(this);  // the display has changed the slide's value already
     }
+    if (action == kWheelAction && hasChanged) return KeepOnScale(reply);
     if (record.partID == kScalePart && reply & kReplyNewRange) MoveThumbs(ShownNumber(this), true);
     return reply;
 }

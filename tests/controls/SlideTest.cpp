@@ -249,6 +249,11 @@ TEST_F(SlideThreadTest, ItsDisplayStepsByItsIncrement) {
     Open();
     ClickAt(75, 25);
     EXPECT_EQ(0.5, ValueOf(slide));
+    slide->mouseWheelSupport = 1;
+    constexpr unsigned kWheelUp = 4;
+    Click(window, 68, 30, kWheelUp);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, ValueOf(slide));
 }
 
 TEST_F(SlideThreadTest, TabGoesFromThumbToThumb) {
