@@ -161,7 +161,7 @@ static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, const Val
     if (status & kCoerced) StoreNumber(type, value, data);
     return status;
 }
-static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* data) {
+uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* data) {
     ValueRange range;
     return type && !type.IsComplex() && control->GetValueRange(&range) ? CoerceNumber(control, type, range, data) : 0;
 }

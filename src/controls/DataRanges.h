@@ -31,6 +31,7 @@ struct ValueRange {
 // Checks whether the control's value is within its range. A value that is to be coerced is changed in place. Answers
 // RangeBits of the status.
 uint32_t CoerceVal(const BasicObject* control, void* value);
+uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* value);  // one of several
 uint32_t CoerceWhole(const DDO* control, void* value);  // in a slide with several thumbs, each of their numbers
 // Does so with an array of numbers at once, as there may be millions. False: its elements are no single numbers.
 bool CoerceNumbers(const DDO* element, const QXDataPtr& array);

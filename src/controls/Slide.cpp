@@ -513,6 +513,8 @@ uint32_t StdSlide::PutThumb(double wanted) {
     QXLocalValue value(place.type);
     StoreNumber(place.type, wanted, value.data);
     if (!std::memcmp(value.data, place.data, place.type.DataSize())) return 0;
+    CoerceNumber(this, place.type, value.data);  // on the way to the next step of its range the value stays
+    if (!std::memcmp(value.data, place.data, place.type.DataSize())) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     std::memcpy(place.data, value.data, place.type.DataSize());
     return ShowNewNumber(this);

@@ -462,6 +462,27 @@ TEST_F(SlideThreadTest, AThumbLooksPressedWhileItIsHeld) {
     EXPECT_EQ(0, thumb->index);
 }
 
+TEST_F(SlideThreadTest, ProgramsHearOfItsValueOnlyWhenThatHasChanged) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    ASSERT_EQ(0, slide->MakeRange());
+    slide->GetRangeItem(StdNumeric::kIncrement).SetDouble(5);
+    slide->dsw |= kStepsToNearest;
+    Open();
+    const auto isHeardAt = [&](int16_t place) {
+        NewDoEventContext context;
+        InitDoitRec(context.First(), slide, FourCC("DDO "), kPartByIndex,
+                    ObjListSearch(slide->partsList, Thumb(slide)));
+        ActionRecord record;
+        record.event.what = weMouseDown;
+        record.partID = kThumbPart;
+        record.where = {place, 60};
+        return (slide->Doit(context.First(), kTrackAction, record) & kReplyValueChanged) != 0;
+    };
+    EXPECT_TRUE(isHeardAt(52));
+    EXPECT_FALSE(isHeardAt(46)) << "it is still 5";
+    EXPECT_TRUE(isHeardAt(12));
+}
+
 TEST_F(SlideThreadTest, AHeldThumbKeepsTheValueOfItsUser) {
     StdSlide* const slides[] = {AddKnob(GetFloat64TDR()), AddSlide(GetFloat64TDR(), 100)};
     Open();
