@@ -32,6 +32,8 @@ uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
         record.cursor = place != kInText ? 0 : TGetFlags(textRec) & kRotatedText ? kLyingIBeam : kIBeam;
         return action;
     }
+    const bool isBesideSwitch = partID == kTrueLabelPart || partID == kFalseLabelPart;
+    if (isBesideSwitch && !HeapTakesAllInput(heap)) return action;  // a click there sets the switch
     if (!inBar && (!IsEditableByMouse(this) || place == kOutsideText)) return kSwallowedAction;
     record.text = {heap, this, textRec, 0, 0, 0};
     return kEventAction;

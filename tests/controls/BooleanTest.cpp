@@ -7,6 +7,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/PanelUnloading.h"
+#include "panel/TextOnPanel.h"
 #include "windows/TrackingLoop.h"
 
 namespace {
@@ -190,8 +191,8 @@ TEST_F(BooleanThreadTest, ReleasedOverTheTextBesideItAButtonIsPressedToo) {
 }
 
 TEST_F(BooleanThreadTest, AClickOnTheNameOfTheOtherValueSwitches) {
-    AddPart<Cosmetic>(boolean, kCosmeticClass, kTrueLabelPart, {10, 85, 18, 120});
-    AddPart<Cosmetic>(boolean, kCosmeticClass, kFalseLabelPart, {22, 85, 30, 120});
+    AddText(boolean, kTrueLabelPart, {10, 85, 18, 120});
+    AddText(boolean, kFalseLabelPart, {22, 85, 30, 120});
     boolean->bounds.right = 120;
     constexpr int kOn = 14, kOff = 26;
     for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}}) {
