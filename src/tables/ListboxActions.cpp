@@ -387,9 +387,10 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
-    const bool mayEndText = isForItself && action == kEventAction && IsReturnKey(record.event) && IsCellEdited();
+    const bool isReturn = IsReturnKey(record.event), isEscape = isKey && record.event.input.virtualKey == vkEscape;
+    const bool mayEndText = isForItself && action == kEventAction && (isReturn || isEscape) && IsCellEdited();
     const ObjWatcher self(this);
-    if (mayEndText && record.event.input.modifiers & kShiftModifier && ItemsAreWritten() &&
+    if (mayEndText && isReturn && record.event.input.modifiers & kShiftModifier && ItemsAreWritten() &&
         !(tableFlags & kReturnIsText)) {
         if (const int32_t row = EditedCell().row; row >= 0 && row < ItemCount()) {
             KeepForUndo(this);

@@ -268,6 +268,9 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_EQ("x", listbox->CellText({1, 0}));
     EXPECT_FALSE(listbox->IsCellEdited());
     EXPECT_EQ(listbox, FocusOf(listbox->heap)) << "the next keys are for the list";
+    listbox->EditCell({1, 0});
+    Key(XK_Escape);
+    EXPECT_EQ(listbox, FocusOf(listbox->heap));
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ("two", listbox->CellText({1, 0}));
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
