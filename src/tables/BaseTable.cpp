@@ -261,9 +261,9 @@ int32_t BaseTable::CountWholeInView(bool rows) const {
     const bool isCutOff = axis.Start(last + 1) - axis.Start(first) > room;
     return std::max(last - first + !isCutOff, 1);
 }
-void BaseTable::ScrollNearEdge(Point where, bool rows) {
+void BaseTable::ScrollNearEdge(Point where, bool rows, uint32_t* sinceMs) {
     constexpr int32_t kEdge = 10;
-    constexpr uint32_t kStepMs = 100;
+    constexpr uint32_t kStepMs = 100, kWaitMs = 400;
     static uint32_t lastStepMs[2];
     const Grid* const grid = GetGrid();
     const Part* const frame = FindPart(this, kFramePart);
@@ -271,7 +271,9 @@ void BaseTable::ScrollNearEdge(Point where, bool rows) {
     const Rect& all = grid->bounds;
     const bool isBefore = rows ? where.v - all.top < kEdge : where.h - all.left < kEdge;
     const bool isBehind = rows ? all.bottom - where.v < kEdge : all.right - where.h < kEdge;
-    if (isBefore == isBehind || MilliSecs() - lastStepMs[rows] < kStepMs) return;
+    const bool isNear = isBefore != isBehind;
+    if (sinceMs && (!isNear || !*sinceMs)) *sinceMs = isNear ? MilliSecs() : 0;
+    if (!isNear || MilliSecs() - lastStepMs[rows] < kStepMs || (sinceMs && MilliSecs() - *sinceMs < kWaitMs)) return;
     const int32_t first = FirstInView(rows), last = std::max(LastFirstInView(rows), first);
     const int32_t next = std::clamp(first + (isBefore ? -1 : 1), 0, last);
     if (next == first) return;

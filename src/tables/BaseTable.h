@@ -89,8 +89,9 @@ public:
     int32_t CountInView(bool rows) const;       // counts the last one even when it is cut off
     int32_t CountWholeInView(bool rows) const;  // leaves out the last one when it is cut off; at least 1
     int32_t LastFirstInView(bool rows) const;   // the end of scrolling by the user
-    // Scrolls by one row or column, ten times a second, while the mouse is held near an edge of the cells.
-    void ScrollNearEdge(Point where, bool rows);
+    // Scrolls by one row or column, ten times a second, while the mouse is held near an edge of the cells. With sinceMs
+    // it waits a little first, and keeps there when the mouse has come; 0: it isn't near an edge.
+    void ScrollNearEdge(Point where, bool rows, uint32_t* sinceMs = nullptr);
     BarState StateOfBar(bool vertical) const;
     uint32_t LayoutScrollBars();
     uint32_t ShowScrollBar(bool vertical, bool show);

@@ -12,6 +12,7 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/GiveToProgram.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
@@ -200,7 +201,9 @@ uint32_t BaseListbox::MoveFromCell(ActionRecord& record) {
         if (listboxFlags & kHighlightsCell) oUpdate(this, 0);
     }
     const uint32_t selected = SweepOver(cell.row, gPress.cell.row, &gPress.sweep);
-    if (gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
+    // Without a scroll bar the first item would be lost for a last one that is only cut off a little.
+    const bool scrolls = indexPosRow || CountInView(true) < ItemCount() || !PartIsHidden(this, kVerticalBarPart);
+    if (scrolls && gPress.hasLeft && !(listboxFlags & kIgnoresDragging)) ScrollNearEdge(record.where, true);
     return selected | kReplyTrackOn;
 }
 

@@ -37,6 +37,7 @@ uint32_t DragOptions(const BasicObject* control) {
     return annex ? annex->annexDDOFlag : 0;
 }
 constexpr uint32_t kStaysInSource = 0x10, kOnlyOwn = 0x20;  // bits of DragOptions
+uint32_t gNearEdgeMs;  // see ScrollNearEdge: items can be dropped near an edge before the list scrolls
 
 }  // namespace
 
@@ -100,6 +101,7 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
     const DragPlace place = gDragRecord->leaves ? DragPlace() : PlaceForDrop(record.where);
     if (!place || !AcceptsDrag(*gDragRecord, place)) {
         gDragRecord->target = nullptr;
+        gNearEdgeMs = 0;
         ShowDropPlace({});
         return 0;
     }
@@ -111,7 +113,7 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
     } else if (!Dragged().isAsked) {
         ShowDropPlace(place);
     }
-    ScrollNearEdge(record.where, true);
+    ScrollNearEdge(record.where, true, &gNearEdgeMs);
     return 1;
 }
 
@@ -122,6 +124,7 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
             return DragOver(record);
         case kGrabAction: {
             const DragPlace place = PlaceForDrop(record.where), shown = Data().drop;
+            gNearEdgeMs = 0;
             ShowDropPlace({});
             if (IsTreeDragTarget(this)) return 0;  // the tree's dialog does the rest
             if (OwnDraggedItems() && Dragged().isAsked && !(place == shown)) return kReplyFailed;

@@ -493,6 +493,14 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
     EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
 }
 
+TEST_F(ListboxThreadTest, TheFirstItemStaysWhereNoScrollBarBringsItBack) {
+    Make(false, {"a", "b", "c", "d", "e"});
+    listbox->SetRowHeight(0, kRowHeight + 2);  // the last one is cut off a little
+    FindPart(listbox, kVerticalBarPart)->objFlags |= kObjHidden;
+    Sweep(1, 4, 0);
+    EXPECT_EQ(0, listbox->indexPosRow);
+}
+
 // It begins a drag, near the edge where drags scroll.
 TEST_F(ListboxThreadTest, ALongPressMovesNoRows) {
     const OpenTable types;
@@ -519,6 +527,14 @@ TEST_F(ListboxThreadTest, RowsAreDroppedWhereTheyWerePressedOnceTheListHasScroll
     Send(MotionNotify, 3, 0);
     WindowsFixture::Pump();
     EXPECT_EQ("a b d e f g c h i j ", Texts());
+}
+
+TEST_F(ListboxThreadTest, RowsCanBeDroppedNearTheEdgeBeforeTheListScrolls) {
+    const OpenTable types;
+    Make(true, {"a", "b", "c", "d", "e", "f", "g", "h"});
+    listbox->listboxFlags |= BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
+    Sweep(1, 4, 0);
+    EXPECT_EQ("a c d e b f g h ", Texts());
 }
 
 TEST_F(ListboxThreadTest, AClickChoosesItsRowAlthoughAProgramScrolls) {
