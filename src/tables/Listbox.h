@@ -144,6 +144,7 @@ protected:
     virtual uint32_t InsertRow(int32_t row, bool behind) = 0;  // inserts an empty row
     virtual uint32_t RemoveRow(int32_t row) = 0;
     uint32_t TrackCells(ActionRecord& record) override;
+    uint32_t TakeFocusByPress();  // ends what the user was typing, here or elsewhere
     virtual void RaiseDoubleClick(int32_t row, const ActionRecord& record);
 
     // Dragging: see ListboxDragging.cpp. dragged has rows of a list box, or items of a tree.

@@ -133,18 +133,25 @@ CellIndex BaseListbox::CellUnder(Point where, CellZone* zone) const {
     return FromGrid(cell);
 }
 
+uint32_t BaseListbox::TakeFocusByPress() {
+    ForgetLaterEdit();
+    gTyped.End();
+    const ObjWatcher self(this);
+    const uint32_t stored = EndCellEdit();
+    if (self) SetKeyFocus(heap, this, 0, nullptr);
+    return stored;
+}
+
 uint32_t BaseListbox::PressCell(ActionRecord& record) {
     const uint32_t modifiers = record.event.input.modifiers;
     CellZone zone;
     const CellIndex cell = CellUnder(record.where, &zone);
-    ForgetLaterEdit();
-    gTyped.End();
     gPress = {};
     gPress.where = record.where;
     gPress.sizes = IsDivider(cell, zone);
     const ObjWatcher self(this);
-    const uint32_t stored = EndCellEdit();
-    if (!self || (SetKeyFocus(heap, this, 0, nullptr), !self)) return stored;
+    const uint32_t stored = TakeFocusByPress();
+    if (!self) return stored;
     if (gPress.sizes) return stored | BaseTable::TrackCells(record);
     gPress.cell = cell;
     const bool isDouble = modifiers & kDoubleClick && cell.row >= 0 && cell.row < ItemCount();

@@ -671,11 +671,13 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
     if (!Items().Has(item) || !(zone == kOnExpander || isDouble) || !Items().HasShownChild(item))
         return BaseListbox::TrackCells(record);
     const ObjWatcher self(this);
-    if (isDouble) {
+    const uint32_t stored = TakeFocusByPress();
+    if (self && isDouble) {
         Data().doubleClickedRow = item;
         RaiseDoubleClick(FromGrid(cell).row, record);
     }
-    return self && Items().Has(item) ? OpenItem(item, Items().At(item).flags & TreeItem::kClosed) : 0;
+    if (!self || !Items().Has(item)) return stored;
+    return stored | OpenItem(item, Items().At(item).flags & TreeItem::kClosed);
 }
 // The right and left arrows open and close an item, or go on to its children or its parent. While the panel is edited,
 // "." and "," change its level.

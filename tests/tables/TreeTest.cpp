@@ -104,6 +104,23 @@ TEST_F(TreeThreadTest, IndicatorsOpenButNothingIsChosenThere) {
     EXPECT_EQ("apple", Value());
 }
 
+TEST_F(TreeThreadTest, KeysGoOnWhereAnExpanderWasClicked) {
+    Open();
+    ClickRow(0, 20);
+    Key(XK_End);
+    EXPECT_EQ("ear", Value());
+}
+
+TEST_F(TreeThreadTest, ADoubleClickOpensAnItemAndLeavesItsName) {
+    constexpr uint32_t kLongerThanADoubleClickMs = 700;
+    Open();
+    tree->listboxFlags |= BaseListbox::kEditsItems;
+    tree->StoreTags({"fruit"});
+    for (int click = 0; click < 2; click++) ClickRow(0);
+    EXPECT_EQ("fruit corn ear ", Shown());
+    EXPECT_FALSE(WindowsFixture::PumpUntil([this] { return tree->IsCellEdited(); }, kLongerThanADoubleClickMs));
+}
+
 TEST_F(TreeThreadTest, ProgramsLearnWhatWasDoubleClicked) {
     Open();
     ClickRow(4);
