@@ -86,7 +86,7 @@ uint32_t BaseListbox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
                        !ObjIsDisabled(this, true) && !(DragOptions(this) & kOnlyOwn && gDragRecord->source != this);
     // A long press begins a drag, too. While the mouse rests, nothing scrolls, and the items stay where they are.
     const DragPlace place = takes && !IsDraggedFrom(tool.where) ? PlaceForDrop(tool.where) : DragPlace();
-    if (!place || !AcceptsDrag(*gDragRecord, place)) return kSwallowedAction;
+    if (!place || (!AcceptsDrag(*gDragRecord, place) && !OwnDraggedItems())) return kSwallowedAction;
     gDragRecord->target = this;
     return kDragOverAction;
 }
@@ -101,8 +101,11 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
     const DragPlace place = gDragRecord->leaves ? DragPlace() : PlaceForDrop(record.where);
     if (!place || !AcceptsDrag(*gDragRecord, place)) {
         gDragRecord->target = nullptr;
-        gNearEdgeMs = 0;
         ShowDropPlace({});
+        if (place && OwnDraggedItems())  // an item may go to places behind its own children
+            ScrollNearEdge(record.where, true, &gNearEdgeMs);
+        else
+            gNearEdgeMs = 0;
         return 0;
     }
     const bool isNew = !(place == Dragged().lastPlace);

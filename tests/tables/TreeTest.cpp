@@ -3,6 +3,7 @@
 #include "tables/Tree.h"
 
 #include "actions/DragMouse.h"
+#include "context/UserProcTimer.h"
 #include "heapobjs/ObjRecipe.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
@@ -249,6 +250,22 @@ TEST_F(TreeThreadTest, ItemsAreDragged) {
     DragData data;
     EXPECT_EQ(0, tree->MakeDragData(data));
     EXPECT_TRUE(data.Has(kDragTreeTag) && data.Has(kDragTreeItems)) << "programs may look for either";
+}
+
+// It can't be dropped on them, but where they reach the edge, the tree scrolls.
+TEST_F(TreeThreadTest, AnItemIsDraggedPastItsChildren) {
+    constexpr uint32_t kHeldMs = 700;
+    const OpenTable types;
+    for (int i = 0; i < 4; i++) tree->InsertItem(1, {{"plum"}, "", 1, 0, false});
+    Open();
+    const auto release = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        SendMouse(reinterpret_cast<WindHandle>(panel), ButtonRelease, 100, 88);
+    };
+    SendMouse(window, ButtonPress, 100, 18);
+    SendMouse(window, MotionNotify, 100, 88);
+    PostUserProcAfterDelay(kHeldMs, release, reinterpret_cast<uint64_t>(window));
+    WindowsFixture::Pump();
+    EXPECT_LT(0, tree->indexPosRow);
 }
 
 TEST_F(TreeThreadTest, WhatIsDraggedIntoAClosedItemLeavesItClosed) {
