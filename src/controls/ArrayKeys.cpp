@@ -1,13 +1,16 @@
 // Keys in arrays. Tab goes from cell to cell, and through the index displays. With Control the keys that move by pages
 // bring other elements into the cells, and elements come and go.
 #include <algorithm>
+#include <climits>
 
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GiveToProgram.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
@@ -84,6 +87,10 @@ uint32_t IndexArray::KeepFocusIn(Point to, ActionRecord& record) {
 }
 
 uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
+    Label* const text = EditedLabel(heap);
+    const ObjWatcher self(this);
+    if (HasNewText(heap)) FinishKeyFocusEdit(heap);  // a value typed behind the last element becomes one
+    if (!self) return 0;
     const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const int64_t count = value ? QXDataPtr{ObjGetTDR(this), const_cast<void*>(value)}.ArrayElementCount() : 0;
     if (!count) return kReplyTrackOn;
@@ -93,9 +100,6 @@ uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
                            : key == vkEnd    ? count - 1
                            : key == vkPageUp ? std::max<int64_t>(first - shown - 1, 0)
                                              : std::min(first + shown + 1, count - 1);
-    const ObjWatcher self(this);
-    FinishKeyFocusEdit(heap);
-    if (!self) return 0;
     int64_t start = first;
     if (key == vkEnd && (target <= first || target > first + shown))
         start = std::max<int64_t>(target - shown, 0);  // the last element fills the last cell
@@ -104,7 +108,12 @@ uint32_t IndexArray::GoByKey(uint16_t key, ActionRecord& record) {
     SetFirstIndices({int32_t(start)});
     if (!self) return 0;
     const auto at = int16_t(target - start);
-    return KeepFocusIn(isRow ? Point{0, at} : Point{at, 0}, record);
+    const Point to = isRow ? Point{0, at} : Point{at, 0};
+    if (!text || PartIsOperable(this)) return KeepFocusIn(to, record);
+    if (!EnterCell(to)) return 0;
+    const NewDoEventContext ofCell;     // the current one leads to the old cell
+    SelectTextRange(text, 0, INT_MAX);  // indicators refuse the focus that Tab gives
+    return kReplyTrackOn;
 }
 
 // Enter inserts an element behind the one with the focus, Delete removes that one. With Shift both work on the place in

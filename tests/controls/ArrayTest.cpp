@@ -776,6 +776,31 @@ TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
     EXPECT_EQ(numbers, Numbers());
 }
 
+TEST_F(ArrayThreadTest, KeysGoOnThroughTheCellsOfAnIndicator) {
+    AddArray(1, 3, 1);
+    array->objFlags |= kObjIndicator;
+    array->element->objFlags |= kObjIndicator;
+    ASSERT_EQ(0, Value().SetArraySize(20));
+    Open();
+    ClickCell(1, 0);
+    for (const int32_t first : {3, 6, 9}) {
+        Key(XK_Page_Down, ControlMask);
+        EXPECT_EQ(first, array->View().first[0]);
+    }
+}
+
+TEST_F(ArrayThreadTest, TheLastElementMayJustHaveBeenTyped) {
+    AddArray(1, 3, 1);
+    Open();
+    ClickCell(0, 0);
+    for (const char* const number : {"11", "22"}) {
+        Type(number);
+        Key(XK_End, ControlMask);
+        EXPECT_EQ(number, TextInCell());
+        Key(XK_Tab);
+    }
+}
+
 TEST_F(ArrayThreadTest, ProgramsCannotGiveTheKeysToADisabledElement) {
     constexpr uint32_t kKeyFocus = 0x6332002;
     AddArray(1, 3, 1);
