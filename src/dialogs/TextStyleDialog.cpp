@@ -146,7 +146,9 @@ public:
                           standard >= 0 && standard <= 2 ? GetAppIndString(kTexts, kFirstStandardName + standard)
                                                          : PStrToStdString(name));
         DlgSetBoolTextStd(m_dialog, kKnownSize, std::to_string(size));
-        Set(kSize, size);
+        double shown = 0;
+        DlgGetCtrlVal(m_dialog, kSize, kNumberValue, &shown);
+        if (shown != size) Set(kSize, size);  // writing takes the keys from it
         const bool isPlain = !(style & kPublicStyles) && weight < 1;
         Turn(kPlain, isPlain);
         DlgGrayControl(m_dialog, kPlain, isPlain ? kGrey : 0);

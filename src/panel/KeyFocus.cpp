@@ -50,7 +50,7 @@ void ClearKeyFocus(ObjectHeap* heap) {
     InvalidateTextStyleRing(heap);
     if (extension->volatileFields) delete std::exchange(extension->volatileFields->focusPath, nullptr);
     if (!object) return;
-    if (object->objFlags & kObjHasFocus) {
+    if (object->objFlags & kObjHasFocus || PanelFocusOnClick(heap)) {
         object->objFlags &= ~uint32_t{kObjHasFocus};
         oUpdate(object, 2);
     }

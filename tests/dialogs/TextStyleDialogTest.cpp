@@ -85,6 +85,18 @@ TEST_F(TextStyleDialogThreadTest, TheUserChoosesAFont) {
     TDisposeFont(underlined);
 }
 
+TEST_F(TextStyleDialogThreadTest, TheArrowKeysGoOnChangingTheSize) {
+    int32_t font = gStandardFonts.application;
+    const int32_t before = LookOf(font).size;
+    Answer([](WindHandle window) {
+        DlgSetKbdFocus(HeapFromWindow(window), kSize, 0, INT_MAX);
+        for (const KeySym key : {XK_Up, XK_Up, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
+    });
+    EXPECT_TRUE(TextStyleDialog(&font, nullptr, nullptr, {}));
+    EXPECT_EQ(before + 2, LookOf(font).size);
+    TDisposeFont(font);
+}
+
 // Its menu has sizes, and behind them "Smaller" and "Larger".
 TEST_F(TextStyleDialogThreadTest, SizesComeFromAMenu) {
     int32_t font = gStandardFonts.application;
