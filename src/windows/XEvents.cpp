@@ -128,6 +128,9 @@ void HandleCommonXEvent(XEvent* event, bool tracking) {
     }
 }
 
+// The button whose press a modal window has kept from another one, which doesn't get the release either.
+unsigned gBlockedButton;
+
 void HandleXEvent(XEvent* event) {
     WEvent scratch;
     switch (event->type) {
@@ -139,7 +142,8 @@ void HandleXEvent(XEvent* event) {
             break;
         case ButtonPress:
             NoteUserTime(event->xbutton.time);
-            if (IsBlocked(event->xbutton.window, true)) {
+            gBlockedButton = IsBlocked(event->xbutton.window, true) ? event->xbutton.button : 0;
+            if (gBlockedButton) {
                 WBeep();
                 WBringToFront(gWM.frontModal);
                 // When a panel in a host's window is clicked, the window manager gives the keys to that.
@@ -152,7 +156,7 @@ void HandleXEvent(XEvent* event) {
             break;
         case ButtonRelease:
             NoteUserTime(event->xbutton.time);
-            WHandleButton(event, nullptr);
+            if (event->xbutton.button != gBlockedButton) WHandleButton(event, nullptr);
             break;
         case MotionNotify:
             if (!IsBlocked(event->xmotion.window, false)) WHandleButton(event, nullptr);

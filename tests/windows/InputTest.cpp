@@ -166,6 +166,7 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     Seen();
     Send(behind, Button(behind, ButtonPress, 1, 0, 10));
     Send(behind, Button(behind, MotionNotify, 0, 0, 10));
+    Send(behind, Button(behind, ButtonRelease, 1, Button1Mask, 10));
     EXPECT_EQ("", Seen());
     Key(behind, KeyPress, XK_a, 0, 10);
     EXPECT_EQ("M6:61:0 ", Seen());
