@@ -63,6 +63,7 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
     const bool isSuspended = state == kVIRunsTopLevel;  // called by a program; the user can run it by hand
     const bool isCalled = state & kVIIsReserved && !isSuspended && !MayStartForUser(vi);
     const bool runs = state & (kVIRuns | kVIDataSpaceRuns) && !isSuspended;
+    const bool runsBesideCalls = state == (kVIRuns | kVIIsReserved) && !vi.IsClone();  // those run in clones
     const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
     switch (button) {
         case kRun:
@@ -71,8 +72,8 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
             return runs ? Look::kOn : isCalled || IsControlledElsewhere(&vi) ? Look::kGrey : Look::kReady;
         case kFreeRun:
             if (isSuspended) return Look::kReady;  // without the button the caller would wait for ever
-            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled || HidesFreeRun() ||
-                IsOutOfRange(vi))
+            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || (isCalled && !runsBesideCalls) ||
+                HidesFreeRun() || IsOutOfRange(vi))
                 return Look::kMissing;
             return vi.Execution().GetFreeRun() ? Look::kOn : Look::kReady;
         case kAbort:

@@ -264,7 +264,7 @@ TEST_F(WindowStateThreadTest, WhatOthersCallInClonesCanBeRunBesideThem) {
     const WindHandle window = Open();
     Rect toolbar, band;
     ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
-    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)};
+    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)}, again = {run.v, int16_t(band.left + 83)};
     VIExecutionInterface& execution = program->vi.Execution();
     execution.VIIsReserved(false);
     Press(window, run);
@@ -274,6 +274,8 @@ TEST_F(WindowStateThreadTest, WhatOthersCallInClonesCanBeRunBesideThem) {
     execution.VIIsReserved(false);
     Press(window, run);
     EXPECT_TRUE(Runs());
+    Press(window, again);
+    EXPECT_TRUE(execution.GetFreeRun());
     execution.Abort();
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(); }));
     execution.VIIsReservedClear();
