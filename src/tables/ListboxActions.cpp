@@ -365,7 +365,7 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
                 ChooseByReturn(row);
                 return 0;
             }
-            if (key.character == ' ' && !gTyped.IsGoingOn()) {
+            if (key.character == ' ' && (adds || !gTyped.IsGoingOn())) {
                 if (!hasRow || (!SelectsSeveral() && !MayBeEmpty())) return 0;
                 lastSelRow = row;
                 return adds ? Toggle(row) : SelectsSeveral() ? SelectRange(row, row, true) : Select({row});

@@ -171,6 +171,9 @@ TEST_F(ListboxThreadTest, ChoosesSeveral) {
     Key(XK_Up, ControlMask);
     Key(XK_space, ControlMask);
     EXPECT_EQ(Rows{3}, Selected());
+    Type("a");
+    for (const KeySym key : {XK_Down, XK_space}) Key(key, ControlMask);
+    EXPECT_EQ((Rows{0, 1}), Selected()) << "also right after a letter";
     listbox->listboxFlags |= BaseListbox::kAtLeastOne;
     ClickRow(0);
     ClickRow(0, ControlMask);
