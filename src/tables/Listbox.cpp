@@ -334,7 +334,7 @@ void BaseListbox::Draw(void* data, int32_t mode) {
     Data().drawnSelection = outer;
 }
 uint32_t BaseListbox::Select(std::vector<int32_t> rows, bool keepsUnseen) {
-    std::erase_if(rows, [this](int32_t row) { return !IsSelectable(row); });
+    std::erase_if(rows, [&](int32_t row) { return !IsSelectable(row) && !(keepsUnseen && IsSelected(row)); });
     if (rows.empty() && !MayBeEmpty()) return 0;
     if (!std::is_sorted(rows.begin(), rows.end())) std::sort(rows.begin(), rows.end());
     rows.erase(std::unique(rows.begin(), rows.end()), rows.end());

@@ -109,7 +109,7 @@ public:
     virtual uint32_t StoreSeenSelection(const std::vector<int32_t>& rows) { return StoreSelection(rows); }
     bool IsSelected(int32_t row) const;
     // Takes rows in any order, and leaves out those that can't be selected. keepsUnseen: selected items that can't be
-    // seen stay selected.
+    // seen stay selected, and so do disabled ones among the rows.
     uint32_t Select(std::vector<int32_t> rows, bool keepsUnseen = false);
     uint32_t SelectRange(int32_t from, int32_t to, bool adds);
     uint32_t Toggle(int32_t row);

@@ -224,6 +224,8 @@ TEST_F(ListboxThreadTest, GoesOnFromWhatProgramsHaveSelected) {
     listbox->StoreSelection({1, 2});
     ClickRow(4, ControlMask);
     EXPECT_EQ((Rows{1, 2, 4}), Selected()) << "only the one that was clicked changes";
+    ClickRow(3, ControlMask | ShiftMask);
+    EXPECT_EQ((Rows{1, 2, 3, 4}), Selected()) << "also where more are added";
     ClickRow(3);
     listbox->StoreSelection({0});
     ClickAgain(3);
