@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "heapobjs/Actions.h"
 #include "mgcore/ConfigManager.h"
@@ -120,7 +121,7 @@ uint32_t BaseListbox::SweepOver(int32_t row, int32_t from, Sweep* sweep) {
     const bool isSelected = IsSelected(row);
     switch (*sweep) {
         case Sweep::kSelects:
-            if (TheListStyle() == ListStyle::kUsual) focusRow = row;
+            if (TheListStyle() == ListStyle::kUsual && std::exchange(focusRow, row) != row) oUpdate(this, 0);
             return Select({row});
         case Sweep::kAdds:
             return isSelected ? 0 : Toggle(row);
