@@ -297,7 +297,6 @@ int32_t ListMenu::NextItemPosFromKey(int32_t position, uint16_t key) {
         }
         at = next;
         if (CanStopAt(At(at))) return at;
-        if (at == position) break;
     }
     return position;
 }

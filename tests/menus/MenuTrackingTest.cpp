@@ -401,8 +401,9 @@ TEST_F(MenuTrackingTest, KeysStayOnWhatCanBeChosen) {  // where they don't go ro
         int32_t from;
         uint16_t key;
         int32_t to;
-    } kCases[] = {{2, vkUp, 2},   {3, vkUp, 2},     {6, vkDown, 6},     {5, vkDown, 6}, {3, vkPageUp, 2},
-                  {4, vkHome, 2}, {2, vkPageUp, 2}, {5, vkPageDown, 6}, {3, vkEnd, 6},  {6, vkPageDown, 6}};
+    } kCases[] = {{2, vkUp, 2},     {3, vkUp, 2},       {6, vkDown, 6},   {5, vkDown, 6},
+                  {3, vkPageUp, 2}, {4, vkHome, 2},     {2, vkPageUp, 2}, {5, vkPageDown, 6},
+                  {3, vkEnd, 6},    {6, vkPageDown, 6}, {7, vkEnd, 6}};
     for (const auto& c : kCases) EXPECT_EQ(c.to, menu->NextItemPosFromKey(c.from, c.key)) << c.from << " key " << c.key;
 }
 
