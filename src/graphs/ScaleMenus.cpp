@@ -98,6 +98,7 @@ bool DoScaleMenuItem(Scale* scale, int32_t item, const ActionRecord& record, uin
             return true;
         }
         case kInterpolatesItem: {
+            if (!(scale->objFlags & Scale::kColorScale)) return false;  // it is for the colors of the graph
             uint8_t interpolates = scale->objFlags & Scale::kDiscreteColors ? 1 : 0;
             *reply = SetColorScaleAttr(scale, int32_t(ColorScaleAttr::Interpolates), {GetBooleanTDR(), &interpolates},
                                        false, nullptr);
