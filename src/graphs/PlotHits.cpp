@@ -44,6 +44,7 @@ int32_t FindPlotAtPoint(StdGraph* graph, Point point) {
     const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;
     for (int32_t i = 0; i < ItemCount(list); i++) {
         const PlotData& plot = (*list)->items[i];
+        if (plot.flags & PlotData::kHidden) continue;  // its points are mapped all the same
         const int32_t count = std::min(plot.cnt, ItemCount(plot.mapped));
         const double reach = (plot.width - 1) * 0.5 + GetSetting("PlotHitThreshold");
         for (int32_t k = 1; k < count; k++) {

@@ -270,6 +270,9 @@ TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
     using Ranges = std::array<double, 4>;
     EXPECT_EQ(0, FindPlotAtPoint(graph, {61, 150}));
     EXPECT_EQ(kNoPlot, FindPlotAtPoint(graph, {65, 150}));
+    ItemAt(graph->graphData->plots, 0)->flags ^= PlotData::kHidden;
+    EXPECT_EQ(kNoPlot, FindPlotAtPoint(graph, {61, 150}));
+    ItemAt(graph->graphData->plots, 0)->flags ^= PlotData::kHidden;
     const Point centre = {60, 150}, corner = {35, 200};
     EXPECT_EQ(0, ZoomGraphToRect(graph, centre, {60, 200}, 0));  // no height
     EXPECT_EQ((Ranges{0, 3, 0, 10}), ranges());
