@@ -818,6 +818,7 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     row->SetFlags(row->objFlags | TabArray::kFillsRow);
     EXPECT_EQ(0, write(kTabHeight, 24));
     EXPECT_EQ(24, row->SizeOfTab(0).v);
+    EXPECT_EQ(24, RectHeight(&FindPart(row, kIncrementPart)->bounds));
     row->SetFlags(row->objFlags & ~uint32_t{TabArray::kFillsRow});
     EXPECT_EQ(50, row->SizeOfTab(0).h);
 
