@@ -141,6 +141,7 @@ MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t acces
 }
 
 MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny) {
+    if (access % 4 == kOpenWriteOnly) access -= kOpenWriteOnly;  // writing takes the header, which must be read
     const MgErr err = ConvertDatalogFile(refnum, access, deny);
     if (err) CloseFileRefNum(refnum);
     return err;

@@ -546,8 +546,8 @@ TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
     const uint32_t type = Type("i16"), logType = LogType("i16");
     EXPECT_EQ(0, OpenLog("i16", kFileOpen, kOpenReadOnly, &refnum));
     EXPECT_EQ(0, RTFPClose(refnum));
-    EXPECT_EQ(-1, OpenLog("i16", kFileOpen, kOpenReadWrite, &refnum));
-    EXPECT_EQ(0, RTFPOpen(nullptr, 0, 0, kDenyNeither, &m_map, type, &refnum, 1, nullptr));
+    EXPECT_EQ(-1, OpenLog("i16", kFileOpen, kOpenWriteOnly, &refnum));
+    EXPECT_EQ(0, RTFPOpen(nullptr, 0, kOpenWriteOnly, kDenyNeither, &m_map, type, &refnum, 1, nullptr));
     const int16_t nine = 9;
     int16_t value = 0;
     EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &value, &m_map, type, -1, logType, 0, nullptr));
