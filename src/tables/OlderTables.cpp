@@ -22,6 +22,7 @@ public:
     MgErr EndLoadData(HeapLoad& load) override {
         if (BasicObject* const text = std::exchange(label, nullptr); text && text != this && !IsOwnerOf(text, this)) {
             text->owner = this;
+            if (!partsList) partsList = NewObjList(heap, 0);
             if (const MgErr err = ObjListInsert(&partsList, text, 0)) return err;
         }
         return DDO::EndLoadData(load);
