@@ -9,6 +9,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/MenuItems.h"
+#include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
@@ -147,6 +148,8 @@ void EndUsersWork(VirtualInstrument& vi) {
     if (!extension || !extension->root) return;
     const VIHold hold(vi);
     const ObjWatcher panel(extension);
+    const WindHandle window = HeapGetWindow(HeapGetTop(heap));
+    if (window && WIsActive(window)) StopMenuTracking();  // what is chosen there would still count
     EndTrackingIn(extension->root);
     if (panel) CancelKeyFocusEdit(heap);
 }

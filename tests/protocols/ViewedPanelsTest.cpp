@@ -621,6 +621,40 @@ TEST_F(ViewedPanelsThreadTest, WhoLosesControlSeesTheTrueValue) {
     EXPECT_TRUE(showsTruth(*program));
 }
 
+// What he chose there would still count.
+TEST_F(ViewedPanelsThreadTest, AMenuClosesWhenSomebodyElseGetsControl) {
+    Show();
+    ASSERT_TRUE(own);
+    TogglePanelControl(*program, true);
+    TogglePanelControl(*program, false);
+    ASSERT_TRUE(OpenFrontPanel(program, true));
+    const uint32_t start = MilliSecs();
+    bool hasAsked = false;
+    Watch([&](WindHandle) {
+        if (!IsMenuTracked()) return;
+        if (!std::exchange(hasAsked, true))
+            VSFPClientControlRightAction("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort, true);
+        if (MilliSecs() - start < 10000) return;
+        ADD_FAILURE() << "it is still open";
+        StopMenuTracking();
+    });
+    const auto open = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        const WSetupScope port(HeapGetWindow(reinterpret_cast<ObjectHeap*>(panel)));
+        BaseMenu* menu = nullptr;
+        BaseMenuItem* item = nullptr;
+        EXPECT_EQ(0, NewListMenu(&menu, ConstPStr("\4Menu"), 1));
+        EXPECT_EQ(0, NewListMenuItem(&item, ConstPStr("\4Item")));
+        EXPECT_EQ(0, MenuInsertItem(menu, item, kLastMenuItem));
+        EXPECT_FALSE(MenuPopUp(menu, {10, 10}, nullptr, nullptr));
+        DisposeMenu(menu);
+        QuitMainLoop(1);
+    };
+    PostUserProcEvent(open, reinterpret_cast<uint64_t>(program->GetFPHeap()), 0, 0, 0);
+    RunMainLoop();
+    Watch(nullptr);
+    EXPECT_TRUE(hasAsked);
+}
+
 // He doesn't know yet that the program has disabled the control.
 TEST_F(ViewedPanelsThreadTest, WhatTheProgramRefusesDoesNotStayOnThePanel) {
     constexpr uint32_t kNumber = 11;
