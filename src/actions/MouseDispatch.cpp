@@ -18,6 +18,7 @@
 #include "panel/UsersPlace.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "undo/Transactions.h"
+#include "vi/Above.h"
 #include "windows/EventQueue.h"
 
 static bool SuppressesPopUps() {
@@ -151,8 +152,10 @@ static void DoClick(const Click& click) {
         case kEventAction:
             TrackTextSelection(click.heap, click.path, click.record);
             break;
-        case kButtonAction:
         case kWheelAction:
+            if (IsControlledElsewhere(HeapGetVI(click.heap))) break;  // the wheel only scrolls there
+            [[fallthrough]];
+        case kButtonAction:
             DoAfterEdit(click);
             break;
         case kPopUpClickAction: {

@@ -290,8 +290,6 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
             return (*event->window)->flags & kClicksDisabled ? 1 : HandleClick(event, heap);
         }
         case weMouseWheel:
-            if (IsControlledElsewhere(HeapGetVI(heap))) return 1;
-            [[fallthrough]];
         case weMouseUp:
         case wePostFilterMouseDown:
         case wePostFilterPopupClick:

@@ -41,6 +41,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelLog.h"
+#include "panel/PanelWindow.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "panel/VIWindows.h"
@@ -48,6 +49,7 @@
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "panelmenus/WindowMenus.h"
+#include "panes/SplitPanel.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
@@ -653,6 +655,31 @@ TEST_F(ViewedPanelsThreadTest, AMenuClosesWhenSomebodyElseGetsControl) {
     RunMainLoop();
     Watch(nullptr);
     EXPECT_TRUE(hasAsked);
+}
+
+TEST_F(ViewedPanelsThreadTest, WhoOnlyWatchesAPanelCanScrollIt) {
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, VSFPClientControlRightAction("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort, false));
+    ObjectHeap* const heap = shown->GetFPHeap();
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(heap)->root);
+    const Pane* const pane = Furnish(panel->GetPane());
+    AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {900, 10, 920, 50});
+    WEvent wheel = {};
+    wheel.window = HeapGetWindow(heap);
+    wheel.input.wheelDelta = -1;
+    const int32_t before = pane->origin.v;
+    const Point number = {12, 12}, beside = {5, 5};
+    for (const Point where : {number, beside}) {
+        EXPECT_EQ(before, pane->origin.v);
+        wheel.input.where = where;
+        for (const int32_t what : {weMouseMove, weMouseWheel, weMouseMove, weMouseWheel}) {
+            wheel.what = what;
+            PanelWindowProc(&wheel, reinterpret_cast<uint64_t>(heap), nullptr);
+        }
+        EXPECT_EQ(0, ValueOf(*shown));
+    }
+    EXPECT_GT(before, pane->origin.v);
 }
 
 // He doesn't know yet that the program has disabled the control.
