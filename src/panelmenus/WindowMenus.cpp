@@ -345,6 +345,7 @@ static bool IsForProgram(const Target& target, MenuEvent* chosen) {
     BaseMenu* appMenu = nullptr;
     int32_t appPosition = 0;
     const bool isAppItem = !IsRunTimeMenu(menu) || RTMMapToAppItem(menu, position, &appMenu, &appPosition);
+    if (!isAppItem && IsControlledElsewhere(target.vi)) return true;  // somebody else operates the program
     if (HandleRunTimeMenuSelection(target.vi, menu, position, isAppItem) || !isAppItem) return true;
     if (appMenu) {
         chosen->menuID = MenuGetID(appMenu);

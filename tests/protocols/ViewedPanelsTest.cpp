@@ -1100,6 +1100,22 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));
     events.Done();
 
+    ASSERT_TRUE(OpenFrontPanel(program, true));
+    for (const bool hasControl : {false, true}) {  // who sits there
+        TogglePanelControl(*program, hasControl);
+        WEvent chosen = {};
+        chosen.what = weMenuSelect;
+        BaseMenu* const bar = GetVIRunTimeMenu(program);
+        MenuEventOf(chosen).menuID = MenuGetID(bar);
+        MenuEventOf(chosen).item = MenuFindItemByTag(bar, ConstPStr("\1m"), true, &(menu = nullptr));
+        EXPECT_EQ(1, HandleMenuSelection(chosen, program->GetFPHeap()));
+        EXPECT_EQ(hasControl ? 8 : -1, std::max(events.Take(), -1));
+        if (hasControl) events.Done();
+    }
+    TogglePanelControl(*program, false);
+    EXPECT_EQ(0, VSFPClientControlRightAction("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort, true));
+    EXPECT_TRUE(PumpFor([&] { return own->HasControl(); }));
+
     for (const bool isBlocked : {true, false}) {  // until the program has read a choice
         SetVIMenuTrackingBlocked(program, isBlocked);
         EXPECT_TRUE(PumpFor([&] { return IsVIMenuTrackingBlocked(shown) == isBlocked; })) << isBlocked;
