@@ -64,18 +64,19 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
     const bool isCalled = state & kVIIsReserved && !isSuspended && !MayStartForUser(vi);
     const bool runs = state & (kVIRuns | kVIDataSpaceRuns) && !isSuspended;
     const bool runsBesideCalls = state == (kVIRuns | kVIIsReserved) && !vi.IsClone();  // those run in clones
+    const bool isControlledElsewhere = IsControlledElsewhere(&vi);
     const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
     switch (button) {
         case kRun:
             if (isHidden(kNoRunButton) && state && !isSuspended) return Look::kMissing;
             if (!state || IsOutOfRange(vi)) return Look::kBroken;
-            return runs ? Look::kOn : isCalled || IsControlledElsewhere(&vi) ? Look::kGrey : Look::kReady;
+            return runs ? Look::kOn : isCalled || isControlledElsewhere ? Look::kGrey : Look::kReady;
         case kFreeRun:
             if (isSuspended) return Look::kReady;  // without the button the caller would wait for ever
             if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || (isCalled && !runsBesideCalls) ||
                 HidesFreeRun() || IsOutOfRange(vi))
                 return Look::kMissing;
-            return vi.Execution().GetFreeRun() ? Look::kOn : Look::kReady;
+            return vi.Execution().GetFreeRun() ? Look::kOn : isControlledElsewhere ? Look::kGrey : Look::kReady;
         case kAbort:
             if (isHidden(kNoAbortButton)) return Look::kMissing;
             return runs || isSuspended ? Look::kReady : Look::kGrey;

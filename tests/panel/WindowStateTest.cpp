@@ -250,6 +250,12 @@ TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
     EXPECT_TRUE(Runs());
     Press(window, abort);
     EXPECT_TRUE(Ends());
+    program->vi.flags7 |= vi7ShowsRemoteVI;
+    for (const int column : {60, 83}) {
+        Press(window, {run.v, int16_t(band.left + column)});
+        EXPECT_FALSE(Runs()) << "somebody else operates it";
+    }
+    program->vi.flags7 &= ~vi7ShowsRemoteVI;
     program->vi.hiddenButtons = kNoAbortButton;
     Press(window, run);
     Press(window, abort);
