@@ -99,10 +99,11 @@ static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction)
     FinishKeyFocusEdit(click.heap);
     if (root && clicked) DoAndTell(click, toldAction);
 }
-// The user goes on where he was, unless another control has taken the keys.
+// The user goes on where he was, unless another control has taken the keys, or somebody else the panel.
 static void GoOnTyping(const Click& click) {
     const BasicObject* const control = click.before.Control();
-    if (control && !FocusOf(HeapGetTop(control->heap))) click.before.Return();
+    if (control && !FocusOf(HeapGetTop(control->heap)) && !IsControlledElsewhere(HeapGetVI(control->heap)))
+        click.before.Return();
 }
 static void DoBesideEdit(const Click& click) {
     DoAfterEdit(click);

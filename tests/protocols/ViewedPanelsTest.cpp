@@ -629,6 +629,7 @@ TEST_F(ViewedPanelsThreadTest, AMenuClosesWhenSomebodyElseGetsControl) {
     ASSERT_TRUE(own);
     TogglePanelControl(*program, true);
     TogglePanelControl(*program, false);
+    const AppTexts texts;
     ASSERT_TRUE(OpenFrontPanel(program, true));
     const uint32_t start = MilliSecs();
     bool hasAsked = false;
@@ -640,21 +641,20 @@ TEST_F(ViewedPanelsThreadTest, AMenuClosesWhenSomebodyElseGetsControl) {
         ADD_FAILURE() << "it is still open";
         StopMenuTracking();
     });
-    const auto open = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
-        const WSetupScope port(HeapGetWindow(reinterpret_cast<ObjectHeap*>(panel)));
-        BaseMenu* menu = nullptr;
-        BaseMenuItem* item = nullptr;
-        EXPECT_EQ(0, NewListMenu(&menu, ConstPStr("\4Menu"), 1));
-        EXPECT_EQ(0, NewListMenuItem(&item, ConstPStr("\4Item")));
-        EXPECT_EQ(0, MenuInsertItem(menu, item, kLastMenuItem));
-        EXPECT_FALSE(MenuPopUp(menu, {10, 10}, nullptr, nullptr));
-        DisposeMenu(menu);
+    Type(*program, '3');
+    const auto click = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        WEvent event = {};
+        event.what = wePopupClick;
+        event.window = HeapGetWindow(reinterpret_cast<ObjectHeap*>(panel));
+        event.input.where = {12, 12};
+        PanelWindowProc(&event, panel, nullptr);
         QuitMainLoop(1);
     };
-    PostUserProcEvent(open, reinterpret_cast<uint64_t>(program->GetFPHeap()), 0, 0, 0);
+    PostUserProcEvent(click, reinterpret_cast<uint64_t>(program->GetFPHeap()), 0, 0, 0);
     RunMainLoop();
     Watch(nullptr);
     EXPECT_TRUE(hasAsked);
+    EXPECT_FALSE(FocusOf(program->GetFPHeap())) << "nor does he go on typing";
 }
 
 TEST_F(ViewedPanelsThreadTest, WhoOnlyWatchesAPanelCanScrollIt) {
