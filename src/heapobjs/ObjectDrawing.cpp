@@ -334,7 +334,10 @@ static void MarkForDisplay(BasicObject* control, const void* old) {
     const int32_t id = ObjClassId(control);
     const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & kPictureErases));
     void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, kDataShown) : nullptr;
-    if (value) control->DisplayVal(old, value, 0);
+    if (value) {
+        const WSetupScope port(HeapGetWindow(control->heap));  // pictures draw into their copy at once
+        control->DisplayVal(old, value, 0);
+    }
     // Tables may have been scrolled; the others keep data beside their value.
     for (const int32_t keeper : {kGraphClass, kPictureClass, kCollectionClass, kTableControlClass, kDigitalTableClass})
         if (!value && ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;

@@ -165,6 +165,18 @@ TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
         EXPECT_EQ(color, At(column, 15)) << column;
 }
 
+// As in a host's window, or when a program shows its panel later. Nothing else has been drawn yet.
+TEST_F(PictureControlThreadTest, ItShowsWhatCameBeforeItsWindowDid) {
+    StdPicture* const picture = AddPicture();
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), false));
+    window = HeapGetWindow(panel->heap);
+    Send(picture, PaintedRect({10, 10, 20, 20}, kRed));
+    WShow(window);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRed, At(15, 15));
+    EXPECT_EQ(kWhite, At(35, 15));
+}
+
 // One control draws all elements.
 TEST_F(PictureControlThreadTest, EachElementOfAnArrayShowsItsOwn) {
     constexpr Rect kCell = {0, 0, 30, 100};
