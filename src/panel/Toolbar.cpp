@@ -174,7 +174,7 @@ void DrawButton(ObjectHeap* heap, const Rect& band, Button button, bool isPresse
     } else if (button == kFreeRun && HeapGetVI(heap)->GetExecState() == kVIRunsTopLevel) {
         DrawArrowBack(middle, kDark);
     } else if (button == kFreeRun) {
-        DrawTurningArrows(middle, look == Look::kOn ? kGreen : kDark);
+        DrawTurningArrows(middle, isGrey ? kFaded : look == Look::kOn ? kGreen : kDark);
     } else if (button == kPause) {
         DrawBars(middle, look == Look::kOn ? kRed : kDark);
     } else if (button == kEnterText) {

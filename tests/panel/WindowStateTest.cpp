@@ -255,6 +255,9 @@ TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
         Press(window, {run.v, int16_t(band.left + column)});
         EXPECT_FALSE(Runs()) << "somebody else operates it";
     }
+    InvalidateToolbar(Heap());
+    WindowsFixture::Pump();
+    EXPECT_EQ(0xA0A0A0u, WindowsFixture::PixelAt(window, 88, 12)) << "and both buttons are grey";
     program->vi.flags7 &= ~vi7ShowsRemoteVI;
     program->vi.hiddenButtons = kNoAbortButton;
     Press(window, run);
