@@ -12,6 +12,7 @@
 #include "panel/ObjectTips.h"
 #include "panel/PanelEvents.h"
 #include "panes/PaneHierarchy.h"
+#include "vi/Above.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -82,7 +83,9 @@ void TellOfMouse(const UnderMouse& target, const WEvent& event) {
     const InputEvent& input = event.input;
     if (event.what == weMouseUp && !event.data[kAskedPanel] && target.Wants(kMouseUpEvent))
         RaiseEvent<MouseUpD>(target.source, kMouseUpEvent, target.Where(), input.character, input.modifiers);
-    if (event.what == weMouseWheel && target.Wants(kMouseWheelEvent))
+    // Who only watches the panel scrolls it.
+    const bool operates = !IsControlledElsewhere(HeapGetVI(HeapGetTop(target.source.heap)));
+    if (event.what == weMouseWheel && operates && target.Wants(kMouseWheelEvent))
         RaiseEvent<MouseWheelD>(target.source, kMouseWheelEvent, target.Where(), static_cast<int32_t>(input.wheelDelta),
                                 uint32_t(input.wheelAxis == 1), input.modifiers);
 }

@@ -682,6 +682,28 @@ TEST_F(ViewedPanelsThreadTest, WhoOnlyWatchesAPanelCanScrollIt) {
     EXPECT_GT(before, pane->origin.v);
 }
 
+TEST_F(ViewedPanelsThreadTest, ProgramsHearOfTheWheelFromWhoeverHasControl) {
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, FPSendRunButtonClick(*own));
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns; }));
+    EventStructure events(program->Execution().DataBlock()->Header(), {{8, 0, kMouseWheelEvent, kOfVI, 0}});
+    ASSERT_TRUE(OpenFrontPanel(program, true));
+    for (const bool hasControl : {false, true}) {  // who sits there
+        TogglePanelControl(*program, hasControl);
+        WEvent wheel = {};
+        wheel.what = weMouseWheel;
+        wheel.window = HeapGetWindow(program->GetFPHeap());
+        wheel.input.where = {5, 5};
+        wheel.input.wheelDelta = -1;
+        PanelWindowProc(&wheel, reinterpret_cast<uint64_t>(program->GetFPHeap()), nullptr);
+        EXPECT_EQ(hasControl ? 8 : -1, std::max(events.Take(), -1));
+        if (hasControl) events.Done();
+    }
+    program->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
+}
+
 // He doesn't know yet that the program has disabled the control.
 TEST_F(ViewedPanelsThreadTest, WhatTheProgramRefusesDoesNotStayOnThePanel) {
     constexpr uint32_t kNumber = 11;
