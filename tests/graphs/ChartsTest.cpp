@@ -343,6 +343,18 @@ TEST_F(ChartsThreadTest, ItsScrollBarFollowsAScaleThatIsFitted) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+// A scope shows only its newest page, a sweep also what is left of the one before.
+TEST_F(ChartsThreadTest, ItsScaleFitsWhatAnotherUpdateModeShows) {
+    AddChart(kScopeChart, GetFloat64TDR());
+    Write(std::vector<double>(50, 2));
+    OpenChart();
+    Write({8, 9});
+    Display();
+    ASSERT_EQ(8, y->map.minimum);
+    SetChartUpdateMode(graph, kSweepMode);
+    EXPECT_EQ(2, y->map.minimum);
+}
+
 TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
     AddChart(kStripChart, MakeFloat64WaveformTD());
     const std::vector<double> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
