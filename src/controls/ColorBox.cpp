@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
@@ -100,7 +99,9 @@ uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
 uint32_t StdColor::SetColor(uint32_t color) {
     const TDImpPtr type = ObjGetTDR(this);
     void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
-    if (!data || !type.IsNumeric() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    if (!data || !type.IsNumeric()) return kReplyFailed;
+    if (ColorOf(data) == color) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
 }
@@ -112,31 +113,30 @@ uint32_t StdColor::TakeValue(const TDImpPtr& type, const void* value) {
     return StdNumeric::TakeValue(type, value);
 }
 static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice) {
-    if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
-    return 0;
+    if (!(flags & kColorFinal) || !(flags & kPicksForeground)) return 0;
+    *static_cast<uint32_t*>(choice) = fore;
+    return 1;
 }
 bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth) {
     const WindHandle window = HeapGetWindow(part->heap);
     if (!window) return false;
-    uint32_t choice = *color;
     Rect place = part->bounds;
     ObjLocalToGlobalRect(const_cast<Part*>(part), &place);
     const uint32_t limits = (offersTransparent ? 0 : uint32_t{kNotTransparent}) | (depth ? uint32_t{kOnlyOfDepth} : 0);
-    ColorMenuSetup(choice, choice, kPicksForeground | kNoColorHint | limits, TakeChoice, &choice, depth);
+    ColorMenuSetup(*color, *color, kPicksForeground | kNoColorHint | limits, TakeChoice, color, depth);
     int32_t menuID = 0, item = 0;
     {
         const WSetupScope setup(window);
         MenuPopUp(MenuMgrGetMenu(kColorMenu), {place.bottom, place.left}, &menuID, &item);
     }
-    ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item);
-    return std::exchange(*color, choice) != choice;
+    return ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item) != 0;
 }
 uint32_t StdColor::Choose() {
     const Cosmetic* const swatch = Swatch(this);
     uint32_t color = ColorOf(ShownValueOf(this));
     const ObjWatcher self(this);
-    const bool isNew = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color, depth);
-    return isNew && self ? SetColor(color) : 0;
+    const bool isChosen = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color, depth);
+    return isChosen && self ? SetColor(color) : 0;
 }
 uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdNumeric::Mouse(tool, at, record);

@@ -47,6 +47,6 @@ private:
     uint32_t ValueAtPointer(const ActionRecord& record);
 };
 
-// The user chooses a colour in a menu at the part. True: it is another one than before. depth: how many bits the
-// colours have that are offered; 0: all colours.
+// The user chooses a colour in a menu at the part. False: he has chosen none. depth: how many bits the colours have
+// that are offered; 0: all colours.
 bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth = 0);

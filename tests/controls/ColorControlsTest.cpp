@@ -1,5 +1,6 @@
 #include "AppTexts.h"
 #include "actions/DragMouse.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/ColorBox.h"
 #include "controls/ColorPanel.h"
 #include "controls/Pipe.h"
@@ -84,6 +85,28 @@ TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
         WindowsFixture::Pump();
         EXPECT_EQ(color, ValueOf(box)) << depth;
     }
+    gMenuSettings = {};
+}
+
+TEST_F(ColorControlsThreadTest, ANewElementOfAnArrayMayBeBlack) {
+    constexpr Rect kCell = {0, 0, 20, 40};
+    const TDImpPtr type = MakeArrayTD(1, GetUInt32TDR()).Canonical();
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kCell);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCell);
+    auto* const box = MakeInside<StdColor>(array, kColorBoxClass, GetUInt32TDR(), kCell);
+    array->element = box;
+    AddSwatch(box, kColorSwatchPart, kCell);
+    Open();
+    gMenuSettings.hotMenus = false;  // the button stays down until the pointer is over the color
+    const std::function<void()> pick = [] {
+        SendButton(MenuGetWindow(MenuMgrGetMenu(kColorMenu)), ButtonRelease, 10, 12);
+    };
+    WhileMenuIsOpen(pick);
+    SendButton(window, ButtonPress, 20, 10);
+    WindowsFixture::Pump();
+    const UHandle value = *static_cast<const UHandle*>(array->owner->DataPtr(array, 0));
+    ASSERT_NE(nullptr, value);
+    EXPECT_EQ(1, **reinterpret_cast<const int32_t* const*>(value));
     gMenuSettings = {};
 }
 
