@@ -242,7 +242,7 @@ uint32_t StdRamp::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
     const bool isRamp = record.partID == kColorSwatchPart || isOnStrip;
-    if (action == kTrackAction && !isForItself && isRamp)
+    if (action == kTrackAction && !isForItself && isRamp && PartIsOperable(this))
         return (reply & ~uint32_t{kReplyTrackOn}) | ValueAtPointer(record);
     if (record.partID != kScalePart || !(reply & kReplyNewRange)) return reply;
     oUpdate(this, 0);

@@ -149,6 +149,10 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     SendMouse(window, ButtonRelease, 45, 95);
     WindowsFixture::Pump();
     EXPECT_EQ(0, value());
+
+    ramp->objFlags |= kObjIndicator;
+    ClickAt(45, 50);
+    EXPECT_EQ(0, value()) << "an indicator shows what the program says";
 }
 
 // A click turns the flow on and off. Width and flanges depend on each other.
