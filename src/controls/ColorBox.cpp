@@ -12,6 +12,7 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
+#include "graphs/ScaleMenus.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
@@ -247,6 +248,11 @@ uint32_t StdRamp::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (record.partID != kScalePart || !(reply & kReplyNewRange)) return reply;
     oUpdate(this, 0);
     return reply | kReplyLookChanged;
+}
+
+uint32_t StdRamp::InternalPopUp(ActionRecord& record) {
+    record.popUp.section++;
+    return ScaleMenuOfControl(GetScale(), record);
 }
 
 static uint32_t ScaleOfRamp(StdRamp* ramp, PropCall& call) {

@@ -36,6 +36,7 @@ public:
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
 
     Scale* GetScale() const;  // null in a damaged panel
     uint32_t ColorOf(const void* value) const;

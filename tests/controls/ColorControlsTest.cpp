@@ -150,6 +150,15 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     WindowsFixture::Pump();
     EXPECT_EQ(0, value());
 
+    constexpr int32_t kAddMarker = 263;
+    ActionRecord record;
+    record.popUp.section = -1;
+    record.popUp.phase = kItemChosen;
+    record.popUp.itemID = kAddMarker;
+    record.where = {50, 45};
+    ramp->InternalPopUp(record);
+    EXPECT_EQ(3, ScaleMarkerCount(scale)) << "its menu offers markers";
+
     ramp->objFlags |= kObjIndicator;
     ClickAt(45, 50);
     EXPECT_EQ(0, value()) << "an indicator shows what the program says";
