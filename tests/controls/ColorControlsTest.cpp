@@ -113,7 +113,8 @@ TEST_F(ColorControlsThreadTest, ANewElementOfAnArrayMayBeBlack) {
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     auto* const ramp = AddControl<StdRamp>(panel, kColorRampClass, GetFloat64TDR(), {0, 0, 100, 90});
     const Cosmetic* const swatch = AddSwatch(ramp, kColorSwatchPart, {0, 60, 20, 80});
-    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, Scale::kColorScale | Scale::kHasMarkers);
+    constexpr uint32_t kFlags = Scale::kColorScale | Scale::kHasMarkers | Scale::kAnyLabels | Scale::kAnyTicks;
+    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, kFlags);
     ASSERT_EQ(0, ScaleMarkerArrayResize(scale->map, 2));
     *ScaleMarkerValuePtr(scale, 1) = 0;
     *ScaleMarkerColorPtr(scale, 1) = 0xFF0000;
@@ -140,6 +141,14 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ(before, value());
 
+    // The drag of the upper marker makes another one, with a longer number.
+    SendMouse(window, ButtonPress, 47, 10);
+    SendMouse(window, MotionNotify, 47, 37);
+    SendMouse(window, ButtonRelease, 47, 37);
+    WindowsFixture::Pump();
+    EXPECT_EQ(3, ScaleMarkerCount(scale));
+    EXPECT_EQ(scale->bounds.left, ramp->bounds.left) << "it can be clicked";
+
     // The strip beside the numbers, which run from 90 up to 10.
     AddSwatch(scale, kColorRampPart, {10, 42, 90, 50});
     ClickAt(45, 50);
@@ -157,7 +166,7 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     record.popUp.itemID = kAddMarker;
     record.where = {50, 45};
     ramp->InternalPopUp(record);
-    EXPECT_EQ(3, ScaleMarkerCount(scale)) << "its menu offers markers";
+    EXPECT_EQ(4, ScaleMarkerCount(scale)) << "its menu offers markers";
 
     ramp->objFlags |= kObjIndicator;
     ClickAt(45, 50);
