@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
@@ -13,6 +12,7 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
+#include "graphs/ScaleMenus.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
@@ -100,7 +100,9 @@ uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
 uint32_t StdColor::SetColor(uint32_t color) {
     const TDImpPtr type = ObjGetTDR(this);
     void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
-    if (!data || !type.IsNumeric() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    if (!data || !type.IsNumeric()) return kReplyFailed;
+    if (ColorOf(data) == color) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
 }
@@ -112,31 +114,30 @@ uint32_t StdColor::TakeValue(const TDImpPtr& type, const void* value) {
     return StdNumeric::TakeValue(type, value);
 }
 static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice) {
-    if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
-    return 0;
+    if (!(flags & kColorFinal) || !(flags & kPicksForeground)) return 0;
+    *static_cast<uint32_t*>(choice) = fore;
+    return 1;
 }
 bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth) {
     const WindHandle window = HeapGetWindow(part->heap);
     if (!window) return false;
-    uint32_t choice = *color;
     Rect place = part->bounds;
     ObjLocalToGlobalRect(const_cast<Part*>(part), &place);
     const uint32_t limits = (offersTransparent ? 0 : uint32_t{kNotTransparent}) | (depth ? uint32_t{kOnlyOfDepth} : 0);
-    ColorMenuSetup(choice, choice, kPicksForeground | kNoColorHint | limits, TakeChoice, &choice, depth);
+    ColorMenuSetup(*color, *color, kPicksForeground | kNoColorHint | limits, TakeChoice, color, depth);
     int32_t menuID = 0, item = 0;
     {
         const WSetupScope setup(window);
         MenuPopUp(MenuMgrGetMenu(kColorMenu), {place.bottom, place.left}, &menuID, &item);
     }
-    ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item);
-    return std::exchange(*color, choice) != choice;
+    return ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item) != 0;
 }
 uint32_t StdColor::Choose() {
     const Cosmetic* const swatch = Swatch(this);
     uint32_t color = ColorOf(ShownValueOf(this));
     const ObjWatcher self(this);
-    const bool isNew = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color, depth);
-    return isNew && self ? SetColor(color) : 0;
+    const bool isChosen = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color, depth);
+    return isChosen && self ? SetColor(color) : 0;
 }
 uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdNumeric::Mouse(tool, at, record);
@@ -242,11 +243,16 @@ uint32_t StdRamp::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
     const bool isRamp = record.partID == kColorSwatchPart || isOnStrip;
-    if (action == kTrackAction && !isForItself && isRamp)
+    if (action == kTrackAction && !isForItself && isRamp && PartIsOperable(this))
         return (reply & ~uint32_t{kReplyTrackOn}) | ValueAtPointer(record);
     if (record.partID != kScalePart || !(reply & kReplyNewRange)) return reply;
     oUpdate(this, 0);
     return reply | kReplyLookChanged;
+}
+
+uint32_t StdRamp::InternalPopUp(ActionRecord& record) {
+    record.popUp.section++;
+    return ScaleMenuOfControl(GetScale(), record);
 }
 
 static uint32_t ScaleOfRamp(StdRamp* ramp, PropCall& call) {

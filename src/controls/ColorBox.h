@@ -36,6 +36,7 @@ public:
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
 
     Scale* GetScale() const;  // null in a damaged panel
     uint32_t ColorOf(const void* value) const;
@@ -47,6 +48,6 @@ private:
     uint32_t ValueAtPointer(const ActionRecord& record);
 };
 
-// The user chooses a colour in a menu at the part. True: it is another one than before. depth: how many bits the
-// colours have that are offered; 0: all colours.
+// The user chooses a colour in a menu at the part. False: he has chosen none. depth: how many bits the colours have
+// that are offered; 0: all colours.
 bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth = 0);

@@ -35,7 +35,6 @@
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
-#include "panelmenus/ShortcutMenus.h"
 #include "tdcore/TDDataType.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -665,27 +664,10 @@ uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     return kTrackAction;
 }
 
-// Whether the menu offers the items of the scale here. The area within a knob's arc belongs to its dial.
-static bool IsOverScale(Scale* scale, Point where) {
-    if (!scale || scale->IsHidden() || !DPtInRect(PackPoint(where), &scale->bounds)) return false;
-    const Point centre = scale->map.arcCentre;
-    return !scale->IsCircular() || std::hypot(where.h - centre.h, where.v - centre.v) >= scale->map.radius ||
-           ScaleHitTest(scale, where).partID;
-}
 uint32_t StdSlide::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
-    Scale* const scale = GetScale();
     // Slides with the desktop's look keep their scale as it is.
-    if (ObjIsSystemControl(this) || !IsOverScale(scale, record.where)) return 0;
-    if (BuildsShortcutMenu(record)) {
-        AddShortcutSeparator(record);
-        AddScaleMenuItems(scale, record);
-        return 0;
-    }
-    const int32_t item = ChosenShortcutItem(record);
-    uint32_t reply = 0;
-    if (item) DoScaleMenuItem(scale, item, record, &reply);
-    return reply;
+    return ObjIsSystemControl(this) ? 0 : ScaleMenuOfControl(GetScale(), record);
 }
 
 uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {

@@ -108,7 +108,7 @@ uint32_t SetChartUpdateMode(StdGraph* chart, int32_t mode, bool later, bool whol
     }
     const void* const data = chart->owner ? chart->owner->DataPtr(chart, kDataShown) : nullptr;
     const ObjCoordSystemScope port(chart);
-    return DrawGraphData(chart, data, false, ObjBlinkDrawState(chart, kDrawAll), 0) | kReplyLookChanged;
+    return DrawGraphData(chart, data, false, ObjBlinkDrawState(chart, kDrawAll), kMayFitScales) | kReplyLookChanged;
 }
 
 uint32_t ShowGraphLegendPart(StdGraph* graph, int32_t item, bool show) {

@@ -175,7 +175,7 @@ static uint32_t DragMarker(Scale* scale, Point where) {
     oUpdate(scale, 0);
     if (scale->objFlags & Scale::kColorScale) RebuildColorTable(scale);
     OwnerFollowsScale(scale, before);
-    return kReplyTrackOn;
+    return kReplyTrackOn | kReplyLookChanged | reply;  // all cells of an array show the marker
 }
 static uint32_t TrackMarker(Scale* scale, const ActionRecord& record) {
     constexpr uint32_t kCopies = 0x1;  // a modifier key

@@ -130,7 +130,7 @@ uint32_t DrawFitted(StdGraph* graph) {
     events.Raise();
     if (!lives) return reply;
     Part* const bar = FindPart(graph, kHorizontalBarPart);
-    if (bar && !bar->IsHidden() && !graph->IsChart()) oUpdate(bar, 0);
+    if (bar && !bar->IsHidden()) oUpdate(bar, 0);
     return reply;
 }
 

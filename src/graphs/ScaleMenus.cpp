@@ -1,5 +1,7 @@
 #include "graphs/ScaleMenus.h"
 
+#include <cmath>
+
 #include "graphs/ChoiceMenu.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
@@ -128,4 +130,24 @@ bool DoScaleMenuItem(Scale* scale, int32_t item, const ActionRecord& record, uin
         default:
             return false;
     }
+}
+
+// Whether the menu offers the items of the scale here. The area within a knob's arc belongs to its dial.
+static bool IsOverScale(Scale* scale, Point where) {
+    if (!scale || scale->IsHidden() || !DPtInRect(PackPoint(where), &scale->bounds)) return false;
+    const Point centre = scale->map.arcCentre;
+    return !scale->IsCircular() || std::hypot(where.h - centre.h, where.v - centre.v) >= scale->map.radius ||
+           ScaleHitTest(scale, where).partID;
+}
+uint32_t ScaleMenuOfControl(Scale* scale, ActionRecord& record) {
+    if (!IsOverScale(scale, record.where)) return 0;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        AddScaleMenuItems(scale, record);
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    uint32_t reply = 0;
+    if (item) DoScaleMenuItem(scale, item, record, &reply);
+    return reply;
 }

@@ -298,7 +298,7 @@ uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     });
     if (end[0] < rows && !(reply & kReplyFailed)) Cells().looks.Move({end[0], 0}, more[0], 0);
     FitAllRows();
-    if (reply & kReplyFailed) return reply;
+    if (reply & kReplyFailed || !(objFlags & kShowsSelection)) return reply;  // the next copy takes all cells again
     minDataSel = pivotDataSel = {start[0], start[1]};
     maxDataSel = {start[0] + sizes[0] - 1, start[1] + sizes[1] - 1};
     return reply;

@@ -1,5 +1,6 @@
 #include "AppTexts.h"
 #include "actions/DragMouse.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/ColorBox.h"
 #include "controls/ColorPanel.h"
 #include "controls/Pipe.h"
@@ -87,10 +88,33 @@ TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
     gMenuSettings = {};
 }
 
+TEST_F(ColorControlsThreadTest, ANewElementOfAnArrayMayBeBlack) {
+    constexpr Rect kCell = {0, 0, 20, 40};
+    const TDImpPtr type = MakeArrayTD(1, GetUInt32TDR()).Canonical();
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kCell);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCell);
+    auto* const box = MakeInside<StdColor>(array, kColorBoxClass, GetUInt32TDR(), kCell);
+    array->element = box;
+    AddSwatch(box, kColorSwatchPart, kCell);
+    Open();
+    gMenuSettings.hotMenus = false;  // the button stays down until the pointer is over the color
+    const std::function<void()> pick = [] {
+        SendButton(MenuGetWindow(MenuMgrGetMenu(kColorMenu)), ButtonRelease, 10, 12);
+    };
+    WhileMenuIsOpen(pick);
+    SendButton(window, ButtonPress, 20, 10);
+    WindowsFixture::Pump();
+    const UHandle value = *static_cast<const UHandle*>(array->owner->DataPtr(array, 0));
+    ASSERT_NE(nullptr, value);
+    EXPECT_EQ(1, **reinterpret_cast<const int32_t* const*>(value));
+    gMenuSettings = {};
+}
+
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     auto* const ramp = AddControl<StdRamp>(panel, kColorRampClass, GetFloat64TDR(), {0, 0, 100, 90});
     const Cosmetic* const swatch = AddSwatch(ramp, kColorSwatchPart, {0, 60, 20, 80});
-    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, Scale::kColorScale | Scale::kHasMarkers);
+    constexpr uint32_t kFlags = Scale::kColorScale | Scale::kHasMarkers | Scale::kAnyLabels | Scale::kAnyTicks;
+    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, kFlags);
     ASSERT_EQ(0, ScaleMarkerArrayResize(scale->map, 2));
     *ScaleMarkerValuePtr(scale, 1) = 0;
     *ScaleMarkerColorPtr(scale, 1) = 0xFF0000;
@@ -117,6 +141,14 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ(before, value());
 
+    // The drag of the upper marker makes another one, with a longer number.
+    SendMouse(window, ButtonPress, 47, 10);
+    SendMouse(window, MotionNotify, 47, 37);
+    SendMouse(window, ButtonRelease, 47, 37);
+    WindowsFixture::Pump();
+    EXPECT_EQ(3, ScaleMarkerCount(scale));
+    EXPECT_EQ(scale->bounds.left, ramp->bounds.left) << "it can be clicked";
+
     // The strip beside the numbers, which run from 90 up to 10.
     AddSwatch(scale, kColorRampPart, {10, 42, 90, 50});
     ClickAt(45, 50);
@@ -126,6 +158,19 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     SendMouse(window, ButtonRelease, 45, 95);
     WindowsFixture::Pump();
     EXPECT_EQ(0, value());
+
+    constexpr int32_t kAddMarker = 263;
+    ActionRecord record;
+    record.popUp.section = -1;
+    record.popUp.phase = kItemChosen;
+    record.popUp.itemID = kAddMarker;
+    record.where = {50, 45};
+    ramp->InternalPopUp(record);
+    EXPECT_EQ(4, ScaleMarkerCount(scale)) << "its menu offers markers";
+
+    ramp->objFlags |= kObjIndicator;
+    ClickAt(45, 50);
+    EXPECT_EQ(0, value()) << "an indicator shows what the program says";
 }
 
 // A click turns the flow on and off. Width and flanges depend on each other.

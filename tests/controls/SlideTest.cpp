@@ -5,6 +5,7 @@
 
 #include "QXManager/Images.h"
 #include "actions/DragMouse.h"
+#include "controls/ArrayOfClusters.h"
 #include "controls/DataRanges.h"
 #include "controls/DefinedControl.h"
 #include "controls/IncDec.h"
@@ -674,6 +675,26 @@ TEST_F(SlideThreadTest, ItsThumbIsDrawnWhereANewRangeHasIt) {
     WindowsFixture::Pump();
     EXPECT_TRUE(hasThumb(70));
     EXPECT_FALSE(hasThumb(50));
+}
+
+TEST_F(SlideThreadTest, AllCellsOfAnArrayShowItsDraggedMarker) {
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, GetFloat64TDR()), {0, 0, 100, 98});
+    auto* const cells = AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, {});
+    array->lastCell = {0, 1};
+    ASSERT_EQ(0, QXDataPtr(ObjGetTDR(array), array->owner->DataPtr(array, 0)).SetArraySize(2));
+    auto* const slide = MakeInside<StdSlide>(array, kSlideClass, GetFloat64TDR(), {});
+    array->element = slide;
+    Scale* const scale = AddScale(slide, {0, 0, 100, 49}, kFlags);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
+    slide->bounds = cells->bounds = scale->bounds;  // the cells keep their size
+    cells->bounds.right = int16_t(cells->bounds.right + RectWidth(&scale->bounds));
+    Open();
+    SendMouse(window, ButtonPress, 45, 50);
+    SendMouse(window, MotionNotify, 45, 66);
+    SendMouse(window, ButtonRelease, 45, 66);
+    WindowsFixture::Pump();
+    EXPECT_EQ(3, scale->map.increment);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {

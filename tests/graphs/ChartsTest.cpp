@@ -330,6 +330,31 @@ TEST_F(ChartsThreadTest, ItsFitToolShowsAllThatItHas) {
     EXPECT_TRUE(HasPlot(200));
 }
 
+TEST_F(ChartsThreadTest, ItsScrollBarFollowsAScaleThatIsFitted) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Part* const bar = AddPart<Cosmetic>(graph, kCosmeticClass, kHorizontalBarPart, {140, 50, 150, 250});
+    ObjListRemove(graph->partsList, bar);
+    ASSERT_EQ(0, ObjListInsert(&graph->partsList, bar, 0));  // in front of the frame
+    Write(std::vector<double>(90, 5));
+    OpenChart();
+    ASSERT_EQ(39, x->map.minimum);
+    SetScaleFit(graph, 0, ScaleFit::LockOn);
+    EXPECT_EQ(0, x->map.minimum);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
+// A scope shows only its newest page, a sweep also what is left of the one before.
+TEST_F(ChartsThreadTest, ItsScaleFitsWhatAnotherUpdateModeShows) {
+    AddChart(kScopeChart, GetFloat64TDR());
+    Write(std::vector<double>(50, 2));
+    OpenChart();
+    Write({8, 9});
+    Display();
+    ASSERT_EQ(8, y->map.minimum);
+    SetChartUpdateMode(graph, kSweepMode);
+    EXPECT_EQ(2, y->map.minimum);
+}
+
 TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
     AddChart(kStripChart, MakeFloat64WaveformTD());
     const std::vector<double> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};

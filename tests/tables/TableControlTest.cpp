@@ -727,6 +727,9 @@ TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
     PasteDataInto(table);
     EXPECT_EQ(1, table->DataSize(false)) << "over everything when nothing is selected";
     EXPECT_EQ("new", table->CellText({0, 0}));
+    Fill(3, 2);
+    EXPECT_EQ(0u, CopyDataOf(table));
+    EXPECT_EQ("0-0\t0-1\n1-0\t1-1\n2-0\t2-1\n", TextOnClipboard()) << "nobody has selected the pasted cell";
 }
 
 std::string CellsOf(const TableControl* table) {
