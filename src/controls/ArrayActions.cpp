@@ -11,6 +11,7 @@
 #include "controls/ArrayView.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -28,6 +29,7 @@
 #include "heapobjs/Selection.h"
 #include "panel/KeyFocus.h"
 #include "qxrt/Errors.h"
+#include "tables/Listbox.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -39,9 +41,22 @@ bool IndexArray::HasFocusIn() const {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && element && (focus == element || IsOwnerOf(element, focus));
 }
-// Call it when the element begins to stand for another one, whose text shows from its beginning.
-static void ScrollTextBack(IndexArray* array) {
+static void ForgetClickedRows(BasicObject* control) {
+    while (BasicObject* const wrapped = GetWrappedDDO(control)) control = wrapped;
+    if (ObjClassId(control) == kClusterClass) {
+        const auto* const cluster = static_cast<const StdCluster*>(control);
+        for (int32_t i = 0; i < cluster->ElementCount(); i++)
+            if (DDO* const field = cluster->ElementAt(i)) ForgetClickedRows(field);
+    }
+    if (!ObjIsKindOf(control, kBaseListboxClass)) return;
+    auto* const list = static_cast<BaseListbox*>(control);
+    list->focusRow = list->lastSelRow = -1;
+}
+// Call it when the element begins to stand for another one, whose text shows from its beginning, and whose lists the
+// keys enter at their selected item.
+static void BeginElement(IndexArray* array) {
     if (!array->Element()) return;
+    ForgetClickedRows(array->Element());
     ForEachScrolledText(array->Element(), [array](Label* text) {
         TScrollToOffset(text->textRec, 0, false);
         oUpdate(array, 0);
@@ -53,7 +68,7 @@ bool IndexArray::EnterCell(Point to) {
     if (HasFocusIn()) FinishKeyFocusEdit(heap);
     if (!self) return false;
     GoToCell(to);
-    ScrollTextBack(this);
+    BeginElement(this);
     DDO* const its = Element();
     const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
     if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
@@ -269,7 +284,7 @@ bool IndexArray::LetGoOfElement() {
 }
 void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     if (!LetGoOfElement()) return;
-    ScrollTextBack(this);
+    BeginElement(this);
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
     oUpdate(this, 0);

@@ -11,6 +11,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
+#include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/TDCluster.h"
 
@@ -196,6 +197,27 @@ TEST_F(ArrayOfClustersThreadTest, WhatIsTypedIntoATableShowsInItsElementAlone) {
     Type("www");
     WInvalRect(window, nullptr);
     EXPECT_TRUE(before == first());
+}
+
+TEST_F(ArrayOfClustersThreadTest, KeysInAListBeginAtTheItemOfItsElement) {
+    constexpr Rect kList = {0, 5, 48, 105};
+    constexpr int32_t kRowHeight = 16;
+    IndexArray* const array =
+        AddArrayOfClusters(panel, (MakeClusterTD() << GetInt32TDR()).Canonical(), {0, 50, 50, 195}, 2);
+    auto* const list = AddToClusters<Listbox>(array, kListboxControlClass, GetInt32TDR(), kList);
+    AddTableParts(list, kList, false);
+    list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+    list->focusRow = list->lastSelRow = -1;
+    list->Data().texts.Resize(4, 1);
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    Open();
+    ClickAt(70, 2 * kRowHeight + 8);
+    ASSERT_EQ(2, Value(array).Element(0).Element(0).GetInt32());
+    Key(XK_Up, ControlMask);  // to the cluster, and on to the next one
+    Key(XK_Tab);
+    Key(XK_Down, ControlMask);
+    Key(XK_Down);
+    EXPECT_EQ(1, Value(array).Element(1).Element(0).GetInt32());
 }
 
 }  // namespace
