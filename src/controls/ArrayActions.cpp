@@ -62,6 +62,11 @@ static void BeginElement(IndexArray* array) {
         oUpdate(array, 0);
     });
 }
+static void ShowElement(IndexArray* array) {
+    DDO* const its = array->Element();
+    const void* const value = its ? array->DataPtr(its, kDataShown) : nullptr;
+    if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
+}
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;
     const ObjWatcher self(this);
@@ -69,9 +74,7 @@ bool IndexArray::EnterCell(Point to) {
     if (!self) return false;
     GoToCell(to);
     BeginElement(this);
-    DDO* const its = Element();
-    const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
-    if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
+    ShowElement(this);
     return bool(self);
 }
 
@@ -110,6 +113,8 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         GoToCell(hit);
     else if (!EnterCell(hit))
         return kSwallowedAction;
+    else if (FindOwningArray(this) && !HasFocusIn())
+        ShowElement(this);  // it has the text of another one: all cells around this array were drawn with it
     record = before;
     const uint32_t action = element->Mouse(tool, at.Next(), record);
     if (!self) return kSwallowedAction;

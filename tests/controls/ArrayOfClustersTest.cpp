@@ -220,4 +220,24 @@ TEST_F(ArrayOfClustersThreadTest, KeysInAListBeginAtTheItemOfItsElement) {
     EXPECT_EQ(1, Value(array).Element(1).Element(0).GetInt32());
 }
 
+TEST_F(ArrayOfClustersThreadTest, AClickIntoANumberOfAnInnerArrayPutsTheCaretThere) {
+    constexpr Rect kInner = {10, 10, 10 + kArrayCellHeight, 10 + 2 * kArrayCellWidth};
+    const TDImpPtr numbers = MakeArrayTD(1, GetInt32TDR());
+    IndexArray* const array = AddArrayOfClusters(panel, (MakeClusterTD() << numbers).Canonical(), {0, 50, 40, 200}, 2);
+    auto* const inner = AddToClusters<IndexArray>(array, kArrayClass, numbers, kInner);
+    AddPart<Cosmetic>(inner, kCosmeticClass, kContentPart, kInner);
+    const Label* const text = NumberTextOf(AddNumberTo(inner, 0, 0, kInner));
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    for (const int32_t row : {0, 1}) {
+        const int32_t number = row ? 12345 : 6;
+        ASSERT_EQ(0, Value(array).Element(row).Element(0).SetNumericArray(kTCInt32, &number, 1));
+    }
+    Open();
+    ClickAt(135, 60);
+    int32_t start, end;
+    TGetSelection(text->textRec, &start, &end);
+    EXPECT_EQ(5, start);
+    EXPECT_EQ(5, end);
+}
+
 }  // namespace
