@@ -297,6 +297,8 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
         if (Part* const arrow = FindPart(this, id))
             arrow->objFlags = hasArrows ? arrow->objFlags & ~kObjHidden : arrow->objFlags | kObjHidden;
     Part* const area = tabs.empty() ? nullptr : FindPart(this, kTabEditPart);
+    // The elements of an array may have different pages: a part that fitted each would be drawn for ever.
+    if (area && FindOwningArray(this)) DUnionRect(&area->bounds, &all);
     if (!area || DEqualRect(&area->bounds, &all)) return tabs;
     const Rect before = area->bounds;
     area->Size(&all, 0);

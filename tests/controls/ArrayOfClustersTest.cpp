@@ -6,6 +6,7 @@
 #include "controls/Boolean.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
+#include "controls/TabControl.h"
 #include "heapobjs/CoordSystems.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
@@ -238,6 +239,33 @@ TEST_F(ArrayOfClustersThreadTest, AClickIntoANumberOfAnInnerArrayPutsTheCaretThe
     TGetSelection(text->textRec, &start, &end);
     EXPECT_EQ(5, start);
     EXPECT_EQ(5, end);
+}
+
+TEST_F(ArrayOfClustersThreadTest, ElementsWithDifferentPagesAreDrawnOnce) {
+    constexpr Rect kTabs = {0, 5, 48, 140}, kRow = {0, 5, 20, 140}, kPage = {20, 5, 48, 140};
+    IndexArray* const array =
+        AddArrayOfClusters(panel, (MakeClusterTD() << GetUInt32TDR()).Canonical(), {0, 50, 50, 195}, 2);
+    auto* const tabs = AddToClusters<TabControl>(array, kTabControlClass, GetUInt32TDR(), kTabs);
+    auto* const row = AddPart<TabArray>(tabs, kTabArrayClass, kTabPagePart, kRow);
+    row->frontRow = kRow;
+    row->objFlags |= TabArray::kOnTop;
+    AddText(row, kTabCaptionPart, kRow, kOneLine);
+    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPage);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (const char* const name : {"one", "two"}) {
+        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
+        page->owner = tabs;
+        page->bounds = kPage;
+        EXPECT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+        tabs->Pages().back().caption = name;
+    }
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    Open();
+    Value(array).Element(1).Element(0).SetInt32(1);
+    WInvalRect(window, nullptr);
+    for (int i = 0; i < 20; i++) WMainLoop(0, 1);
+    EXPECT_FALSE(WEventAvail());
 }
 
 }  // namespace
