@@ -1,6 +1,7 @@
 #include "controls/NumberEditing.h"
 
 #include <algorithm>
+#include <cctype>
 #include <climits>
 #include <string>
 
@@ -132,7 +133,9 @@ static std::vector<DisplayField> FieldsOf(const DDO* control, const NumericLabel
     for (DisplayField& field : fields) {
         field.start += longer;
         const auto end = size_t(field.end);
-        const size_t found = end < shown.size() ? typed.find(shown[end], size_t(field.start)) : typed.size();
+        size_t found = typed.size();
+        if (end < shown.size())  // a digit there is the next field's, and tells nothing
+            found = std::isdigit(uint8_t(shown[end])) ? typed.npos : typed.find(shown[end], size_t(field.start));
         if (found <= typed.size()) longer = int32_t(found) - field.end;
         field.end += longer;
     }

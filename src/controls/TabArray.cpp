@@ -378,7 +378,7 @@ void TabArray::PlaceArrows() {
     for (const int32_t id : {kIncrementPart, kDecrementPart}) {
         Part* const arrow = FindPart(this, id);
         if (!arrow) continue;
-        const int32_t size = std::min(RectWidth(&arrow->bounds), RectHeight(&arrow->bounds));
+        const int32_t size = isLevel ? RectWidth(&arrow->bounds) : RectHeight(&arrow->bounds);
         Rect place = frontRow;
         (isLevel ? place.right : place.bottom) = int16_t(end);
         (isLevel ? place.left : place.top) = PinnedAdd16(end, -size);
@@ -391,8 +391,12 @@ void TabArray::MoveTo(uint32_t side) {
     if (!content || (objFlags & kSides) == side) return;
     oUpdate(owner, 0);
     const Rect& page = content->bounds;
-    const int32_t thick = objFlags & kLevel ? RectHeight(&frontRow) : RectWidth(&frontRow);
+    const bool wasLevel = objFlags & kLevel;
+    const int32_t thick = wasLevel ? RectHeight(&frontRow) : RectWidth(&frontRow);
     objFlags = (objFlags & ~uint32_t{kSides}) | side;
+    for (const int32_t id : {kIncrementPart, kDecrementPart})
+        if (Part* const arrow = FindPart(this, id); arrow && wasLevel != bool(objFlags & kLevel))
+            DRotateRect(&arrow->bounds);
     Rect row = page;
     if (side == kOnTop)
         row.bottom = page.top, row.top = PinnedAdd16(page.top, -thick);

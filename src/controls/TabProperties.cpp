@@ -233,7 +233,7 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
         place.bottom = PinnedAdd16(place.top, thick);
     else
         place.right = PinnedAdd16(place.left, thick);
-    row->FitThickness();  // its arrows are as thick
+    if (row->ShowsTabs()) row->FitThickness();  // its arrows are as thick
     oUpdate(tabs, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }

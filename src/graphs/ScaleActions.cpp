@@ -240,6 +240,7 @@ uint32_t Scale::LocateObject(ObjRecipe& place) {
     const int64_t marker = place.indices.empty() ? -1 : place.indices[0];
     if (marker < 0 || marker > INT16_MAX) return 0;
     const ObjWatcher self(this);
+    if (!EditsMarker(this)) activeMarker = kNoMarker;
     if (activeMarker != kNoMarker) FinishKeyFocusEdit(heap);
     if (!self || activeMarker != kNoMarker || !ShowMarkerInLabel(this, int32_t(marker))) return 0;
     place.indices.erase(place.indices.begin());

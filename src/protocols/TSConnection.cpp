@@ -89,6 +89,8 @@ Connection::Handled ConnInfo::HandleMessage(AutoDSHandle<> body, MgErr err) {
 
 // The server's end.
 
+static constexpr size_t kMostWaiting = 0x1000000;  // bytes; a client that sends more to a busy server isn't read
+
 Held<ServerConnection> ServerConnection::Make(uint64_t context, const NCAddr& peer, const std::string& peerName,
                                               uint32_t socket) {
     NCSetOption(socket, kNCOptionNoDelay, 1);
@@ -137,8 +139,10 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
     if (m_header.message != kTSPingSend) {
         const std::lock_guard lock(m_requestMutex);
         if (m_isBusy || !m_waiting.empty()) {
+            m_waitingBytes += TSHeader::kSize + m_header.size;
             m_waiting.emplace_back(m_header, std::move(body));
-            return Handled::kYes;
+            m_isFull = m_waitingBytes > kMostWaiting;
+            return m_isFull ? Handled::kLater : Handled::kYes;
         }
     }
     return Serve(m_header, std::move(body));
@@ -213,7 +217,11 @@ void ServerConnection::GoOn() {
         const State state = GetState();
         if (state != kClosing && state != kClosed) Serve(header, std::move(body));
         lock.lock();
+        m_waitingBytes -= TSHeader::kSize + header.size;
     }
+    if (!m_waiting.empty() || !std::exchange(m_isFull, false)) return;
+    lock.unlock();
+    ReadOn();
 }
 
 void ServerConnection::HandleReadWithError(MgErr err, const std::string& text) {

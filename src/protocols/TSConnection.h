@@ -89,7 +89,8 @@ private:
 
     // While the UI thread works on a request, the next messages wait; pings are answered.
     std::mutex m_requestMutex;
-    bool m_isBusy = false;
+    bool m_isBusy = false, m_isFull = false;  // m_isFull: nothing is read until no message waits
+    size_t m_waitingBytes = 0;
     std::deque<std::pair<TSHeader, AutoDSHandle<>>> m_waiting;  // the first one stays here while it is served
 
     mutable std::mutex m_refsMutex;

@@ -108,10 +108,14 @@ MgErr ReleaseCursor(int32_t cursor) {
 }
 
 MgErr DisableCursorClick(const uint8_t* disable, const uint32_t* vi) {
+    bool hasCursor = false;
     const MgErr err = CallOnUIThread([&] {
         const WindHandle window = WindowOfVI(vi);
-        if (window) SetWindowClicksDisabled(window, *disable);
-        return window ? kErrNone : MgErr{kErrNoWindow};
+        if (!window) return MgErr{kErrNoWindow};
+        SetWindowClicksDisabled(window, *disable);
+        hasCursor = (*window)->flags & kProgramCursor;
+        return MgErr{kErrNone};
     });
-    return err || !*disable ? err : RestoreAtEnd(vi);
+    if (err || (hasCursor && !*disable)) return err;
+    return RestoreAtEnd(vi, *disable ? kCleanOnIdle : kCleanRemove);
 }

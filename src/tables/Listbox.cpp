@@ -334,7 +334,8 @@ void BaseListbox::Draw(void* data, int32_t mode) {
     Data().drawnSelection = outer;
 }
 uint32_t BaseListbox::Select(std::vector<int32_t> rows, bool keepsUnseen) {
-    std::erase_if(rows, [&](int32_t row) { return !IsSelectable(row) && !(keepsUnseen && IsSelected(row)); });
+    const std::vector<int32_t> kept = keepsUnseen ? SelectedRows() : std::vector<int32_t>();
+    std::erase_if(rows, [&](int32_t row) { return !IsSelectable(row) && !std::ranges::binary_search(kept, row); });
     if (rows.empty() && !MayBeEmpty()) return 0;
     if (!std::is_sorted(rows.begin(), rows.end())) std::sort(rows.begin(), rows.end());
     rows.erase(std::unique(rows.begin(), rows.end()), rows.end());

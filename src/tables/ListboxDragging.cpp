@@ -24,9 +24,10 @@ namespace {
 struct DraggedItems {
     KeptObject control;
     std::vector<int32_t> items;
-    bool isMoved = false;  // the items were moved within the control, and the drop has done that already
-    DragPlace lastPlace;   // the last place under the mouse
-    bool isAsked = false;  // a program decides about places
+    bool isMoved = false;     // the items were moved within the control, and the drop has done that already
+    DragPlace lastPlace;      // the last place under the mouse
+    bool isAsked = false;     // a program decides about places
+    uint32_t nearEdgeMs = 0;  // see ScrollNearEdge: items can be dropped near an edge before the list scrolls
 };
 DraggedItems& Dragged() {
     static auto& dragged = *new DraggedItems;  // never destroyed: panels may go after static objects
@@ -37,7 +38,6 @@ uint32_t DragOptions(const BasicObject* control) {
     return annex ? annex->annexDDOFlag : 0;
 }
 constexpr uint32_t kStaysInSource = 0x10, kOnlyOwn = 0x20;  // bits of DragOptions
-uint32_t gNearEdgeMs;  // see ScrollNearEdge: items can be dropped near an edge before the list scrolls
 
 }  // namespace
 
@@ -103,9 +103,9 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
         gDragRecord->target = nullptr;
         ShowDropPlace({});
         if (place && OwnDraggedItems())  // an item may go to places behind its own children
-            ScrollNearEdge(record.where, true, &gNearEdgeMs);
+            ScrollNearEdge(record.where, true, &Dragged().nearEdgeMs);
         else
-            gNearEdgeMs = 0;
+            Dragged().nearEdgeMs = 0;
         return 0;
     }
     const bool isNew = !(place == Dragged().lastPlace);
@@ -116,7 +116,7 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
     } else if (!Dragged().isAsked) {
         ShowDropPlace(place);
     }
-    ScrollNearEdge(record.where, true, &gNearEdgeMs);
+    ScrollNearEdge(record.where, true, &Dragged().nearEdgeMs);
     return 1;
 }
 
@@ -127,7 +127,7 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
             return DragOver(record);
         case kGrabAction: {
             const DragPlace place = PlaceForDrop(record.where), shown = Data().drop;
-            gNearEdgeMs = 0;
+            Dragged().nearEdgeMs = 0;
             ShowDropPlace({});
             if (IsTreeDragTarget(this)) return 0;  // the tree's dialog does the rest
             if (OwnDraggedItems() && Dragged().isAsked && !(place == shown)) return kReplyFailed;

@@ -818,7 +818,11 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     row->SetFlags(row->objFlags | TabArray::kFillsRow);
     EXPECT_EQ(0, write(kTabHeight, 24));
     EXPECT_EQ(24, row->SizeOfTab(0).v);
-    EXPECT_EQ(24, RectHeight(&FindPart(row, kIncrementPart)->bounds));
+    const Rect& arrow = FindPart(row, kIncrementPart)->bounds;
+    EXPECT_EQ(24, RectHeight(&arrow));
+    EXPECT_EQ(0, write(kTabHeight, 1));
+    EXPECT_EQ(0, write(kTabHeight, 24));
+    EXPECT_EQ(10, RectWidth(&arrow)) << "as before";
     row->SetFlags(row->objFlags & ~uint32_t{TabArray::kFillsRow});
     EXPECT_EQ(50, row->SizeOfTab(0).h);
 
@@ -827,6 +831,7 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     EXPECT_EQ(0, write(kSide, 2));
     EXPECT_EQ(kContent.left, row->frontRow.right);
     EXPECT_LT(row->SizeOfTab(0).h, row->SizeOfTab(0).v);
+    EXPECT_EQ(10, RectHeight(&arrow));
     EXPECT_EQ(2, (number.Read(tabs, {kSide}), number.value.GetInt32()));
 }
 

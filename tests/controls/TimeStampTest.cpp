@@ -182,6 +182,17 @@ TEST_F(TimeStampThreadTest, TheNextFieldIsFoundBehindAShorterOne) {
     Type("30");
     Key(XK_KP_Enter);
     EXPECT_EQ("2021-01-15 09:30:00", Shown());
+
+    const std::string format = "%^<%Y%m%d>T";  // nothing tells where its fields end
+    ASSERT_EQ(0, LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+    Set(2021, 10, 15, 12);
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 6, 8);
+    Type("9");
+    Key(XK_Left);
+    int32_t start, end;
+    TGetSelection(text->textRec, &start, &end);
+    EXPECT_EQ(std::pair(4, 6), std::pair(start, end));
 }
 
 TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {

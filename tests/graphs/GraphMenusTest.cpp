@@ -83,8 +83,9 @@ protected:
         DisposeMenu(menu);
         return offers;
     }
-    uint32_t Choose(int32_t item) const {
+    uint32_t Choose(int32_t item, Point where = {}) const {
         ActionRecord record;
+        record.where = where;
         record.popUp.section = -1;
         record.popUp.phase = kItemChosen;
         record.popUp.itemID = item;
@@ -409,6 +410,20 @@ TEST_F(GraphMenusThreadTest, TheRangeEndsWithTheMarkersWhenTheColorTableGoes) {
     EXPECT_FALSE(z->objFlags & Scale::kUsesColorTable);
     EXPECT_EQ(20, z->map.minimum);
     EXPECT_EQ(60, z->map.maximum);
+}
+
+TEST_F(GraphMenusThreadTest, ColorsAreInterpolatedWhereverTheMenuIsOpened) {
+    constexpr int32_t kInterpolatesItem = 185;
+    const Scale* const z =
+        AddScale(graph, {0, 251, 120, 268}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    graph->graphType = kIntensityGraph;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    for (const Point where : {Point{60, 150}, {60, 20}, {60, 260}}) {  // the image, the y scale, the colors
+        const uint32_t before = z->objFlags;
+        EXPECT_TRUE(Offers(kInterpolatesItem, kBuildMenu, where));
+        Choose(kInterpolatesItem, where);
+        EXPECT_EQ(uint32_t{Scale::kDiscreteColors}, before ^ z->objFlags) << where.h;
+    }
 }
 
 TEST_F(GraphMenusThreadTest, TheColorsForAMarkerOpenAtOnce) {

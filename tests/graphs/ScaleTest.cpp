@@ -8,6 +8,7 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -287,6 +288,9 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
     ClickAt(r.left, (r.top + r.bottom) / 2);  // on the edge of its text, where no edit begins
     type(kLowerMarker, "7", XK_Return);
     EXPECT_EQ(7, scale->map.minimum);
+    ClickAt(r.left, (r.top + r.bottom) / 2);
+    ObjRecipe lowerEnd = {{kLowerMarker}};
+    EXPECT_EQ(2u, scale->LocateObject(lowerEnd)) << "its text is edited";
 }
 
 TEST_F(ScaleThreadTest, ColoursLieBetweenMarkers) {

@@ -199,12 +199,13 @@ TEST_F(ServedVIThreadTest, AClientSetsAControlRunsTheVIAndReadsItsIndicator) {
 // Its client would give up otherwise.
 TEST_F(ServedVIThreadTest, PingsAreAnsweredWhileRequestsTakeLong) {
     bool isBusy = false;
-    TSClient client(Port(), [&](const std::function<bool()>& condition) {
+    const auto pump = [&](const std::function<bool()>& condition) {
         if (!isBusy) return PumpFor(condition);
         for (const int64_t endMs = MonotonicMs() + 5000; MonotonicMs() < endMs; std::this_thread::yield())
             if (condition()) return true;
         return false;
-    });
+    };
+    TSClient client(Port(), pump);
     ASSERT_TRUE(client.Greet().hasCome);
     isBusy = true;  // the UI thread
     const auto ask = [&](uint32_t uID) {
@@ -216,11 +217,30 @@ TEST_F(ServedVIThreadTest, PingsAreAnsweredWhileRequestsTakeLong) {
         open.PutLong(0);
         client.Write(open);
     };
+    const Held<Connection> connection = Connection::All().at(0);
+    const auto isHeard = [&] {
+        TCPServerPacket ping(kTSPingSend, 7, kTSOwnVersion);
+        return client.Ask(ping).header.uID == 7 &&
+               pump([&] { return connection->GetState() == Connection::kIsReading; });
+    };
     for (const uint32_t uID : {1u, 2u, 3u}) ask(uID);
-    TCPServerPacket ping(kTSPingSend, 7, kTSOwnVersion);
-    EXPECT_EQ(7u, client.Ask(ping).header.uID);
+    EXPECT_TRUE(isHeard());
     isBusy = false;
     for (const uint32_t uID : {1u, 2u, 3u}) EXPECT_EQ(uID, client.Read().header.uID);
+
+    isBusy = true;
+    constexpr uint32_t kLarge = 257, kSize = 0x10000;  // one is being served, and 16 MB wait
+    std::vector<uint8_t> large(kSize);
+    for (uint32_t uID = 1; uID <= kLarge; uID++) {
+        TSHeader{kErrNone, kTSGetVIRefSend, uID, kSize - TSHeader::kSize}.Write(large.data());
+        client.Write(large.data(), large.size());
+        ASSERT_TRUE(isHeard()) << uID;
+    }
+    ask(kLarge + 1);
+    EXPECT_TRUE(pump([&] { return connection->GetState() == Connection::kIdle; })) << "a flood isn't read any more";
+    isBusy = false;
+    for (uint32_t uID = 1; uID <= kLarge + 1; uID++) ASSERT_EQ(uID, client.Read().header.uID);
+    EXPECT_TRUE(isHeard());
 }
 
 TEST_F(ServedVIThreadTest, ItsReferencesAreTheOnlyOnesAndGoWithTheClient) {

@@ -105,19 +105,20 @@ protected:
 
 TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
     static std::atomic<MgErr> set;
-    static std::atomic<bool> takesBack;
+    static std::atomic<bool> hasCursor, takesBack;
     set = -1;
+    hasCursor = true;
     takesBack = false;
     const auto setsWaitCursor = [](DSHeader* header, QE*, int64_t) -> int64_t {
         constexpr int32_t kWait = 2;
         uint32_t ref = 0;
         int32_t cursor, previous;
-        const uint8_t disable = 1;
+        const uint8_t disable = 1, enable = 0;
         MgErr err = QXObjGetThisVIRef(header->vi, &ref);
-        if (!err) err = CreateSystemCursor(kWait, &cursor, &previous, &ref);
+        if (!err && hasCursor) err = CreateSystemCursor(kWait, &cursor, &previous, &ref);
         set = err ? err : DisableCursorClick(&disable, &ref);
         if (takesBack) {
-            set = UserSetCursor(-1, &previous, &ref);
+            set = hasCursor ? UserSetCursor(-1, &previous, &ref) : DisableCursorClick(&enable, &ref);
             (*HeapGetWindow(header->vi->GetFPHeap()))->flags |= kClicksDisabled;  // as another program does
         }
         return kEndOfDiagram;
@@ -134,9 +135,12 @@ TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
     EXPECT_FALSE((*window)->flags & (kProgramCursor | kClicksDisabled));
     EXPECT_EQ(-1, (*window)->cursor);
     takesBack = true;
-    ASSERT_EQ(0, program->vi.Execution().Go());
-    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
-    EXPECT_TRUE((*window)->flags & kClicksDisabled) << "another program has closed it meanwhile";
+    for (const bool with : {true, false}) {
+        hasCursor = with;
+        ASSERT_EQ(0, program->vi.Execution().Go());
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_TRUE((*window)->flags & kClicksDisabled) << "another program has closed it meanwhile: " << with;
+    }
 }
 
 TEST_F(CursorsOfProgramsThreadTest, ShowOnTheCloneThatTheReferenceIsTo) {

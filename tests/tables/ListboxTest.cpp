@@ -498,6 +498,16 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
     EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
 }
 
+TEST_F(ListboxThreadTest, TheFrameOfTheFocusFollowsTheMouse) {
+    Make(false, {"a", "b", "c"});
+    listbox->listboxFlags |= BaseListbox::kAtLeastOne;
+    listbox->DisableItems({1});
+    ClickRow(0);
+    Sweep(1, 0, 0);
+    EXPECT_EQ(Rows{0}, Selected());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
 TEST_F(ListboxThreadTest, TheFirstItemStaysWhereNoScrollBarBringsItBack) {
     Make(false, {"a", "b", "c", "d", "e"});
     listbox->SetRowHeight(0, kRowHeight + 2);  // the last one is cut off a little

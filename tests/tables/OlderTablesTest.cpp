@@ -17,6 +17,7 @@ TEST_F(OlderTablesThreadTest, ProgramsKnowThoseWithColumnsAsListBoxes) {
         ASSERT_EQ(0, saved->SetFPHeap(heap));
         HeapStream out;
         out.Object(kRootObjectTag, kOlderTableClass, 2).Int(SaveTag("typeDesc"), 1);
+        out.Object(SaveTag("label"), kLabelClass, 3).Close(SaveTag("label"));  // its only part
         out.Int(SaveTag("tableFlags"), flags).Close(kRootObjectTag);
         ASSERT_EQ(0, LoadHeap(heap, kBinary2, out.Bytes().data(), out.Bytes().size(), 0x22308000, nullptr));
         EXPECT_EQ(flags ? kMulticolumnListboxRefClass : kTableRefClass, GetQXObjClass(HeapExtension(heap)->root));

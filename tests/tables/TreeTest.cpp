@@ -267,6 +267,16 @@ TEST_F(TreeThreadTest, AnItemIsDraggedPastItsChildren) {
     WindowsFixture::Pump();
     EXPECT_LT(0, tree->indexPosRow);
 }
+TEST_F(TreeThreadTest, EachDragWaitsAtTheEdge) {
+    constexpr uint32_t kLongerThanItWaitsMs = 500;
+    const OpenTable types;
+    for (int i = 0; i < 4; i++) tree->InsertItem(1, {{"plum"}, "", 1, 0, false});
+    Open();
+    Drag(window, {18, 100}, {88, 100});  // onto its own children, where it can't be dropped
+    WindowsFixture::PumpUntil([] { return false; }, kLongerThanItWaitsMs);
+    Drag(window, {88, 100}, {88, 100});
+    EXPECT_EQ(0, tree->indexPosRow);
+}
 
 TEST_F(TreeThreadTest, WhatIsDraggedIntoAClosedItemLeavesItClosed) {
     const OpenTable types;
