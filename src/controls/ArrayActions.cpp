@@ -41,6 +41,7 @@ bool IndexArray::HasFocusIn() const {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && element && (focus == element || IsOwnerOf(element, focus));
 }
+// Keys and Shift go on from what is selected, and not from what was clicked in another element.
 static void ForgetClickedRows(BasicObject* control) {
     while (BasicObject* const wrapped = GetWrappedDDO(control)) control = wrapped;
     if (ObjClassId(control) == kClusterClass) {
@@ -50,10 +51,11 @@ static void ForgetClickedRows(BasicObject* control) {
     }
     if (!ObjIsKindOf(control, kBaseListboxClass)) return;
     auto* const list = static_cast<BaseListbox*>(control);
-    list->focusRow = list->lastSelRow = -1;
+    const std::vector<int32_t> selected = list->SelectedRows();
+    list->focusRow = -1;
+    list->lastSelRow = selected.empty() ? -1 : selected[0];
 }
-// Call it when the element begins to stand for another one, whose text shows from its beginning, and whose lists the
-// keys enter at their selected item.
+// Call it when the element has begun to stand for another one, whose text shows from its beginning.
 static void BeginElement(IndexArray* array) {
     if (!array->Element()) return;
     ForgetClickedRows(array->Element());
@@ -289,9 +291,9 @@ bool IndexArray::LetGoOfElement() {
 }
 void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     if (!LetGoOfElement()) return;
-    BeginElement(this);
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
+    BeginElement(this);
     oUpdate(this, 0);
 }
 // Scrolls no further than needed to show an element. Where there is no such element, the first one shows.

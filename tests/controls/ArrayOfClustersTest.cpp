@@ -10,6 +10,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
+#include "panel/KeyFocus.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
 #include "tables/Listbox.h"
@@ -21,6 +22,21 @@ namespace {
 class ArrayOfClustersThreadTest : public TextOnPanelTest {
 protected:
     static QXDataPtr Value(IndexArray* array) { return {ObjGetTDR(array), array->owner->DataPtr(array, kDataWritten)}; }
+    static constexpr int kRowOfList = 16;
+    // Two elements, each with a list of four items.
+    IndexArray* AddLists(const TDImpPtr& selection, uint32_t flags) const {
+        constexpr Rect kList = {0, 5, 48, 105};
+        IndexArray* const array =
+            AddArrayOfClusters(panel, (MakeClusterTD() << selection).Canonical(), {0, 50, 50, 195}, 2);
+        auto* const list = AddToClusters<Listbox>(array, kListboxControlClass, selection, kList);
+        AddTableParts(list, kList, false);
+        list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+        list->listboxFlags = flags;
+        list->focusRow = list->lastSelRow = -1;
+        list->Data().texts.Resize(4, 1);
+        EXPECT_EQ(0, Value(array).SetArraySize(2));
+        return array;
+    }
 };
 
 TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo) {
@@ -201,24 +217,29 @@ TEST_F(ArrayOfClustersThreadTest, WhatIsTypedIntoATableShowsInItsElementAlone) {
 }
 
 TEST_F(ArrayOfClustersThreadTest, KeysInAListBeginAtTheItemOfItsElement) {
-    constexpr Rect kList = {0, 5, 48, 105};
-    constexpr int32_t kRowHeight = 16;
-    IndexArray* const array =
-        AddArrayOfClusters(panel, (MakeClusterTD() << GetInt32TDR()).Canonical(), {0, 50, 50, 195}, 2);
-    auto* const list = AddToClusters<Listbox>(array, kListboxControlClass, GetInt32TDR(), kList);
-    AddTableParts(list, kList, false);
-    list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
-    list->focusRow = list->lastSelRow = -1;
-    list->Data().texts.Resize(4, 1);
-    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    IndexArray* const array = AddLists(GetInt32TDR(), 0);
     Open();
-    ClickAt(70, 2 * kRowHeight + 8);
+    ClickAt(70, 2 * kRowOfList + 8);
     ASSERT_EQ(2, Value(array).Element(0).Element(0).GetInt32());
     Key(XK_Up, ControlMask);  // to the cluster, and on to the next one
     Key(XK_Tab);
     Key(XK_Down, ControlMask);
     Key(XK_Down);
     EXPECT_EQ(1, Value(array).Element(1).Element(0).GetInt32());
+}
+
+TEST_F(ArrayOfClustersThreadTest, ShiftExtendsWhatIsSelectedInItsElement) {
+    constexpr int32_t kSecond = 1;
+    IndexArray* const array = AddLists(MakeArrayTD(1, GetInt32TDR()), BaseListbox::kSeveral);
+    QXDataPtr selected = Value(array).Element(1).Element(0);
+    ASSERT_EQ(0, selected.SetNumericArray(kTCInt32, &kSecond, 1));
+    Open();
+    ClickAt(70, 2 * kRowOfList + 8);
+    ASSERT_TRUE(array->EnterCell({1, 0}));
+    EXPECT_EQ(0, SetKeyFocus(panel->heap, static_cast<StdCluster*>(array->element)->ElementAt(0), 0, nullptr));
+    Key(XK_Down, ShiftMask);
+    EXPECT_EQ(2, selected.ArrayElementCount());
+    EXPECT_EQ(kSecond, selected.Element(0).GetInt32());
 }
 
 TEST_F(ArrayOfClustersThreadTest, AClickIntoANumberOfAnInnerArrayPutsTheCaretThere) {
