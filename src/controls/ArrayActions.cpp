@@ -11,6 +11,7 @@
 #include "controls/ArrayView.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -28,6 +29,7 @@
 #include "heapobjs/Selection.h"
 #include "panel/KeyFocus.h"
 #include "qxrt/Errors.h"
+#include "tables/Listbox.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -39,13 +41,33 @@ bool IndexArray::HasFocusIn() const {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && element && (focus == element || IsOwnerOf(element, focus));
 }
-// Call it when the element begins to stand for another one, whose text shows from its beginning.
-static void ScrollTextBack(IndexArray* array) {
+// Keys and Shift go on from what is selected, and not from what was clicked in another element.
+static void ForgetClickedRows(BasicObject* control) {
+    while (BasicObject* const wrapped = GetWrappedDDO(control)) control = wrapped;
+    if (ObjClassId(control) == kClusterClass) {
+        const auto* const cluster = static_cast<const StdCluster*>(control);
+        for (int32_t i = 0; i < cluster->ElementCount(); i++)
+            if (DDO* const field = cluster->ElementAt(i)) ForgetClickedRows(field);
+    }
+    if (!ObjIsKindOf(control, kBaseListboxClass)) return;
+    auto* const list = static_cast<BaseListbox*>(control);
+    const std::vector<int32_t> selected = list->SelectedRows();
+    list->focusRow = -1;
+    list->lastSelRow = selected.empty() ? -1 : selected[0];
+}
+// Call it when the element has begun to stand for another one, whose text shows from its beginning.
+static void BeginElement(IndexArray* array) {
     if (!array->Element()) return;
+    ForgetClickedRows(array->Element());
     ForEachScrolledText(array->Element(), [array](Label* text) {
         TScrollToOffset(text->textRec, 0, false);
         oUpdate(array, 0);
     });
+}
+static void ShowElement(IndexArray* array) {
+    DDO* const its = array->Element();
+    const void* const value = its ? array->DataPtr(its, kDataShown) : nullptr;
+    if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
 }
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;
@@ -53,10 +75,8 @@ bool IndexArray::EnterCell(Point to) {
     if (HasFocusIn()) FinishKeyFocusEdit(heap);
     if (!self) return false;
     GoToCell(to);
-    ScrollTextBack(this);
-    DDO* const its = Element();
-    const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
-    if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
+    BeginElement(this);
+    ShowElement(this);
     return bool(self);
 }
 
@@ -95,6 +115,8 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         GoToCell(hit);
     else if (!EnterCell(hit))
         return kSwallowedAction;
+    else if (FindOwningArray(this) && !HasFocusIn())
+        ShowElement(this);  // it has the text of another one: all cells around this array were drawn with it
     record = before;
     const uint32_t action = element->Mouse(tool, at.Next(), record);
     if (!self) return kSwallowedAction;
@@ -269,9 +291,9 @@ bool IndexArray::LetGoOfElement() {
 }
 void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     if (!LetGoOfElement()) return;
-    ScrollTextBack(this);
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
+    BeginElement(this);
     oUpdate(this, 0);
 }
 // Scrolls no further than needed to show an element. Where there is no such element, the first one shows.

@@ -283,7 +283,7 @@ void TabArray::ShowTabs(bool show) {
 }
 // Finds the tabs that show, and fits the parts for tabs and arrows around them: a control is drawn and takes clicks
 // only as far as its parts reach.
-std::vector<TabArray::Tab> TabArray::FitParts() {
+std::vector<TabArray::Tab> TabArray::FitParts(bool marks) {
     std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
     const bool hasArrows = HasArrows(tabs);
     Rect all = hasArrows ? frontRow : Rect{};
@@ -301,8 +301,10 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
     const Rect before = area->bounds;
     area->Size(&all, 0);
     if (DEqualRect(&area->bounds, &before)) return tabs;  // a damaged part can't be resized: it would be drawn for ever
-    InvalObj(heap, &before);
-    InvalObj(heap, &all);
+    if (marks) {
+        InvalObj(heap, &before);
+        InvalObj(heap, &all);
+    }
     bounds = UnionOfPartRects(this);
     // A type definition around the control takes its clicks.
     for (BasicObject* at = Owner(); ObjIsKindOf(at, kTabControlClass) || ObjIsKindOf(at, kTypeDefClass);
@@ -422,7 +424,7 @@ void TabArray::MoveTo(uint32_t side) {
 // Drawing.
 
 void TabArray::Invalidate(int32_t mode) {
-    if (!IsHidden()) FitParts();
+    if (!IsHidden()) FitParts(true);
     DDO::Invalidate(mode);
 }
 
@@ -524,7 +526,8 @@ void TabArray::DrawArrow(BasicObject* arrow, int32_t mode) {
 }
 void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const std::vector<Tab> tabs = FitParts();
+    // The elements of an array may have different pages, and the parts fit each in turn: marks would never end.
+    const std::vector<Tab> tabs = FitParts(!FindOwningArray(this));
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
     const auto rowOf = [&](const Tab& tab) {  // the distance from the page; 0 for the row with the selected tab
         if (!(objFlags & kSeveralRows)) return 0;

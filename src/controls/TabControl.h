@@ -111,7 +111,7 @@ public:
 
 private:
     TabControl* Owner() const;
-    std::vector<Tab> FitParts();
+    std::vector<Tab> FitParts(bool marks);  // marks: whether changed parts are drawn again
     int32_t LengthOf(int32_t page) const;
     const MultiCosmetic::Entry* ImageOf(int32_t page) const;  // null when none shows
     Rect PlaceOfImage(const Rect& tab, int32_t page) const;

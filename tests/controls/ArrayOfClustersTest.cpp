@@ -6,11 +6,14 @@
 #include "controls/Boolean.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
+#include "controls/TabControl.h"
 #include "heapobjs/CoordSystems.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
+#include "panel/KeyFocus.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/MenuDefinitions.h"
+#include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/TDCluster.h"
 
@@ -19,6 +22,21 @@ namespace {
 class ArrayOfClustersThreadTest : public TextOnPanelTest {
 protected:
     static QXDataPtr Value(IndexArray* array) { return {ObjGetTDR(array), array->owner->DataPtr(array, kDataWritten)}; }
+    static constexpr int kRowOfList = 16;
+    // Two elements, each with a list of four items.
+    IndexArray* AddLists(const TDImpPtr& selection, uint32_t flags) const {
+        constexpr Rect kList = {0, 5, 48, 105};
+        IndexArray* const array =
+            AddArrayOfClusters(panel, (MakeClusterTD() << selection).Canonical(), {0, 50, 50, 195}, 2);
+        auto* const list = AddToClusters<Listbox>(array, kListboxControlClass, selection, kList);
+        AddTableParts(list, kList, false);
+        list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+        list->listboxFlags = flags;
+        list->focusRow = list->lastSelRow = -1;
+        list->Data().texts.Resize(4, 1);
+        EXPECT_EQ(0, Value(array).SetArraySize(2));
+        return array;
+    }
 };
 
 TEST_F(ArrayOfClustersThreadTest, TheMenuOfAnInnerArrayIsForWhatTheMousePointsTo) {
@@ -196,6 +214,79 @@ TEST_F(ArrayOfClustersThreadTest, WhatIsTypedIntoATableShowsInItsElementAlone) {
     Type("www");
     WInvalRect(window, nullptr);
     EXPECT_TRUE(before == first());
+}
+
+TEST_F(ArrayOfClustersThreadTest, KeysInAListBeginAtTheItemOfItsElement) {
+    IndexArray* const array = AddLists(GetInt32TDR(), 0);
+    Open();
+    ClickAt(70, 2 * kRowOfList + 8);
+    ASSERT_EQ(2, Value(array).Element(0).Element(0).GetInt32());
+    Key(XK_Up, ControlMask);  // to the cluster, and on to the next one
+    Key(XK_Tab);
+    Key(XK_Down, ControlMask);
+    Key(XK_Down);
+    EXPECT_EQ(1, Value(array).Element(1).Element(0).GetInt32());
+}
+
+TEST_F(ArrayOfClustersThreadTest, ShiftExtendsWhatIsSelectedInItsElement) {
+    constexpr int32_t kSecond = 1;
+    IndexArray* const array = AddLists(MakeArrayTD(1, GetInt32TDR()), BaseListbox::kSeveral);
+    QXDataPtr selected = Value(array).Element(1).Element(0);
+    ASSERT_EQ(0, selected.SetNumericArray(kTCInt32, &kSecond, 1));
+    Open();
+    ClickAt(70, 2 * kRowOfList + 8);
+    ASSERT_TRUE(array->EnterCell({1, 0}));
+    EXPECT_EQ(0, SetKeyFocus(panel->heap, static_cast<StdCluster*>(array->element)->ElementAt(0), 0, nullptr));
+    Key(XK_Down, ShiftMask);
+    EXPECT_EQ(2, selected.ArrayElementCount());
+    EXPECT_EQ(kSecond, selected.Element(0).GetInt32());
+}
+
+TEST_F(ArrayOfClustersThreadTest, AClickIntoANumberOfAnInnerArrayPutsTheCaretThere) {
+    constexpr Rect kInner = {10, 10, 10 + kArrayCellHeight, 10 + 2 * kArrayCellWidth};
+    const TDImpPtr numbers = MakeArrayTD(1, GetInt32TDR());
+    IndexArray* const array = AddArrayOfClusters(panel, (MakeClusterTD() << numbers).Canonical(), {0, 50, 40, 200}, 2);
+    auto* const inner = AddToClusters<IndexArray>(array, kArrayClass, numbers, kInner);
+    AddPart<Cosmetic>(inner, kCosmeticClass, kContentPart, kInner);
+    const Label* const text = NumberTextOf(AddNumberTo(inner, 0, 0, kInner));
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    for (const int32_t row : {0, 1}) {
+        const int32_t number = row ? 12345 : 6;
+        ASSERT_EQ(0, Value(array).Element(row).Element(0).SetNumericArray(kTCInt32, &number, 1));
+    }
+    Open();
+    ClickAt(135, 60);
+    int32_t start, end;
+    TGetSelection(text->textRec, &start, &end);
+    EXPECT_EQ(5, start);
+    EXPECT_EQ(5, end);
+}
+
+TEST_F(ArrayOfClustersThreadTest, ElementsWithDifferentPagesAreDrawnOnce) {
+    constexpr Rect kTabs = {0, 5, 48, 140}, kRow = {0, 5, 20, 140}, kPage = {20, 5, 48, 140};
+    IndexArray* const array =
+        AddArrayOfClusters(panel, (MakeClusterTD() << GetUInt32TDR()).Canonical(), {0, 50, 50, 195}, 2);
+    auto* const tabs = AddToClusters<TabControl>(array, kTabControlClass, GetUInt32TDR(), kTabs);
+    auto* const row = AddPart<TabArray>(tabs, kTabArrayClass, kTabPagePart, kRow);
+    row->frontRow = kRow;
+    row->objFlags |= TabArray::kOnTop;
+    AddText(row, kTabCaptionPart, kRow, kOneLine);
+    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
+    AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kPage);
+    tabs->pageList = NewObjList(tabs->heap, 0);
+    for (const char* const name : {"one", "two"}) {
+        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
+        page->owner = tabs;
+        page->bounds = kPage;
+        EXPECT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+        tabs->Pages().back().caption = name;
+    }
+    ASSERT_EQ(0, Value(array).SetArraySize(2));
+    Open();
+    Value(array).Element(1).Element(0).SetInt32(1);
+    WInvalRect(window, nullptr);
+    for (int i = 0; i < 20; i++) WMainLoop(0, 1);
+    EXPECT_FALSE(WEventAvail());
 }
 
 }  // namespace
