@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <utility>
 
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
+#include "controls/DataRanges.h"
+#include "controls/Numeric.h"
 #include "dialogs/Dialogs.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/StringUtils.h"
@@ -24,6 +27,17 @@ struct ShownTime {
     ATime128 time, asFields;
     bool utc;
 };
+
+// What is typed, and the steps of the Up and Down keys, stay within the range.
+void Limit(ObjectHeap* dialog, int32_t item, double least, double most) {
+    auto* const field = static_cast<StdNumeric*>(DialogItem(dialog, item));
+    if (!field || field->MakeRange()) return;
+    const std::pair<StdNumeric::RangeItem, double> range[] = {
+        {StdNumeric::kMinimum, least}, {StdNumeric::kMaximum, most}, {StdNumeric::kIncrement, 1}};
+    for (const auto& [which, value] : range)
+        if (const QXDataPtr place = field->GetRangeItem(which); place.data) StoreNumber(place.type, value, place.data);
+    field->dsw |= kRaisesToLeast | kLowersToMost;
+}
 
 MgErr Take(ObjectHeap* dialog, const ShownTime& shown, ATime128* time);
 void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
@@ -88,6 +102,11 @@ MgErr PickTimeDialog(ATime128* time, bool utc) {
     if (!dialog) return kErrNoMemory;
     for (const std::string& month : GetLocaleInfo().months)
         DlgInsertRingItem(dialog, kMonth, AsPStr(month), nullptr, INT_MAX, false);
+    Limit(dialog, kDay, 1, 31);
+    Limit(dialog, kYear, 0, 9999);
+    Limit(dialog, kHour, 0, 23);
+    Limit(dialog, kMinute, 0, 59);
+    Limit(dialog, kSecond, 0, 59.999);
     SetReturnButton(dialog, kOK);
     ShownTime shown = {{}, {}, utc};
     Show(dialog, *time, &shown);

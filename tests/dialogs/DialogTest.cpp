@@ -569,6 +569,12 @@ TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     EXPECT_EQ(0, PickTimeDialog(&time));
     EXPECT_EQ(ATime128GetSeconds(&before) - 86400, ATime128GetSeconds(&time));
     EXPECT_EQ(ATime128GetFraction(&before), ATime128GetFraction(&time));
+    time = before;
+    Answer([](WindHandle window) {
+        for (const KeySym key : {XK_4, XK_5, XK_Down, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
+    });
+    EXPECT_EQ(0, PickTimeDialog(&time));
+    EXPECT_EQ(ATime128GetSeconds(&before) - 86400, ATime128GetSeconds(&time)) << "the day before the 31st";
     Answer([](WindHandle window) { Press(window, vkEscape); });
     EXPECT_EQ(43, PickTimeDialog(&time));
     Answer([](WindHandle window) {
