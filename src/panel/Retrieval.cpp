@@ -364,6 +364,11 @@ bool RetrievalMouseDown(ObjectHeap* heap, const Rect& band, const WEvent& event)
             EndRetrieval(vi);
             break;
         case kMark:
+            if (its->isEdited) {  // the record whose number stands there is meant: it shows before it is marked
+                const int32_t typed = NumberToStepFrom(*its);
+                ShowRecord(vi, typed);
+                if (Find(heap) != its || its->record != typed) break;
+            }
             MarkRecord(vi, !its->IsMarked());
             break;
         case kUp:

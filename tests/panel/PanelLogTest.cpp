@@ -28,6 +28,7 @@
 #include "panel/PanelOfVI.h"
 #include "panel/Retrieval.h"
 #include "panel/TextOnPanel.h"
+#include "panel/Toolbar.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/Above.h"
@@ -415,7 +416,21 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     EXPECT_EQ(1, offered) << "what is no use there may be for somebody else";
     EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
     EXPECT_FALSE(AnyRecordMarked(vi));
-    MarkRecord(vi, true);
+    ShowRecord(vi, 0);
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(heap, &toolbar, &band));
+    WEvent press = {};
+    press.what = weMouseDown;
+    press.window = key.window;
+    press.input.where = {int16_t(band.top + 10), int16_t(band.left + 83)};
+    key.input.virtualKey = vkAscii;
+    for (const char digit : {'9', '1'}) {
+        key.input.character = uint32_t(digit);
+        WSendEvent(&key);
+        EXPECT_TRUE(ToolbarMouseDown(heap, press));
+        EXPECT_EQ(digit == '1', AnyRecordMarked(vi)) << "there is no record 9";
+    }
+    EXPECT_EQ(2, shown()) << "the record that was typed is marked";
     PurgeMarkedRecords(vi);
     EXPECT_EQ("3 run 3", Read(1));
     EXPECT_EQ("5 run 5", Read(-1));
