@@ -368,6 +368,7 @@ TEST_F(WindowsTest, ComeToADisplayThatIsLate) {
     unsetenv("XSERVER_RESETS");
     ASSERT_FALSE(server.number.empty());
     const std::string late = server.number + "000", socket = "/tmp/.X11-unix/X";
+    std::filesystem::remove(socket + late);  // a run that was cut off may have left it
     setenv("DISPLAY", (":" + late).c_str(), 1);
     EXPECT_FALSE(WStartUserInterface());
     std::filesystem::create_symlink(socket + server.number, socket + late);
