@@ -680,13 +680,26 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             FPPutUpClientAlert(*this, kOnlyOnServer, {});
             break;
         default:
-            if (FPClientVIRec* const record = FindByKey(*this, message.viKey))
-                Follow(*this, *record, message);
-            else if (message.opCode == kFPServerDoDDOAttrCall)
+            if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) {
+                if (!IsOutdated(*record, message)) Follow(*this, *record, message);
+            } else if (message.opCode == kFPServerDoDDOAttrCall) {
                 AnswerPropertyCall(*this, message, kErrBadArg);
+            }
             break;
     }
     return Handled::kYes;
+}
+// True for a value that was sent before the other end had the user's own, which it will take or refuse.
+bool FPClientConnection::IsOutdated(const FPClientVIRec& record, const FPMsgInfo& message) const {
+    // Not all servers tell what they had.
+    if (message.opCode != kFPServerScheduleUpdateDCODisplay || !message.requestNumber) return false;
+    const uint32_t control = message.As<FPControlDisplay>().control;
+    const auto sent = record.sentValues.find(control);
+    if (sent != record.sentValues.end() && static_cast<int32_t>(sent->second - message.requestNumber) > 0) return true;
+    return Queue().Has([&](const ConnWriteQueElm& one) {
+        const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
+        return its.opCode == kFPClientUserUpdateDCODisplay && its.viKey == record.viKey && its.control == control;
+    });
 }
 // Requested panels come one after the other, in the order of the requests.
 void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) {
