@@ -171,7 +171,8 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     PluginInstance* plugin = nullptr;  // the browser window that shows it; null: none
     std::vector<Held<AsyncRef>> waiting;
     std::vector<EventKind> wantedEvents;  // the events that programs there want to hear of
-    std::map<uint32_t, uint32_t> sentValues;  // for each control that the user has changed, the number of the message
+    // For each control that the user has changed, the number of the message, until the other end has had it.
+    std::map<uint32_t, uint32_t> sentValues;
 };
 class FPClientConnection final : public FPConnection {
 public:
@@ -201,7 +202,7 @@ private:
     Handled Greet(const FPMsgInfo& greeting) override;
     bool MayRunMethods() const override { return showsOwnVIs; }
     void HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) override;
-    bool IsOutdated(const FPClientVIRec& record, const FPMsgInfo& message) const;
+    bool IsOutdated(FPClientVIRec& record, const FPMsgInfo& message) const;
 
     uint32_t m_progressToldMs = 0;   // MilliSecs()
     QXContext* m_context = nullptr;  // holds the VIs that show the panels; with a reference
