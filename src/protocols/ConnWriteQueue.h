@@ -52,6 +52,13 @@ public:
         const std::lock_guard lock(m_mutex);
         return m_first && may(*m_first);
     }
+    template <class Is>
+    bool Has(Is is) const {
+        const std::lock_guard lock(m_mutex);
+        const ConnWriteQueElm* one = m_first;
+        while (one && !is(*one)) one = one->m_next;
+        return one;
+    }
     uint32_t Count() const;
     size_t Bytes() const;
     template <class Is>

@@ -97,6 +97,7 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     const uint32_t received = MilliSecs();
     lastOpCode = message.opCode;
     lastError = message.error;
+    lastNumber = message.number;
     switch (message.opCode) {
         case kFPClientSaysHello:
         case kFPServerSaysHello:

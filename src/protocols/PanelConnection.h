@@ -44,8 +44,9 @@ public:
     MgErr Sync();
 
     MgErr lastReplyError = kErrNone;
-    uint32_t lastOpCode = kFPOpCodes;  // of the last message that has come; lastError is its error
+    uint32_t lastOpCode = kFPOpCodes;  // of the last message that has come, as the next two
     MgErr lastError = kErrNone;
+    uint32_t lastNumber = 0;
     uint32_t lastReceiveMs;  // set by CommandAction, unless the peer has no right to what it wants
     NetLoad load;            // the bytes of messages that concern no single VI
 
@@ -93,6 +94,7 @@ private:
 
 protected:
     bool IsThrottled() const { return m_isThrottled; }
+    uint32_t NextNumber() const { return m_nextNumber; }  // of the next message that is sent
     // From now on messages that are posted are dropped. Any thread may ask for it.
     void RefuseMessages() { __atomic_store_n(&m_refusesMessages, uint8_t{1}, __ATOMIC_RELAXED); }
     bool RefusesMessages() const { return __atomic_load_n(&m_refusesMessages, __ATOMIC_RELAXED); }
@@ -169,6 +171,8 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     PluginInstance* plugin = nullptr;  // the browser window that shows it; null: none
     std::vector<Held<AsyncRef>> waiting;
     std::vector<EventKind> wantedEvents;  // the events that programs there want to hear of
+    // For each control that the user has changed, the number of the message, until the other end has had it.
+    std::map<uint32_t, uint32_t> sentValues;
 };
 class FPClientConnection final : public FPConnection {
 public:
@@ -198,6 +202,7 @@ private:
     Handled Greet(const FPMsgInfo& greeting) override;
     bool MayRunMethods() const override { return showsOwnVIs; }
     void HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) override;
+    bool IsOutdated(FPClientVIRec& record, const FPMsgInfo& message) const;
 
     uint32_t m_progressToldMs = 0;   // MilliSecs()
     QXContext* m_context = nullptr;  // holds the VIs that show the panels; with a reference

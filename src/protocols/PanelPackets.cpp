@@ -196,6 +196,7 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
             if (isDebugging) std::memcpy(Say<FPServerGreeting>(message).target, "ux64", 4);
             return kErrNone;
         case kFPServerScheduleUpdateDCODisplay:
+            message->requestNumber = lastNumber;  // tells the viewer which of his own values this one follows
             return BuildDisplay(record(), KeyedVI(message->viKey), message, packet);
         case kFPServerSetVIState: {
             const KeyedVI of(message->viKey);
@@ -283,6 +284,7 @@ MgErr FPClientConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
     const auto control = static_cast<int32_t>(message->control);
     if (const MgErr err = BuildDisplayPayload(space->Header(), control, kFPHeaderSize, false, nullptr, &payload))
         return err;
+    (*record)->sentValues[message->control] = NextNumber();
     packet->Reset(payload.bytes);
     auto& display = Say<FPControlDisplay>(message);  // both messages have the same first fields
     display.control = message->control;

@@ -680,13 +680,30 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             FPPutUpClientAlert(*this, kOnlyOnServer, {});
             break;
         default:
-            if (FPClientVIRec* const record = FindByKey(*this, message.viKey))
-                Follow(*this, *record, message);
-            else if (message.opCode == kFPServerDoDDOAttrCall)
+            if (FPClientVIRec* const record = FindByKey(*this, message.viKey)) {
+                if (!IsOutdated(*record, message)) Follow(*this, *record, message);
+            } else if (message.opCode == kFPServerDoDDOAttrCall) {
                 AnswerPropertyCall(*this, message, kErrBadArg);
+            }
             break;
     }
     return Handled::kYes;
+}
+// True for a value that was sent before the other end had the user's own, which it will take or refuse.
+bool FPClientConnection::IsOutdated(FPClientVIRec& record, const FPMsgInfo& message) const {
+    // Not all servers tell what they had.
+    if (message.opCode != kFPServerScheduleUpdateDCODisplay || !message.requestNumber) return false;
+    std::erase_if(record.sentValues, [&message](const auto& one) {
+        return static_cast<int32_t>(one.second - message.requestNumber) <= 0;
+    });
+    const auto& display = message.As<FPControlDisplay>();
+    if (display.histories) return false;  // the points of charts come only once
+    if (record.sentValues.contains(display.control)) return true;
+    return Queue().Has([&](const ConnWriteQueElm& one) {
+        const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
+        return its.opCode == kFPClientUserUpdateDCODisplay && its.viKey == record.viKey &&
+               its.control == display.control;
+    });
 }
 // Requested panels come one after the other, in the order of the requests.
 void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) {

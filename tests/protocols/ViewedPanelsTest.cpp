@@ -717,6 +717,25 @@ TEST_F(ViewedPanelsThreadTest, WhatTheProgramRefusesDoesNotStayOnThePanel) {
     EXPECT_EQ(0, ValueOf(*program));
 }
 
+// It was on its way when he changed the control, and his own value is the last that the program gets.
+TEST_F(ViewedPanelsThreadTest, AnOlderValueOfTheProgramDoesNotReplaceTheUsers) {
+    Show();
+    ASSERT_TRUE(own);
+    const auto set = [](const VirtualInstrument& vi, uint8_t value) {
+        const uint8_t bytes[] = {0, 0, 0, value};
+        EXPECT_EQ(0, SetControlFromBytes(vi.Execution().DataBlock()->Header(), 0, bytes, 4, kRunningVersion));
+    };
+    for (const uint8_t chosen : {7, 8}) {
+        set(*shown, chosen);
+        set(*program, 5);
+        EXPECT_TRUE(PumpFor([&] { return ValueOf(*program) == chosen; }));
+        EXPECT_EQ(0, viewer->Sync());
+        EXPECT_EQ(chosen, ValueOf(*shown));
+    }
+    set(*program, 6);  // what the program writes afterwards counts
+    EXPECT_TRUE(PumpFor([&] { return ValueOf(*shown) == 6; }));
+}
+
 // The program gets the defaults, too, and all who see it.
 TEST_F(ViewedPanelsThreadTest, ThePanelsValuesAreResetThere) {
     constexpr uint32_t kResetValues = 743;
