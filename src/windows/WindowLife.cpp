@@ -10,6 +10,8 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Errors.h"
 #include "qxrt/HostWindows.h"
+#include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 #include "windows/Background.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
@@ -142,6 +144,14 @@ void MapWindow(WindHandle window) {
     WInvalRect(window, nullptr);
 }
 
+// Window managers show new windows late, and would do so after a window was hidden again.
+void AwaitAppearance(const Wind_t& w) {
+    constexpr uint32_t kMostMs = 200;  // on another workspace it doesn't appear
+    XEvent mapped;
+    for (const uint32_t start = MilliSecs(); MilliSecs() - start < kMostMs; ThSleep(1))
+        if (XCheckTypedWindowEvent(gDisplay, w.xWindow, MapNotify, &mapped)) return;
+}
+
 // Drops the remaining events of a window that was hidden, but for releases of buttons: they end what a press has begun,
 // such as the grab of the mouse.
 void DropEventsUntilUnmapped(unsigned long xWindow) {
@@ -181,6 +191,7 @@ void HideWindow(WindHandle window) {
     const bool getsOwnSize = w.maximized && gSupportsNetState && !(w.flags & kRestyling);
     const Rect own = w.normalRect;
     const HeldWindow held(window);
+    if (w.visible && !w.mappedOnce && !w.assimilated) AwaitAppearance(w);
     w.minimized = w.maximized = w.mappedOnce = 0;
     if (w.xWindow) {
         const IgnoreXErrors ignore;

@@ -4,6 +4,7 @@
 #include <dlfcn.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "DebugCapture.h"
 #include "LocaleFolder.h"
@@ -13,6 +14,7 @@
 #include "Texts.h"
 #include "WindowsFixture.h"
 #include "mgcore/PathRef.h"
+#include "qxrt/Threads.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/Scrolling.h"
@@ -790,6 +792,23 @@ TEST_F(WindowsTest, GetTheKeysOnceTheyCanBeSeen) {
     EXPECT_TRUE(PumpUntil(hasKeys));
     WDestroy(window);
     Pump();
+    XCloseDisplay(manager);
+}
+
+TEST_F(WindowsTest, StayHiddenThoughTheWindowManagerShowsThemLate) {
+    Display* const manager = XOpenDisplay(nullptr);
+    XSelectInput(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
+    XSync(manager, 0);
+    const WindHandle window = Make('a', kDecoratedStyle);
+    std::thread shows([&] {
+        ThSleep(50);
+        XMapWindow(manager, WGetXWindow(window));
+        XSync(manager, 0);
+    });
+    WHide(window);
+    shows.join();
+    Pump();
+    EXPECT_FALSE(WIsVisible(window));
     XCloseDisplay(manager);
 }
 
