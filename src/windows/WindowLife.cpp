@@ -451,11 +451,14 @@ void WHide(WindHandle window) {
     window = WRealWind(window);
     if (!window) return;
     const HeldWindow held(window);
-    const bool hadFocus = (*window)->xWindow && XFocus() == (*window)->xWindow;
+    const bool hadFocus = (*window)->xWindow && XFocus() == (*window)->xWindow, wasInUse = gWM.focus == window;
     WSetVisible(window, false, true);
     (*window)->showPending = 0;
     if (!((*window)->style & kFloaterStyle)) WShowFloaters(gWM.floatersHidden, gWM.frontModal);
-    if (hadFocus) FocusNextWindow();
+    if (hadFocus) return FocusNextWindow();
+    // It may have gone before it got the focus: then X has nothing to report to the window that still has it.
+    const WindHandle user = wasInUse ? WFindWindowForXWindow(XFocus()) : nullptr;
+    if (user && !gWM.focus) WActivateForFocus(user, true);
 }
 
 void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle) {

@@ -132,8 +132,10 @@ TEST_F(WindowsTest, LeaveTheKeysToTheNextOne) {
     XSelectInput(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
     XSync(manager, 0);
     WHide(dialog);
-    XCloseDisplay(manager);
     EXPECT_TRUE(hasKeys(panel));
+    WDestroy(Make('n', kModalStyle | kDecoratedStyle));
+    EXPECT_TRUE(hasKeys(panel)) << "the dialog had nothing to ask, and went before it was shown";
+    XCloseDisplay(manager);
 
     const WindHandle question = Make('Q', kModalStyle | kFrontModalStyle | kDecoratedStyle),
                      opened = Make('o', kDecoratedStyle);
