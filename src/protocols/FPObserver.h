@@ -83,7 +83,7 @@ public:
     std::vector<VirtualInstrument*> subPanelVIs;  // the VIs that the viewer sees in subpanels of this one
     std::vector<EventRegistration> toldEvents;    // the wanted events that the viewer has been told of
     struct {
-        uint32_t uid = 0;      // the button that the viewer holds down, if it goes back when released; 0: none
+        uint32_t uid = 0;      // the button that the viewer holds down, until it is back; 0: none that goes back
         uint8_t before = 0;    // the button's value before
         int32_t element = -1;  // for a button in an array, the first element that changed
     } held;

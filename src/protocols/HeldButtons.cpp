@@ -56,11 +56,17 @@ uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
     const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;
     return at < places.size() ? places[at] : nullptr;
 }
+// The value of the button that the viewer holds or has just released; null once it is as before.
+uint8_t* PressedValue(const RemoteFPObserver& viewer, const VirtualInstrument& vi) {
+    BasicObject* const button = FindButton(vi, viewer.held.uid);
+    uint8_t* const value = button ? ValueOfButton(button, viewer.held.element) : nullptr;
+    return value && *value != viewer.held.before ? value : nullptr;
+}
 
 }  // namespace
 
 HeldElementSearch::HeldElementSearch(const VirtualInstrument& vi, RemoteFPObserver* viewer, int32_t control)
-    : m_viewer(viewer) {
+    : m_vi(vi), m_viewer(viewer) {
     BasicObject* const button = viewer && viewer->held.element < 0 ? FindButton(vi, viewer->held.uid) : nullptr;
     const BasicObject* const controller = button && FindOwningArray(button) ? FindDCOOwner(button) : nullptr;
     const FPDCOData* const its =
@@ -70,6 +76,8 @@ HeldElementSearch::HeldElementSearch(const VirtualInstrument& vi, RemoteFPObserv
     m_before = ValuesOf(button);
 }
 void HeldElementSearch::NoteWhatHasChanged() {
+    if (m_viewer && !IsBoolTracked(FindButton(m_vi, m_viewer->held.uid)) && !PressedValue(*m_viewer, m_vi))
+        m_viewer->held = {};  // a released button is back
     if (!m_button) return;
     const std::vector<uint8_t> now = ValuesOf(m_button);
     for (size_t i = 0; i < now.size(); i++) {
@@ -82,8 +90,10 @@ void HeldElementSearch::NoteWhatHasChanged() {
 
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
-    viewer.held = {};
     SetObjTrackedElsewhere(&viewer, object);
+    // The value of a released button comes after this note. That of a quick second press comes before the note of it.
+    if ((!uid || uid == viewer.held.uid) && PressedValue(viewer, vi)) return;
+    viewer.held = {};
     constexpr uint32_t kHow = StdBool::kBackOnRelease | StdBool::kLatches;
     BasicObject* const button = FindButton(vi, uid);
     if (!button || (button->objFlags & kHow) != StdBool::kBackOnRelease) return;
@@ -92,11 +102,11 @@ void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t
 }
 void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     SetObjTrackedElsewhere(&viewer, nullptr);
+    uint8_t* const value = PressedValue(viewer, vi);
     const auto held = std::exchange(viewer.held, {});
-    BasicObject* const button = FindButton(vi, held.uid);
-    uint8_t* const value = button ? ValueOfButton(button, held.element) : nullptr;
-    if (!value || *value == held.before) return;
+    if (!value) return;
     *value = held.before;
+    BasicObject* const button = FindButton(vi, held.uid);
     BasicObject* shown = button;
     while (BasicObject* const array = FindOwningArray(shown)) shown = array;
     oUpdate(shown, 0);

@@ -23,6 +23,7 @@ public:
     void NoteWhatHasChanged();
 
 private:
+    const VirtualInstrument& m_vi;
     RemoteFPObserver* const m_viewer;
     BasicObject* m_button = nullptr;  // the held button; null when it isn't in an array of this control
     std::vector<uint8_t> m_before;

@@ -169,9 +169,10 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
             break;
         case kFPClientUserUpdateDCODisplay: {
             const auto& its = message.As<FPControlValue>();
+            if (FinishUserUpdateDCODisplay(vi, its.control, its.value, &connection)) break;
             // The program may have disabled the control just before. The viewer sees what it works with.
-            if (!FinishUserUpdateDCODisplay(vi, its.control, its.value, &connection))
-                FPServerSendDCOValue(connection, vi, message.viKey, its.control);
+            LetGoForViewer(*FindRemoteFPObserver(vi, connection), vi);
+            FPServerSendDCOValue(connection, vi, message.viKey, its.control);
             break;
         }
         case kFPClientCodeSetAllDfltMsg:

@@ -168,6 +168,7 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
                  {"box.vi", (MakeClusterTD() << buttons).Canonical()},
                  {"axes.vi", MakeArrayTD(1, (MakeClusterTD() << button).Canonical()).Canonical()}};
     const FPBytes kPressed = {1}, kSecondPressed = {0, 0, 0, 3, 1, 1, 0};
+    const FPBytes kReleased = {0}, kFirstPressed = {0, 0, 0, 3, 1, 0, 0};
     for (const auto& [name, type] : cases) {
         const bool isInArray = !type.IsBoolean();
         SavedMore more;
@@ -179,11 +180,11 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
         VirtualInstrument& jog = *request.ref->VI();
         jog.windowKind = 0xC;
         QXDataPtr all;
-        const auto isPressed = [&] {
-            return *static_cast<const uint8_t*>(isInArray ? all.Element(1).data : all.data) != 0;
-        };
-        enum Way { kHangsUp, kLosesControl };
-        for (const Way way : {kHangsUp, kLosesControl}) {
+        const auto its = [&] { return static_cast<uint8_t*>(isInArray ? all.Element(1).data : all.data); };
+        const auto isPressed = [&] { return *its() != 0; };
+        enum Way { kHangsUp, kLosesControl, kHasJustReleased, kPressesAgain, kIsPressedByProgram, kReleasesDisabled };
+        for (const Way way :
+             {kHangsUp, kLosesControl, kHasJustReleased, kPressesAgain, kIsPressedByProgram, kReleasesDisabled}) {
             PanelViewer viewer(PumpFor);
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
@@ -204,9 +205,25 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             pressed->value = isInArray ? kSecondPressed : kPressed;
             viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
             ASSERT_TRUE(PumpFor(isPressed)) << name;
+            if (way >= kHasJustReleased) viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(0));
+            if (way == kPressesAgain) {  // the value of the second press overtakes the note of it
+                viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
+                viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(uid));
+            }
+            if (way == kReleasesDisabled) controller->ddo->objFlags |= kObjDisabled;  // no keys while the machine moves
+            if (way >= kIsPressedByProgram) {
+                auto released = std::make_shared<FPControlValue>();
+                released->value = isInArray ? kFirstPressed : kReleased;
+                viewer.Send(kFPClientUserUpdateDCODisplay, viKey, released);
+            }
+            viewer.Send(kFPSync);
+            EXPECT_EQ(kFPSyncAck, viewer.ReadUntil(kFPSyncAck).opCode);
+            const bool stays = way == kIsPressedByProgram;
+            if (stays) *its() = 1;
             if (way == kHangsUp) viewer.HangUp();
-            if (way == kLosesControl) FPServerTakeBackControl(jog, true, true);
-            EXPECT_TRUE(PumpFor([&] { return !isPressed(); })) << name;
+            if (way != kHangsUp && way != kReleasesDisabled) FPServerTakeBackControl(jog, false, true);
+            EXPECT_TRUE(PumpFor([&] { return isPressed() == stays; })) << name << ' ' << way;
+            *its() = 0;
             EXPECT_TRUE(!isInArray || *static_cast<const uint8_t*>(all.Element(0).data)) << "nobody held that one";
         }
         EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
