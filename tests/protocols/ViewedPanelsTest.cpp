@@ -39,6 +39,7 @@
 #include "network/SilentNameServer.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelEvents.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelWindow.h"
@@ -991,15 +992,23 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     events.Done();
     EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(shown->GetFPHeap()); }));
 
-    struct Click final : FilterEventData {
-        explicit Click(int* itsCount) : count(itsCount) {}
-        void CarryOut(EventD& answer) override { *count += static_cast<MouseEventD&>(answer).where.v; }
+    struct Click final : HeldWindowEvent {
+        Click(const WEvent& click, ObjectHeap* panel, int* itsCount) : HeldWindowEvent(panel, click), count(itsCount) {}
+        void CarryOut(EventD& answer) override {
+            *count += static_cast<MouseEventD&>(answer).where.v;
+            HeldWindowEvent::CarryOut(answer);
+            EXPECT_TRUE(HasAnsweredEvent(m_panel)) << "the message must not wait until he lets go of the mouse";
+        }
         int* const count;
     };
     int count = 0;
+    WEvent click = {};
+    click.what = wePostFilterMouseDown;
+    click.window = HeapGetWindow(shown->GetFPHeap());
+    click.input.where = {-1, -1};
+    const auto hold = [&] { return std::make_unique<Click>(click, shown->GetFPHeap(), &count); };
     for (const bool discards : {true, false}) {
-        EXPECT_TRUE(RaiseQuestion<MouseEventD>(
-            source, kMouseDownQuestion, [&] { return std::make_unique<Click>(&count); }, Point{3, 4}, 1u, 0u));
+        EXPECT_TRUE(RaiseQuestion<MouseEventD>(source, kMouseDownQuestion, hold, Point{3, 4}, 1u, 0u));
         ASSERT_TRUE(PumpFor(take));
         EXPECT_EQ(7, taken);
         events.Event<MouseEventD>().where.v = 30;
