@@ -6,7 +6,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "panel/Above.h"
-#include "panel/PanelUnloading.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
 #include "protocols/FPObserver.h"
@@ -16,6 +15,7 @@
 #include "protocols/RemoteDebugging.h"
 #include "protocols/ViewedPanels.h"
 #include "vi/Above.h"
+#include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -71,8 +71,8 @@ void FPClientPopupSelected(ObjectHeap* panel, int32_t command) {
         case kShowTime:
             ShowControlTimeLeft(*vi);
             break;
-        case kClosePanel:
-            CloseOpenPanel(*vi, true);
+        case kClosePanel:  // as soon as this click is over: the panel stays open until then
+            PostEventToQueue({weCloseBox, 0, HeapGetWindow(HeapGetTop(panel)), 0, 0, {}}, false);
             break;
         default:
             DbgMsg(kDWarnInternal) << "FPClientPopupSelected: Menu commandID " << command << " not recognized !!!";

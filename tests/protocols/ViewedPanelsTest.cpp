@@ -567,8 +567,11 @@ TEST_F(ViewedPanelsThreadTest, ThePanelOfAContinuousRunSaysSoAndCanBeClosed) {
     ASSERT_TRUE(own);
     EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVIContinuously(*shown));
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns && shown->Execution().GetFreeRun(); }));
-    ClosePanelFromCloseBox(shown->GetFPHeap(), false);
+    constexpr int32_t kClosePanel = 1042;
+    gDebugSwitches.unattended = 1;  // he has control, and would be asked
+    EXPECT_TRUE(RemoteItemChosen(shown->GetFPHeap(), kClosePanel));
     EXPECT_TRUE(PumpFor([&] { return !IsValidVI(shown) && !VIHasRemoteClients(program); }));
+    gDebugSwitches.unattended = 0;
     EXPECT_TRUE(program->Execution().GetFreeRun());
     EXPECT_EQ(0, program->Execution().Abort());
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
