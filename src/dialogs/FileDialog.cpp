@@ -318,8 +318,9 @@ void FileChooser::UpdateButtons() {
     DlgSetBoolTextStd(m_dialog, kOK, textOf(opens || hasChoose));
     if (!hasChoose) return SetReturnButton(m_dialog, kOK);
     if (!wanted.empty()) DlgSetBoolTextStd(m_dialog, kChoose, wanted);
-    DlgGrayControl(m_dialog, kChoose, CanChoose(kind) ? 0 : 2);
-    DlgGrayControl(m_dialog, kOK, opens ? 0 : 2);
+    // The user may be typing a name: then the buttons tell him what is wrong with it.
+    DlgGrayControl(m_dialog, kChoose, rows.empty() || CanChoose(kind) ? 0 : 2);
+    DlgGrayControl(m_dialog, kOK, rows.empty() || opens ? 0 : 2);
     SetReturnButton(m_dialog, opens && !rows.empty() ? kOK : kChoose);
 }
 void FileChooser::PressReturnItem() {
@@ -431,7 +432,7 @@ void FileChooser::Accept() {
 void FileChooser::OpenNamed() {
     std::string name = DlgGetCtrlValText(m_dialog, kName);
     const bool isThere = GoWithName(&name);
-    if (isThere && name.empty()) return;
+    if (isThere && (name.empty() || name == ".")) return;
     PathRef path = m_folder;
     if (isThere && !path.AppendName(name)) Tell(10, path);
     FocusOnName();

@@ -279,7 +279,7 @@ TEST_F(FileDialogThreadTest, AfterARefusalTheUserTypesAnotherName) {
         EXPECT_EQ(folder / "new.txt", chosen.ToString()) << first.typed;
     }
     request.options = kChoosesFolders | kChangesFolder | kForSaving;
-    for (const auto& [existing, chosen] : {std::pair("sub", "new"), {"..", "../new"}}) {
+    for (const auto& [existing, chosen] : {std::pair("sub", "new"), {"..", "../new"}, {"a.txt", "new"}}) {
         Keys keys = Typed(existing);
         keys.emplace_back(XK_Return, 0);
         for (const auto& key : Typed("new")) keys.push_back(key);
