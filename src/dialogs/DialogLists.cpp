@@ -87,7 +87,7 @@ void DlgSetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row, int32_t 
 void DlgSetListTopRow(ObjectHeap* dialog, int32_t item, int32_t row) {
     Listbox* const list = ListOf(dialog, item);
     if (!list || row < 0) return;
-    list->SetFirstInView(true, std::clamp(row, 0, std::max(list->ItemCount() - list->CountInView(true), 0)));
+    list->SetFirstInView(true, std::clamp(row, 0, std::max(list->LastFirstInView(true), 0)));
     oUpdate(list, 0);
 }
 

@@ -377,7 +377,11 @@ TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
         rows = DlgGetListRowCount(dialog, 1);
         for (int i = 0; i < 2; i++) SendButton(window, ButtonPress, 200, 100, Button5);
         WindowsFixture::Pump();
-        first = static_cast<const BaseTable*>(DialogItem(dialog, 1))->FirstInView(true);
+        const auto* const list = static_cast<const BaseTable*>(DialogItem(dialog, 1));
+        first = list->FirstInView(true);
+        for (int i = 0; i < rows; i++) SendButton(window, ButtonPress, 200, 100, Button5);
+        WindowsFixture::Pump();
+        EXPECT_EQ(list->LastFirstInView(true), list->FirstInView(true)) << "the last file would be cut off";
         Press(window, vkEscape);
     });
     PathRef chosen;
