@@ -400,6 +400,13 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     EXPECT_EQ(5, DlgGetListItemGlyph(files, kFiles, 2));
     DlgSetListItemGlyphFlags(files, kFiles, 2, 1);
     EXPECT_EQ(0x1000005, DlgGetListItemGlyph(files, kFiles, 2));
+    DlgShow(files, true);
+    DlgSetSelectedListItem(files, kFiles, 2, 0);
+    DlgSetKbdFocus(files, kFiles, 0, 0);
+    SendKey(HeapGetWindow(files), XK_Up, ShiftMask);
+    WindowsFixture::Pump();
+    DlgGetSelectedListItems(files, kFiles, &rows, nullptr);
+    EXPECT_EQ((std::vector<int32_t>{1, 2}), rows) << "Shift extends from there";
     DlgClearListSelection(files, kFiles);
     EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, text));
     EXPECT_EQ(row, -1);
