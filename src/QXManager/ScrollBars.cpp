@@ -247,7 +247,7 @@ int32_t TrackSBar(const Rect* r, PackedPoint point, int32_t value, int32_t visib
         WEvent next;
         WGetTrackEvent(&next, kLongestWait);
         event = next.what;
-        point = PackPoint(next.input.where);
+        point = PackPoint(WPtToPort(gCurWind, &next.input.where));  // like the bar, also on a scrolled pane
     } else {
         WStartTrack(0);
         gInLoop = true;

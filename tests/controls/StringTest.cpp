@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "DebugCapture.h"
+#include "actions/DragMouse.h"
 #include "controls/DefinedControl.h"
 #include "controls/TypeDef.h"
 #include "heapobjs/Above.h"
@@ -16,6 +17,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
+#include "panes/Pane.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 #include "tdcore/QXData.h"
@@ -117,6 +119,19 @@ TEST_F(StringThreadTest, TheWheelScrollsLongTexts) {
     Click(window, 60, 40, kWheelDown);
     WindowsFixture::Pump();
     EXPECT_NE(before, PictureOf(window));
+}
+
+TEST_F(StringThreadTest, ItsScrollBarFollowsTheMouseOnAScrolledPanel) {
+    constexpr int kBar = 140, kThumb = 10;
+    EXPECT_EQ(0, texts[0]->SetText(reinterpret_cast<const uint8_t*>("1\n2\n3\n4\n5\n6\n7\n8"), 15));
+    TSetFlags(texts[0]->textRec, TGetFlags(texts[0]->textRec) | kVerticalBar, false);
+    SetPaneOrigin(panel->GetPane(), {-10, 0});
+    SendMouse(window, ButtonPress, kBar, kThumb);
+    for (const int type : {MotionNotify, ButtonRelease}) SendMouse(window, type, kBar, kThumb + 2);
+    WindowsFixture::Pump();
+    int32_t line = 0;
+    TGetTopLine(texts[0]->textRec, &line);
+    EXPECT_EQ(2, line);
 }
 
 TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
