@@ -18,6 +18,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
@@ -176,6 +177,8 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     }
     const ObjWatcher self(this);
     if (!EnterCell({int16_t(number / columns), int16_t(number % columns)})) return kReplyFailed;
+    // As in Mouse: the caret that comes back after a menu would be set in the text of another element.
+    if (action == kEventAction && IsKey(record.event) && FindOwningArray(this) && !HasFocusIn()) ShowElement(this);
     if (action == kEventAction && TakesKey(at, record)) {
         bool isDone = false;
         const uint32_t done = DoKey(record, &isDone);

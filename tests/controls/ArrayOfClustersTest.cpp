@@ -255,11 +255,14 @@ TEST_F(ArrayOfClustersThreadTest, AClickIntoANumberOfAnInnerArrayPutsTheCaretThe
         ASSERT_EQ(0, Value(array).Element(row).Element(0).SetNumericArray(kTCInt32, &number, 1));
     }
     Open();
-    ClickAt(135, 60);
-    int32_t start, end;
-    TGetSelection(text->textRec, &start, &end);
-    EXPECT_EQ(5, start);
-    EXPECT_EQ(5, end);
+    constexpr KeySym kClose[] = {XK_Escape};
+    for (const bool afterMenu : {false, true}) {  // one on the shorter number of the other element
+        afterMenu ? ChooseInMenu(kClose, 135, 20, 3) : ClickAt(135, 60);
+        int32_t start, end;
+        TGetSelection(text->textRec, &start, &end);
+        EXPECT_EQ(5, start) << afterMenu;
+        EXPECT_EQ(5, end) << afterMenu;
+    }
 }
 
 TEST_F(ArrayOfClustersThreadTest, ElementsWithDifferentPagesAreDrawnOnce) {
