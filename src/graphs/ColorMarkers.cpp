@@ -117,6 +117,8 @@ void FitColorMarkersToRange(Scale* scale) {
     for (int32_t i = 0; i < markers->count; i++)  // without a span there are no distances to keep
         all[i].value = span > 0 ? std::min((all[i].value - first) * (upper - lower) / span + lower, upper) : lower;
     if (markers->count > 1) last.value = upper;  // exactly, so that the upper end has its color
+    ScaleCalcBounds(scale);                      // the numbers between the ends may be longer now
+    oUpdate(scale, 0);
 }
 
 uint32_t ColorInterpolate(uint32_t a, uint32_t b, double valueOfA, double valueOfB, double value) {

@@ -153,6 +153,7 @@ static void HoldMarker(Scale* scale, Point where, bool copies) {
         const ScaleMarker made = {value, color ? *color : 0};
         marker = ScaleMarkerInsert(scale, marker);
         if (marker >= kFirstInnerMarker) (*scale->map.markers)->markers[marker - kFirstInnerMarker] = made;
+        if (scale->objFlags & Scale::kColorScale) RebuildColorTable(scale);  // also when it isn't moved
     }
     const ScaleMap& map = scale->map;
     gHeld = {marker, map.start, map.increment, map.minorIncrement, std::numeric_limits<double>::quiet_NaN(), where};
@@ -259,10 +260,12 @@ static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view te
         return record.index != marker;
     });
     if (ScanDataFromDisplay(scale->Format(), text, GetFloat64TDR(), &old, &value, nullptr)) return 0;
+    const ShownRange range = RangeAsShown(scale);
+    const bool hasColors = scale->objFlags & Scale::kColorScale, isOutside = value < range.lower || value > range.upper;
+    if (hasColors && isOutside && marker >= kFirstInnerMarker) return 0;  // it would change places with an end
     const Rect before = scale->bounds;
     oUpdate(scale, 0);
     const uint32_t reply = CalcScaleMarkers(scale, marker, value);
-    const bool hasColors = scale->objFlags & Scale::kColorScale;
     if (hasColors && marker < kFirstInnerMarker && reply == kReplyNewRange) FitColorMarkersToRange(scale);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);

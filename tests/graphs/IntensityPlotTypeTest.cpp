@@ -78,15 +78,32 @@ TEST_F(IntensityPlotTypeThreadTest, CellsFollowWhatIsTypedOnTheColorScale) {
     (*z->map.markers)->markers[2] = {2, 0xFF0000};
     GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 1, 2, 0});
     Show();
-    ObjRecipe middleMarker = {{kFirstInnerMarker + 1}};
-    ASSERT_EQ(2u, z->LocateObject(middleMarker)) << "its text is edited";
-    Type("0");
-    Key(XK_KP_Enter);
+    for (const char* const typed : {"9", "0"}) {  // nothing goes beyond the ends
+        ObjRecipe middleMarker = {{kFirstInnerMarker + 1}};
+        ASSERT_EQ(2u, z->LocateObject(middleMarker)) << "its text is edited";
+        Type(typed);
+        Key(XK_KP_Enter);
+    }
     const double h = 0.3, v = 1.7;  // in the cell of the 1
     int32_t p[2];
     ScaleMapValuesToPixels32(x->map, kTCFloat64, &h, 0, 1, p, 4);
     ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, p + 1, 4);
     EXPECT_NEAR(0x80, ColorAt(p[0], p[1]) >> 16, 8) << "half of the way to red";
+}
+
+TEST_F(IntensityPlotTypeThreadTest, NumbersBetweenTheEndsOfANewRangeCanBeClicked) {
+    Scale* const z = AddImage();
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 3));
+    (*z->map.markers)->markers[1] = {1, 0x00FF00};
+    (*z->map.markers)->markers[2] = {2, 0xFF0000};
+    Show();
+    PropRequest maximum(GetFloat64TDR());
+    maximum.value.SetDouble(7.77);
+    maximum.Write(z, {0x632F006});
+    ForEachMarker(z, 0, [z](const ScaleMarkerRecord& marker) {
+        EXPECT_LE(z->bounds.left, marker.label->bounds.left) << marker.value;
+        return true;
+    });
 }
 
 TEST_F(IntensityPlotTypeThreadTest, NewColorsWaitWithTheUpdatesOfItsPanel) {
