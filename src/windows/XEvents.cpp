@@ -1,5 +1,6 @@
 // Handles the display's events, one at a time, so that other work gets its turn between them.
 #include <deque>
+#include <utility>
 
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
@@ -156,7 +157,8 @@ void HandleXEvent(XEvent* event) {
             break;
         case ButtonRelease:
             NoteUserTime(event->xbutton.time);
-            if (event->xbutton.button != gBlockedButton) WHandleButton(event, nullptr);
+            // Forgets it, since a menu may take the next press, whose release ends the grab of the pointer.
+            if (event->xbutton.button != std::exchange(gBlockedButton, 0)) WHandleButton(event, nullptr);
             break;
         case MotionNotify:
             if (!IsBlocked(event->xmotion.window, false)) WHandleButton(event, nullptr);

@@ -179,6 +179,8 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     EXPECT_FALSE(WIsActive(behind));
     WDestroy(modal);
     Seen();
+    Send(behind, Button(behind, ButtonRelease, 1, Button1Mask, 10));
+    EXPECT_EQ("a2:1:400 ", Seen()) << "its press has closed a menu";
     Send(behind, Button(behind, ButtonPress, 1, 0, 10));
     EXPECT_EQ("a1:1:400 ", Seen());
 }
