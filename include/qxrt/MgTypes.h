@@ -18,7 +18,7 @@
 
 typedef int32_t MgErr;  /* 0 is success */
 
-/* Error codes that many managers share. A manager's own codes are in its header. */
+/* Error codes that many managers share. The others stand in qxrt/Errors.h. */
 enum {
     kErrNone = 0,
     kErrBadArg = 1,
