@@ -403,11 +403,13 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     DlgShow(files, true);
     DlgSetSelectedListItem(files, kFiles, 2, 0);
     DlgSetKbdFocus(files, kFiles, 0, 0);
-    SendKey(HeapGetWindow(files), XK_Up, ShiftMask);
-    WindowsFixture::Pump();
-    DlgGetSelectedListItems(files, kFiles, &rows, nullptr);
-    EXPECT_EQ((std::vector<int32_t>{1, 2}), rows) << "Shift extends from there";
-    DlgClearListSelection(files, kFiles);
+    for (const std::vector<int32_t>& extended : {std::vector{1, 2}, {0, 1, 2}}) {
+        SendKey(HeapGetWindow(files), XK_Up, ShiftMask);
+        WindowsFixture::Pump();
+        DlgGetSelectedListItems(files, kFiles, &rows, nullptr);
+        EXPECT_EQ(extended, rows) << "Shift extends from there";
+        DlgClearListSelection(files, kFiles);  // which changes nothing about that
+    }
     EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, text));
     EXPECT_EQ(row, -1);
     EXPECT_EQ(0, text[0]);
