@@ -123,6 +123,8 @@ void AskForActivation(const Wind_t& w) {
     if (gAtoms.netActiveWindow) SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
 }
 
+uint32_t gLastShownMs;  // when the window manager was last asked to show a window
+
 void MapWindow(WindHandle window) {
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
@@ -136,6 +138,7 @@ void MapWindow(WindHandle window) {
     XMapWindow(gDisplay, w.xWindow);
     if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
     XSync(gDisplay, 0);
+    gLastShownMs = MilliSecs();
     GiveFocusBack(w, focus, revert);
     if (wasMaximized) {
         w.flags |= kMaximizing;
@@ -148,7 +151,7 @@ void MapWindow(WindHandle window) {
 void AwaitAppearance(const Wind_t& w) {
     constexpr uint32_t kMostMs = 200;  // on another workspace it doesn't appear
     XEvent mapped;
-    for (const uint32_t start = MilliSecs(); MilliSecs() - start < kMostMs; ThSleep(1))
+    for (; MilliSecs() - gLastShownMs < kMostMs; ThSleep(1))
         if (XCheckTypedWindowEvent(gDisplay, w.xWindow, MapNotify, &mapped)) return;
 }
 
