@@ -133,6 +133,7 @@ private:
     uint32_t IndicesHaveChanged();
     void TellElementsOfValues(ObjMessage& message);
     bool HasFocusIn() const;
+    void ShowInnerElement();
 };
 
 // The rows of a graph's legend are its plots or scales, and come and go with these.

@@ -70,6 +70,10 @@ static void ShowElement(IndexArray* array) {
     const void* const value = its ? array->DataPtr(its, kDataShown) : nullptr;
     if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
 }
+// All cells around an array within an element were drawn with this array: its element may have the text of another one.
+void IndexArray::ShowInnerElement() {
+    if (FindOwningArray(this) && !HasFocusIn()) ShowElement(this);
+}
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;
     const ObjWatcher self(this);
@@ -116,8 +120,8 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         GoToCell(hit);
     else if (!EnterCell(hit))
         return kSwallowedAction;
-    else if (FindOwningArray(this) && !HasFocusIn())
-        ShowElement(this);  // it has the text of another one: all cells around this array were drawn with it
+    else
+        ShowInnerElement();
     record = before;
     const uint32_t action = element->Mouse(tool, at.Next(), record);
     if (!self) return kSwallowedAction;
@@ -177,8 +181,7 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     }
     const ObjWatcher self(this);
     if (!EnterCell({int16_t(number / columns), int16_t(number % columns)})) return kReplyFailed;
-    // As in Mouse: the caret that comes back after a menu would be set in the text of another element.
-    if (action == kEventAction && IsKey(record.event) && FindOwningArray(this) && !HasFocusIn()) ShowElement(this);
+    if (action == kEventAction && IsKey(record.event)) ShowInnerElement();  // the caret comes back after a menu
     if (action == kEventAction && TakesKey(at, record)) {
         bool isDone = false;
         const uint32_t done = DoKey(record, &isDone);

@@ -74,7 +74,6 @@ private:
     bool HasChooseButton() const {
         return Has(kChangesFolder | kChoosesFolders) || Has(kOpensArchives | kChoosesArchives);
     }
-    uint32_t WantedKind() const;
     PathRef Openable(PathRef path) const;  // the path, or the nearest folder around it that can be opened
 
     static int32_t Handle(WEvent* event, ObjectHeap* dialog, void* chooser);
@@ -134,12 +133,6 @@ bool FileChooser::CanOpen(uint32_t kind) const {
                : kind == kZipKind     ? kOpensZips
                : kind == kArchiveKind ? kOpensArchives
                                       : UINT32_MAX);
-}
-uint32_t FileChooser::WantedKind() const {  // for files that don't exist yet
-    return Has(kChoosesFolders)    ? kFolderKind
-           : Has(kChoosesArchives) ? kArchiveKind
-           : Has(kChoosesZips)     ? kZipKind
-                                   : kFileKind;
 }
 PathRef FileChooser::Openable(PathRef path) const {
     while (path.Depth()) {
@@ -299,18 +292,18 @@ void FileChooser::TakeNameFromList() {
 void FileChooser::UpdateButtons() {
     const std::vector<int32_t> rows = SelectedRows();
     const std::string name = DlgGetCtrlValText(m_dialog, kName);
-    uint32_t kind = 0;
-    bool opens = false;
+    const bool hasChoose = HasChooseButton();
+    bool opens = false, chooses = false;
     if (!rows.empty()) {
         const FolderItem& item = m_items[size_t(rows[0])];
-        kind = item.Kind();
         opens = rows.size() == 1 && CanOpen(item);
+        chooses = CanChoose(item.Kind());
+    } else if (hasChoose) {
+        opens = chooses = true;  // the user may be typing a name: then the buttons tell him what is wrong with it
     } else if (PathRef path = m_folder; !name.empty() && !path.AppendName(name)) {
-        kind = KindOfFile(path);
+        const uint32_t kind = KindOfFile(path);
         opens = kind && CanOpen(kind);
     }
-    if (!kind) kind = WantedKind();
-    const bool hasChoose = HasChooseButton();
     const std::string& wanted = m_request.buttonText;
     const auto textOf = [&](bool isForOpening) {
         return isForOpening ? GetAppIndString(kTexts, 5) : wanted.empty() ? GetAppIndString(kTexts, 6) : wanted;
@@ -318,9 +311,8 @@ void FileChooser::UpdateButtons() {
     DlgSetBoolTextStd(m_dialog, kOK, textOf(opens || hasChoose));
     if (!hasChoose) return SetReturnButton(m_dialog, kOK);
     if (!wanted.empty()) DlgSetBoolTextStd(m_dialog, kChoose, wanted);
-    // The user may be typing a name: then the buttons tell him what is wrong with it.
-    DlgGrayControl(m_dialog, kChoose, rows.empty() || CanChoose(kind) ? 0 : 2);
-    DlgGrayControl(m_dialog, kOK, rows.empty() || opens ? 0 : 2);
+    DlgGrayControl(m_dialog, kChoose, chooses ? 0 : 2);
+    DlgGrayControl(m_dialog, kOK, opens ? 0 : 2);
     SetReturnButton(m_dialog, opens && !rows.empty() ? kOK : kChoose);
 }
 void FileChooser::PressReturnItem() {
@@ -369,7 +361,8 @@ bool FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
 // Goes to the folder of a typed path, and leaves the last name. False: the folder doesn't exist, or may not be shown,
 // and the user has been told.
 bool FileChooser::GoWithName(std::string* name) {
-    if (name->empty() || *name == ".") return true;
+    if (*name == ".") name->clear();
+    if (name->empty()) return true;
     const std::string typed = *name;
     PathRef path(*name, PathRefFormatUnix());
     if (path.IsOfRootKind(PathRef::kRelative)) path = PathRef(m_folder).Append(path);
@@ -394,7 +387,7 @@ bool FileChooser::AcceptName() {
     const bool wasTyped = !name.empty();
     const PathRef before = m_folder;
     if (!GoWithName(&name)) return false;
-    if (name.empty() || name == ".") {
+    if (name.empty()) {
         if (wasTyped && !HasChooseButton()) return true;  // the typed name was a folder, which is shown now
         const uint32_t kind = KindOfFile(m_folder);
         // The folder has gone meanwhile, or, after a new pattern, Return shows the files that fit it.
@@ -432,7 +425,7 @@ void FileChooser::Accept() {
 void FileChooser::OpenNamed() {
     std::string name = DlgGetCtrlValText(m_dialog, kName);
     const bool isThere = GoWithName(&name);
-    if (isThere && (name.empty() || name == ".")) return;
+    if (isThere && name.empty()) return;
     PathRef path = m_folder;
     if (isThere && !path.AppendName(name)) Tell(10, path);
     FocusOnName();

@@ -4,7 +4,6 @@
 #include "windows/Selections.h"
 
 #include <X11/Xatom.h>
-#include <poll.h>
 
 #include <algorithm>
 #include <new>
@@ -158,19 +157,6 @@ bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom proper
     return false;
 }
 
-// Waits for the next event of a type for the top window. False when none has come in that time.
-bool WaitForEvent(int type, int32_t mostMs, XEvent* event) {
-    const uint32_t start = MilliSecs();
-    while (!XCheckTypedWindowEvent(gDisplay, gWM.topLevel, type, event)) {
-        const int32_t left = mostMs - static_cast<int32_t>(MilliSecs() - start);
-        if (left <= 0) return false;
-        XFlush(gDisplay);
-        pollfd input = {DisplayFile(), POLLIN, 0};
-        poll(&input, 1, left);
-    }
-    return true;
-}
-
 // Chooses the property for the next answer. Properties change, so that a late answer isn't taken for the next one.
 Atom NextProperty() {
     constexpr uint32_t kProperties = 64;
@@ -186,7 +172,7 @@ Atom AskOwner(int32_t index, Atom target, unsigned long time) {
     constexpr int32_t kMostMs = 250;
     const Atom property = NextProperty();
     XConvertSelection(gDisplay, SelectionOf(index), target, property, gWM.topLevel, time);
-    for (XEvent event; WaitForEvent(SelectionNotify, kMostMs, &event);) {
+    for (XEvent event; WaitForEvent(gWM.topLevel, SelectionNotify, kMostMs, &event);) {
         const XSelectionEvent& answer = event.xselection;
         if (answer.target != target || (answer.property && answer.property != property)) continue;
         // An owner that got the selection after the user's last click in the engine refuses that time.
@@ -215,7 +201,8 @@ Atom TakeText(Atom from, std::string* out) {
     if (take(&type)) return type;
     if (type != gAtoms.incremental) return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
     const uint32_t start = MilliSecs();
-    for (XEvent event; MilliSecs() - start < kMostMsForAll && WaitForEvent(PropertyNotify, kMostMs, &event);) {
+    for (XEvent event;
+         MilliSecs() - start < kMostMsForAll && WaitForEvent(gWM.topLevel, PropertyNotify, kMostMs, &event);) {
         if (event.xproperty.atom != from || event.xproperty.state != PropertyNewValue) continue;
         const bool more = take(&type);
         if (out->size() > kMostBytes) return 0;

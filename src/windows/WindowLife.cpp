@@ -10,7 +10,6 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Errors.h"
 #include "qxrt/HostWindows.h"
-#include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "windows/Background.h"
 #include "windows/Display.h"
@@ -150,9 +149,9 @@ void MapWindow(WindHandle window) {
 // Window managers show new windows late, and would do so after a window was hidden again.
 void AwaitAppearance(const Wind_t& w) {
     constexpr uint32_t kMostMs = 200;  // on another workspace it doesn't appear
+    const uint32_t pastMs = MilliSecs() - gLastShownMs;
     XEvent mapped;
-    for (; MilliSecs() - gLastShownMs < kMostMs; ThSleep(1))
-        if (XCheckTypedWindowEvent(gDisplay, w.xWindow, MapNotify, &mapped)) return;
+    if (pastMs < kMostMs) WaitForEvent(w.xWindow, MapNotify, static_cast<int32_t>(kMostMs - pastMs), &mapped);
 }
 
 // Drops the remaining events of a window that was hidden, but for releases of buttons: they end what a press has begun,

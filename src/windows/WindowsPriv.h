@@ -186,6 +186,8 @@ void NoteFocusForClipboard();
 void ForgetSelections();
 
 bool TakeXEvent();  // takes and handles one event; false when there is none
+// Waits for the next event of a type for an X window, and takes it. False when none has come in that time.
+bool WaitForEvent(unsigned long xWindow, int type, int32_t mostMs, _XEvent* event);
 bool KeepForTracker(const WEvent& event);
 bool TrackerHasEvents();
 

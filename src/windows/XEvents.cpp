@@ -1,4 +1,6 @@
 // Handles the display's events, one at a time, so that other work gets its turn between them.
+#include <poll.h>
+
 #include <deque>
 #include <utility>
 
@@ -208,6 +210,17 @@ void FetchModal() {
         SendToRoot(gWM.wantsKeys, XInternAtom(gDisplay, "_NET_WM_DESKTOP", 0), {here.At(0), 1, 0, 0, 0}, true);
 }
 
+bool WaitForEvent(unsigned long xWindow, int type, int32_t mostMs, XEvent* event) {
+    const uint32_t start = MilliSecs();
+    while (!XCheckTypedWindowEvent(gDisplay, xWindow, type, event)) {
+        const int32_t left = mostMs - static_cast<int32_t>(MilliSecs() - start);
+        if (left <= 0) return false;
+        XFlush(gDisplay);
+        pollfd input = {DisplayFile(), POLLIN, 0};
+        poll(&input, 1, left);
+    }
+    return true;
+}
 bool TakeXEvent() {
     XEvent event;
     bool isFiltered;

@@ -23,6 +23,7 @@
 namespace {
 
 using WindowsTest = WindowsFixture;
+using WindowsThreadTest = WindowsFixture;
 
 TEST_F(WindowsTest, NeedNoDisplayForEventsAlone) {
     s_wanted = {weUser};
@@ -797,7 +798,7 @@ TEST_F(WindowsTest, GetTheKeysOnceTheyCanBeSeen) {
     XCloseDisplay(manager);
 }
 
-TEST_F(WindowsTest, StayHiddenThoughTheWindowManagerShowsThemLate) {
+TEST_F(WindowsThreadTest, StayHiddenThoughTheWindowManagerShowsThemLate) {
     Display* const manager = XOpenDisplay(nullptr);
     XSelectInput(manager, DefaultRootWindow(manager), SubstructureRedirectMask);
     XSync(manager, 0);
