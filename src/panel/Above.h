@@ -79,7 +79,7 @@ void HidePanelFromViewers(VirtualInstrument& vi);
 void LetGoOfOwnPanel(VirtualInstrument& vi);  // a target that runs the VI hears that its user has closed the panel
 // Asks the user when others view the panel, or when he operates one of another machine; false: the panel stays open.
 bool MayClosePanelForViewers(VirtualInstrument& vi);
-void ViewersEventIsHandled(const ObjectHeap* panel);  // the panel may be gone; see panel/PanelLocks.h
+void UnlockForViewer(const ObjectHeap* panel);  // programs have handled the panel's events; see panel/PanelLocks.h
 // Handles a click on a panel that others view. True: the click was for the notice, or the user can't operate the panel,
 // since a viewer does.
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);

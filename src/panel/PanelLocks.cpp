@@ -6,7 +6,6 @@
 #include <new>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "events/Above.h"
@@ -26,14 +25,11 @@ struct PanelLocks {
     uint64_t last = 0;
     std::unordered_map<uint64_t, std::vector<const ObjectHeap*>> locks;  // the panels that each lock holds
     std::unordered_map<const ObjectHeap*, uint32_t> counts;              // how many locks hold each panel
-    std::unordered_set<uint64_t> forViewers;                             // the locks for events of viewers
 };
 PanelLocks& Locks() {
     static PanelLocks& locks = *new PanelLocks;  // never freed: programs may still run while the process ends
     return locks;
 }
-
-thread_local bool gRaisesForViewer;
 
 struct HeldEvent {
     const ObjectHeap* panel;
@@ -54,8 +50,6 @@ void TakeHeldSoon(const ObjectHeap* panel) {
 void Unlock(uint64_t lock, uint64_t, uint64_t, uint64_t) {
     PanelLocks& its = Locks();
     std::vector<const ObjectHeap*> free;
-    const ObjectHeap* first = nullptr;
-    bool isForViewer;
     {
         const std::lock_guard hold(its.mutex);
         const auto found = its.locks.find(lock);
@@ -65,21 +59,16 @@ void Unlock(uint64_t lock, uint64_t, uint64_t, uint64_t) {
                 its.counts.erase(panel);
                 free.push_back(panel);
             }
-        if (!found->second.empty()) first = found->second.front();
         its.locks.erase(found);
-        isForViewer = its.forViewers.erase(lock);
     }
-    for (const ObjectHeap* const panel : free) TakeHeldSoon(panel);
-    if (isForViewer) ViewersEventIsHandled(first);
+    for (const ObjectHeap* const panel : free) {
+        UnlockForViewer(panel);  // first, since what is held here may lock the panel again
+        TakeHeldSoon(panel);
+    }
 }
 
 }  // namespace
 
-void RaiseForViewer(const std::function<void()>& raise) {
-    gRaisesForViewer = true;
-    raise();
-    gRaisesForViewer = false;
-}
 uint64_t LockPanelForEvent(ObjectHeap* panel) try {
     std::vector<const ObjectHeap*> panels;
     for (; panel && IsValidObjHeap(panel);) {
@@ -93,7 +82,6 @@ uint64_t LockPanelForEvent(ObjectHeap* panel) try {
     for (const ObjectHeap* const one : panels) its.counts.try_emplace(one, 0);
     const auto lock = its.locks.emplace(++its.last, std::move(panels)).first;
     for (const ObjectHeap* const one : lock->second) its.counts[one]++;
-    if (gRaisesForViewer) its.forViewers.insert(its.last);
     return its.last;
 } catch (const std::bad_alloc&) {
     return 0;

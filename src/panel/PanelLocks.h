@@ -1,14 +1,10 @@
 // Locks on panels. While a program handles an event that locks its panel, the user's input to the panel waits, and
 // comes in its order when the program is done. See events/Above.h for the functions that lock. For the UI thread.
 #pragma once
-#include <functional>
-
 #include "qxrt/Windows.h"
 
 class ObjectHeap;
 
-// Raises an event for a viewer on another machine, who is told when it has been handled.
-void RaiseForViewer(const std::function<void()>& raise);
 bool IsPanelLocked(const ObjectHeap* panel);
 void EndPanelLocks(const ObjectHeap* panel);     // its program has ended; others may still handle events
 void ForgetPanelLocks(const ObjectHeap* panel);  // the panel goes

@@ -89,6 +89,7 @@ public:
     } held;
     NetLoad load;
     bool hasGivenUp = false;  // the viewer wants control no more; answers to former requests are void
+    bool isLocked = false;    // the panel there, until programs have handled what the viewer has done
 };
 
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest observer first

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "events/Above.h"
 #include "events/EventRecords.h"
@@ -227,15 +228,21 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
     std::vector<EventRegistration> wanted;
     if (viewer->HasControl()) wanted = EventRegistrationsOfPanel(vi.GetFPHeap());
     const auto isIn = [](const std::vector<EventRegistration>& some, const EventRegistration& one) {
-        return std::any_of(some.begin(), some.end(), [&one](const auto& other) { return other.kind == one.kind; });
+        return std::any_of(some.begin(), some.end(), [&one](const auto& other) {
+            return other.kind == one.kind && other.locksPanel == one.locksPanel;
+        });
     };
     connection.ExpectMessages(viewer->toldEvents.size() + wanted.size());
     for (const EventRegistration& one : viewer->toldEvents)
-        if (!isIn(wanted, one)) connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
+        if (!isIn(wanted, one)) {
+            connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
+            viewer->isLocked |= one.locksPanel;  // for an event that may be on its way
+        }
     for (const EventRegistration& one : wanted)
         if (!isIn(viewer->toldEvents, one))
             connection.PostMessage(kFPServerEventRegister, viewer->viKey, Describe(one));
     viewer->toldEvents = std::move(wanted);
+    UnlockForViewer(vi.GetFPHeap());
 }
 
 static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
@@ -267,28 +274,30 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
             question->keysOf = &vi;
         its->action = std::move(question);
     }
-    RaiseForViewer([&its] { OccurEvent(its); });
+    OccurEvent(its);
 }
 
 // Raises a viewer's event here. When the event locks the panel, the viewer's panel is locked, too, until it hears that
 // the event has been handled; an event that isn't raised any more counts as handled.
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
-    const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
+    RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     const auto locks = [&event](const EventRegistration& one) {
         return one.locksPanel && one.kind.uid == event.object && one.kind.type == event.event;
     };
-    const bool isLocked = viewer && std::any_of(viewer->toldEvents.begin(), viewer->toldEvents.end(), locks);
+    if (viewer) viewer->isLocked |= std::any_of(viewer->toldEvents.begin(), viewer->toldEvents.end(), locks);
     Raise(connection, vi, event);
-    if (isLocked) ViewersEventIsHandled(vi.GetFPHeap());
+    if (const ObjectHeap* const panel = vi.GetFPHeap()) UnlockForViewer(panel);
 }
 
-// Unlocks the viewer's panel, after the answer to a question that may still be under way.
-void ViewersEventIsHandled(const ObjectHeap* panel) {
+// After the answer to a question that may still be under way.
+void UnlockForViewer(const ObjectHeap* panel) {
     const auto tell = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         const auto* const its = reinterpret_cast<const ObjectHeap*>(address);
         if (!IsValidObjHeap(its) || IsPanelLocked(its)) return;
-        if (const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(its)))
+        RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(its));
+        if (viewer && std::exchange(viewer->isLocked, false))
             viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey);
     };
-    if (panel) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
+    const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(panel));
+    if (viewer && viewer->isLocked) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
 }

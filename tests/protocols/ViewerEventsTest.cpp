@@ -1,4 +1,6 @@
 // Programs hear of what their users do on other machines.
+#include <optional>
+
 #include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/TypeDef.h"
@@ -43,21 +45,27 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     PanelViewer viewer(PumpFor);
     const uint32_t viKey = Attach(viewer);
     TakeControl(viewer, viKey);
+    DSHeader* const program = vi->Execution().DataBlock()->Header();
+    std::optional<EventStructure> stays;  // and doesn't lock the panel
     {
-        EventStructure events(vi->Execution().DataBlock()->Header(),
-                              {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+        EventStructure events(program, {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
+        stays.emplace(program, std::vector<KnownCase>{{7, 0, kMouseDownQuestion, kOfControl, kNumber}});
         EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
         const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
         EventOf<MouseEventD> down(MakeEventD(source, kMouseDownQuestion), Point{3, 4}, 1u, 0u);
         Happens(viewer, viKey, down, &events);
         EXPECT_EQ(3, events.Event<MouseEventD>().where.v);
+        PanelLock own(LockPanelForEvent(vi->GetFPHeap()));  // for an event that the program has raised itself
         events.Done(true);
         const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
         EXPECT_EQ(kMouseDownQuestion, answer.event);
         EXPECT_EQ(1u, answer.result);
+        Pump();
+        own = {};
         EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
     }
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+    EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode) << "a click may be on its way";
 }
 
 // Else the viewer takes the next answer for that to his first question, and each key or click comes one too late.
