@@ -11,6 +11,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "protocols/FPObserver.h"
 #include "tdcore/TDContainer.h"
+#include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
@@ -100,15 +101,16 @@ void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t
     const uint8_t* const value = ValueOfButton(button, -1);
     if (value || FindOwningArray(button)) viewer.held = {uid, value ? *value : uint8_t{0}, -1};
 }
-void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, bool raisesEvent) {
     SetObjTrackedElsewhere(&viewer, nullptr);
     uint8_t* const value = PressedValue(viewer, vi);
     const auto held = std::exchange(viewer.held, {});
     if (!value) return;
-    *value = held.before;
     BasicObject* const button = FindButton(vi, held.uid);
     BasicObject* shown = button;
     while (BasicObject* const array = FindOwningArray(shown)) shown = array;
+    if (raisesEvent) BkUpDSObject(shown->heap, shown, 0);
+    *value = held.before;
     oUpdate(shown, 0);
     if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
 }

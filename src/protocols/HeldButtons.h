@@ -11,8 +11,9 @@ class VirtualInstrument;
 
 // Notes that the viewer presses a control of the panel, or releases it (uid 0).
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid);
-// Releases what the viewer holds: his connection has gone, or somebody else has control.
-void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi);
+// Releases what the viewer holds: his connection has gone, or somebody else has control. raisesEvent: false when his
+// own event of the release is on its way.
+void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, bool raisesEvent = true);
 
 // Finds the element of an array whose button the viewer holds. Nobody tells it, so it is the first one that changes.
 // Make this before a control takes the viewer's value.

@@ -171,7 +171,7 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
             const auto& its = message.As<FPControlValue>();
             if (FinishUserUpdateDCODisplay(vi, its.control, its.value, &connection)) break;
             // The program may have disabled the control just before. The viewer sees what it works with.
-            LetGoForViewer(*FindRemoteFPObserver(vi, connection), vi);
+            LetGoForViewer(*FindRemoteFPObserver(vi, connection), vi, false);
             FPServerSendDCOValue(connection, vi, message.viKey, its.control);
             break;
         }
