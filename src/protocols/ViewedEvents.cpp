@@ -62,15 +62,12 @@ public:
         message->words[1] = data.flags;
         message->data.assign(bytes.begin(), bytes.end());
         if (const MgErr err = connection->PostMessage(kFPClientEventOccur, m_viKey, std::move(message))) return err;
-        if (!IsQuestion(data)) {
-            auto* const panel = static_cast<ObjectHeap*>(data.heap);
-            if (m_locksPanel) Locks()[panel].emplace_back(LockPanelForEvent(panel));
-            return kErrNone;
-        }
+        auto* const panel = static_cast<ObjectHeap*>(data.heap);
+        if (m_locksPanel) Locks()[panel].emplace_back(LockPanelForEvent(panel));
+        if (!IsQuestion(data)) return kErrNone;
         // The event is discarded here. The program's answer may bring it back.
         *discard = true;
-        Questions().push_back(
-            {m_connection, static_cast<const ObjectHeap*>(data.heap), event.Copy(), std::move(event.action)});
+        Questions().push_back({m_connection, panel, event.Copy(), std::move(event.action)});
         return kErrNone;
     }
 

@@ -993,7 +993,8 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
     EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap()));
     events.Done();
-    EXPECT_TRUE(PumpFor([&] { return !IsPanelLocked(shown->GetFPHeap()); }));
+    const auto isFree = [&] { return !IsPanelLocked(shown->GetFPHeap()) && !HasAnsweredEvent(shown->GetFPHeap()); };
+    EXPECT_TRUE(PumpFor(isFree));
 
     struct Click final : HeldWindowEvent {
         Click(const WEvent& click, ObjectHeap* panel, int* itsCount) : HeldWindowEvent(panel, click), count(itsCount) {}
@@ -1014,10 +1015,11 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
         EXPECT_TRUE(RaiseQuestion<MouseEventD>(source, kMouseDownQuestion, hold, Point{3, 4}, 1u, 0u));
         ASSERT_TRUE(PumpFor(take));
         EXPECT_EQ(7, taken);
+        EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap())) << "what he does now must come after the click";
         events.Event<MouseEventD>().where.v = 30;
         events.Done(discards);
+        EXPECT_TRUE(PumpFor(isFree));
     }
-    EXPECT_TRUE(PumpFor([&] { return count != 0; }));
     EXPECT_EQ(30, count) << "as the program has changed it";
 
     uint32_t controlRef = 0;
