@@ -373,6 +373,8 @@ static void TakeFocus(WindHandle window, unsigned long time) {
 // Floaters leave the focus to the panels. When the window with the focus is gone, some window managers offer it only to
 // a floater, which may be hidden by then: the engine then gives it to a panel.
 static void KeepKeysInUse() {
+    // The user works on in another application, and the offer was for a panel that was hidden right after it opened.
+    if (gWM.foreignFocus && XFocus() == gWM.foreignFocus && IsElsewhere()) return;
     const WindHandle user = WFindWindowForXWindow(XFocus()), next = NextForKeys();
     if ((!user || !(*user)->visible) && next) FocusXWindow(**next);
 }

@@ -396,6 +396,27 @@ TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 a18 "; })) << s_log;
 }
 
+TEST_F(WindowManagerTest, APanelThatIsHiddenAtOnceTakesNoKeysFromOtherApplications) {
+    const WindHandle panel = Make('a', kPanelStyle);
+    EXPECT_TRUE(PumpUntil([&] { return WIsActive(panel); }));
+    const Window editor = XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 300, 300, 50, 50, 0, 0, 0);
+    XMapWindow(m_display, editor);
+    XWindowAttributes its;
+    EXPECT_TRUE(
+        PumpUntil([&] { return XGetWindowAttributes(m_display, editor, &its) && its.map_state == IsViewable; }));
+    XSetInputFocus(m_display, editor, RevertToParent, CurrentTime);
+    XSync(m_display, 0);
+    EXPECT_TRUE(PumpUntil([&] { return XFocus() == editor && !WIsActive(panel); }));
+    const WindHandle hidden = Make('b', kPanelStyle);
+    WHide(hidden);
+    XEvent offer = {};  // some window managers make it before they hear of that
+    offer.xclient = {ClientMessage, 0, 0, gDisplay, WGetXWindow(hidden), gAtoms.wmProtocols, 32, {}};
+    offer.xclient.data.l[0] = long(gAtoms.wmTakeFocus);
+    WHandleClientMessage(&offer);
+    EXPECT_EQ(editor, XFocus());
+    XDestroyWindow(m_display, editor);
+}
+
 // The window manager hears of both ends late, and would give the keys to a dialog that is gone.
 TEST_F(WindowManagerTest, TheKeysComeBackWhenTwoDialogsCloseOneAfterTheOther) {
     const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 180, 150, 290});
