@@ -427,7 +427,10 @@ void FileChooser::OpenNamed() {
     const bool isThere = GoWithName(&name);
     if (isThere && name.empty()) return;
     PathRef path = m_folder;
-    if (isThere && !path.AppendName(name)) Tell(10, path);
+    if (isThere && !path.AppendName(name)) {
+        if (KindOfFile(path)) return Accept();  // a file is chosen, or he is told why not
+        Tell(10, path);
+    }
     FocusOnName();
 }
 
