@@ -106,7 +106,7 @@ void DlgSetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint3
     Listbox* const list = ListOf(dialog, item);
     if (!list || row >= list->ItemCount()) return;
     list->Select(row < 0 ? std::vector<int32_t>() : std::vector<int32_t>{row});
-    if (row >= 0) list->lastSelRow = row;  // Shift extends from there
+    if (row >= 0) list->focusRow = list->lastSelRow = row;  // keys and Shift go on from there
     if (scroll && row >= 0) list->ScrollToCell({row, 0}, true);
     oUpdate(list, 0);
 }

@@ -410,6 +410,12 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
         EXPECT_EQ(extended, rows) << "Shift extends from there";
         DlgClearListSelection(files, kFiles);  // which changes nothing about that
     }
+    DlgSetSelectedListItem(files, kFiles, 2, 0);
+    SendKey(HeapGetWindow(files), XK_Up);
+    WindowsFixture::Pump();
+    DlgGetSelectedListItems(files, kFiles, &rows, nullptr);
+    EXPECT_EQ(std::vector{1}, rows) << "keys go on from there, too";
+    DlgClearListSelection(files, kFiles);
     EXPECT_EQ(0, DlgGetSelectedListItemText(files, kFiles, &row, text));
     EXPECT_EQ(row, -1);
     EXPECT_EQ(0, text[0]);
