@@ -202,7 +202,7 @@ bool ViewerSeesDynamicPanel(const VirtualInstrument& vi) {
     return std::ranges::any_of(AllFPServerConnections(),
                                [&vi](const auto& connection) { return KeyOfDynamicPanel(*connection, vi) != 0; });
 }
-bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
+bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program, bool toFront) {
     std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi; });
     if (!isOpen) {
         bool wasSeen = false;
@@ -217,6 +217,9 @@ bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualI
     if (its) OpenedPanels().push_back({&vi, its});
     const Held<FPServerConnection> connection = FindLineToViewer(vi, its);
     if (!connection) return false;
+    const uint32_t seenAlready = FPServerVIRefOfVI(*connection, &vi);
+    const bool isViewer = !connection->isOfHost && !connection->isDebugging;  // others hear of opened panels otherwise
+    if (seenAlready && toFront && isViewer) connection->PostMessage(kFPServerBringToFront, seenAlready);
     FPServerSendDynamicVI(*connection, vi);
     return FPServerVIRefOfVI(*connection, &vi) != 0;
 }

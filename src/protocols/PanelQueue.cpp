@@ -15,6 +15,7 @@ uint64_t FPConnWriteQueElm::CoalescingKey() const {
             return key;
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
+        case kFPServerBringToFront:
             return vi ^ uint64_t { m_message.opCode } << 24;
         case kFPServerDoDDOAttrCall:
             return IsFlash() ? vi ^ uint64_t { m_message.opCode } << 24 : 0;
@@ -38,6 +39,7 @@ ConnWriteQueElm::Outcome FPConnWriteQueElm::Matches(const ConnWriteQueElm& newer
             return m_message.viKey == other.viKey && m_message.control == other.control ? kNewerIsRedundant : kBothGo;
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
+        case kFPServerBringToFront:
             return m_message.viKey == other.viKey ? kOlderIsRedundant : kBothGo;
         case kFPServerDoDDOAttrCall:  // a loop that points at something must not keep the viewer from seeing all else
             return m_message.viKey == other.viKey && IsFlash() && its.IsFlash() ? kOlderIsRedundant : kBothGo;

@@ -43,8 +43,9 @@ void NotePropertyForViewers(const QXObjRef& ref, const PropEntry& entry);
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
 // Shows the panel of a VI, which a program has opened or closed by a reference, also to the viewer who operates the
-// program's panel. True: he sees it, or has seen it until now.
-bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);
+// program's panel. toFront: also when he has it already. True: he sees it, or has seen it until now.
+bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program,
+                              bool toFront = false);
 bool ViewerSeesDynamicPanel(const VirtualInstrument& vi);  // a viewer sees it because a program has opened it
 
 // Tells debuggers on other machines of a VI that a program has opened. kErrInProgress: the program has to wait until

@@ -56,7 +56,7 @@ MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool ac
     if (state > kPanelMaximized) return kErrNone;
     if (state == kPanelUnset || state == kPanelClosed) return kErrNoWindowState;
     const VIHold hold(vi);
-    const bool isSeen = state != kPanelMinimized && ShowDynamicPanelToViewer(vi, IsOnScreen(state), program);
+    const bool isSeen = state != kPanelMinimized && ShowDynamicPanelToViewer(vi, IsOnScreen(state), program, activate);
     // Only the window's state tells whether it takes the keys, so a panel that doesn't is shown by that.
     const bool shows = activate && state != kPanelHidden;
     if (!WindowOf(vi) && !OpenPanelOrLeaveItToViewer(vi, shows, isSeen)) return kErrNoPanel;

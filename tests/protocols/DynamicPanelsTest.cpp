@@ -95,6 +95,8 @@ TEST_F(DynamicPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
     const FPMsgInfo shown = viewer.ReadUntil(kFPServerSendDynamicVI);
     ASSERT_TRUE(shown.content);
     EXPECT_EQ("dialog.vi", FPVIImageInfo::Read(*shown.As<FPSentVI>().image.Get()).qualifiedName);
+    ASSERT_EQ(0, call(1080));
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerBringToFront).viKey) << "it may lie behind others";
     EXPECT_EQ(0, call(1061));
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerCloseDynamicVI).viKey);
 
