@@ -113,6 +113,44 @@ TEST_F(FileDialogThreadTest, WhatMayNotBeChosenIsRefused) {
     EXPECT_FALSE(FileDialogIsOpen());
 }
 
+// There "Open" goes into folders, and another button chooses.
+TEST_F(FileDialogThreadTest, WhereFoldersCanBeChosenOpenTakesTypedNames) {
+    constexpr int32_t kName = 2, kOpen = 8;
+    constexpr uint32_t kFolders = kChoosesFolders | kChangesFolder | kMustExist;
+    const struct {
+        uint32_t options;
+        const char *typed, *chosen;
+        int alerts;
+    } cases[] = {{kFolders | kChoosesFiles, "c.txt", "c.txt", 0},
+                 {kFolders | kChoosesFiles, "sub/inner.txt", "sub/inner.txt", 0},
+                 {kFolders | kChoosesFiles, "none", "", 1},
+                 {kFolders, "c.txt", "", 1}};
+    for (const auto& [options, typed, expected, refusals] : cases) {
+        request.options = options;
+        alerts = 0;
+        Answer([&](WindHandle window) {
+            auto* const dialog = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+            DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+            for (const auto& [symbol, state] : Typed(typed)) SendKey(window, symbol, state);
+            WindowsFixture::Pump();
+            Rect button;
+            DlgGetItemRect(dialog, kOpen, &button, 0);
+            Answer([this, window](WindHandle now) {
+                if (now == window || !now) return;
+                alerts++;
+                Press(now, vkEscape);
+            });
+            Click(window, (button.left + button.right) / 2, (button.top + button.bottom) / 2);
+            WindowsFixture::Pump();
+            if (WIsVisible(window)) Press(window, vkEscape);
+        });
+        PathRef chosen;
+        const MgErr err = FileDialogSinglePath(request, &chosen);
+        EXPECT_EQ(*expected ? folder / expected : "", err ? "" : chosen.ToString()) << typed;
+        EXPECT_EQ(refusals, alerts) << typed;
+    }
+}
+
 // The user reads that an archive cannot be written, and chooses this folder for it; or nothing, and reads where it is.
 TEST_F(FileDialogThreadTest, AnArchiveThatCannotBeWrittenGoesWhereTheUserWants) {
     const auto pathOf = [&](const char* name) { return PathRef(folder / name, PathRefFormatUnix()); };
