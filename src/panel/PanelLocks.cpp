@@ -245,7 +245,10 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
         if (event->what == weAbortTrack || !(IsPanelLocked(panel) || HasHeldEvent(panel))) break;
         if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
         if (event->what == weMouseUp) releasedAt = MilliSecs();
-        if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {  // the click began before the lock, and must end
+        WindHandle dialog = nullptr;
+        const bool isBehind = WGetFrontModal(&dialog) && dialog != WTrackingWindow();
+        // The click began before the lock, and must end.
+        if (releasedAt && (isBehind || MilliSecs() - *releasedAt > kLongestMs)) {
             const auto release = FindHeldRelease(panel);
             event->what = weAbortTrack;
             if (release == gHeld.end()) break;

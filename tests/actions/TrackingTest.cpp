@@ -219,6 +219,34 @@ TEST_F(TrackedEventsThreadTest, AClickCountsAlthoughItsProgramWorksForLong) {
     UnlockPanelOfEvent(lock);
 }
 
+// The user goes on there at once.
+TEST_F(TrackedEventsThreadTest, AClickIsOverWhenItsProgramOpensADialog) {
+    boolean->objFlags |= StdBool::kOnRelease;
+    static TrackedEventsThreadTest* its;
+    static WindHandle dialog;
+    static uint64_t lock;
+    static int turns;
+    its = this;
+    turns = 0;
+    const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        constexpr Rect kPlace = {200, 200, 260, 300};
+        lock = LockPanelForEvent(its->Panel());
+        dialog = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &kPlace, 0, 1, 0, 0);
+        SendButton(its->window, ButtonRelease, 25, 15);
+        static const UserProc count = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            if (WIsTracking() && ++turns < 1000) PostUserProcEvent(count, 0, 0, 0, 0);
+        };
+        count(0, 0, 0, 0);
+    };
+    const DeferProc untilItIsHeld = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); };
+    PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItIsHeld);
+    SendButton(window, ButtonPress, 25, 15);
+    EXPECT_TRUE(Ends());
+    EXPECT_GT(20, turns);
+    WDestroy(dialog);
+    UnlockPanelOfEvent(lock);
+}
+
 TEST_F(TrackedEventsThreadTest, AScrollBarOfATextIsLetGoAfterAClickThatWaited) {
     constexpr Rect kPlace = {40, 10, 90, 94};
     auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,
