@@ -540,7 +540,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerChangeClientStatus:
             if (message.As<FPPair>().first) {
                 SetControl(connection, vi, record.viKey, kControls, PanelNotice(kGotControl));
-            } else {
+            } else if (const FPObserver* const own = FindRemoteFPObserver(vi, connection); own && own->HasControl()) {
                 connection.PostMessage(kFPClientRelinquishControllerPriv, record.viKey);
                 SetControl(connection, vi, record.viKey, kViews, PanelNotice(kLostControl));
             }

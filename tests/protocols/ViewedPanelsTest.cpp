@@ -55,6 +55,7 @@
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
+#include "protocols/PanelControl.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
@@ -507,6 +508,13 @@ TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelItsLineOrControl) {
     }
 }
 
+void EndTimeOfViewer(VirtualInstrument& program) {
+    RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(&program);
+    ASSERT_TRUE(viewer);
+    viewer->controlEnds = 0;
+    FPControlTimeSweep();
+}
+
 // On both machines programs may have a say in who operates the panel.
 TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     const AppTexts texts;
@@ -541,6 +549,11 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     TogglePanelControl(*program, false);
     EXPECT_TRUE(hasControl(true));
     EXPECT_EQ("You have control of this panel.", own->alert.text) << "he has waited, and may look elsewhere";
+    EndTimeOfViewer(*program);
+    EXPECT_EQ(0, ask(false));  // he doesn't know it yet
+    EXPECT_EQ(0, ask(true));
+    PumpFor([turns = 0]() mutable { return ++turns > 100; });
+    EXPECT_TRUE(hasControl(true));
     EXPECT_EQ(kErrBadArg, DisconnectPanelViewer(*program, "127.0.0.1", kPort + 1));
     EXPECT_EQ(0, DisconnectPanelViewer(*program, "viewer", kPort));
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program) && viewer->shown.empty(); }));
