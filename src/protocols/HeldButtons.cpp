@@ -3,13 +3,16 @@
 #include <utility>
 
 #include "controls/Boolean.h"
+#include "events/EventRecords.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/GiveToProgram.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/TrackedObject.h"
 #include "protocols/FPObserver.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
@@ -110,7 +113,10 @@ void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, bool raises
     BasicObject* shown = button;
     while (BasicObject* const array = FindOwningArray(shown)) shown = array;
     if (raisesEvent) BkUpDSObject(shown->heap, shown, 0);
-    *value = held.before;
+    const uint8_t pressed = std::exchange(*value, held.before);
     oUpdate(shown, 0);
+    const ObjWatcher lives(button);  // programs may close the panel
     if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
+    if (raisesEvent && shown != button && lives)  // the array doesn't know which element this was
+        RaiseEvent<ValueChangedD>(EventsOfControl(button), kValueChangeEvent, &pressed, &held.before, GetBooleanTDR());
 }

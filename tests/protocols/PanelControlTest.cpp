@@ -200,7 +200,8 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
                 DisposeObject(std::exchange(controller->ddo, MakeControl(jog, type, controller)));
             jog.Execution().SetExecState(kVIRuns);
             EventStructure events(jog.Execution().DataBlock()->Header(),
-                                  {{7, 0, kValueChangeEvent, kOfControl, controller->ddo->uid}});
+                                  {{7, 0, kValueChangeEvent, kOfControl, controller->ddo->uid},
+                                   {8, 0, kValueChangeEvent, kOfControl, ButtonIn(controller->ddo)->uid}});
             TakeControl(viewer, viKey);
             const uint32_t uid = ButtonIn(controller->ddo)->uid;
             viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(uid));
@@ -227,7 +228,9 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             if (way != kHangsUp && way != kReleasesDisabled) FPServerTakeBackControl(jog, false, true);
             EXPECT_TRUE(PumpFor([&] { return isPressed() == stays; })) << name << ' ' << way;
             // The viewer's own event of the release comes no more, but for a button that was only disabled.
-            EXPECT_EQ(way < kIsPressedByProgram ? 7 : -43, events.TakeAndFinish()) << name << ' ' << way;
+            const bool isTold = way < kIsPressedByProgram;
+            EXPECT_EQ(isTold ? 7 : -43, events.TakeAndFinish()) << name << ' ' << way;
+            EXPECT_EQ(isTold && isInArray ? 8 : -43, events.TakeAndFinish()) << name << ' ' << way;
             *its() = 0;
             EXPECT_TRUE(!isInArray || *static_cast<const uint8_t*>(all.Element(0).data)) << "nobody held that one";
         }
