@@ -7,6 +7,9 @@
 #include "execsys/VIEntryPoint.h"
 #include "tdcore/QXDataPtr.h"
 
+// Carries out what the user wanted, or refuses it, when a callback that has taken the event's action knows the answer.
+void TakeLateAnswer(const EventPtr& question, bool discard);
+
 class EventCallback {
 public:
     // Makes a callback for a VI; for any thread. Each call gets a copy of the parameter, whose type may be null. When

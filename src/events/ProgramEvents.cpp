@@ -208,6 +208,10 @@ void TraceOccurrence(const EventD& event, uint64_t ref) {
 
 }  // namespace
 
+void TakeLateAnswer(const EventPtr& question, bool discard) {
+    PostAnswer({question, 0, 0, discard});
+}
+
 QueueCursors::QueueCursors(std::span<EventQueue* const> queues, bool withHandled) {
     m_cursors.reserve(queues.size());
     for (EventQueue* const queue : queues) {

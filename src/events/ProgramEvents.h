@@ -57,6 +57,7 @@ inline bool IsQuestion(const EventD& event) {
 class FilterEventData {
 public:
     FilterEventData();
+    explicit FilterEventData(bool isWithinTracking) : m_isWithinTracking(isWithinTracking) {}
     virtual ~FilterEventData() = default;
     FilterEventData(const FilterEventData&) = delete;
     FilterEventData& operator=(const FilterEventData&) = delete;

@@ -61,12 +61,7 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
     // Sends the event on, or lets it wait for those who follow the mouse. A press comes before input that has waited
     // since. When a later event holds the panel by now, the press waits, and with it the keys typed after it.
     const bool isPress = event.what == wePostFilterMouseDown || event.what == weMouseDownRepost;
-    // The answer of a program on another machine is a message. No other one comes until it is done with, and that must
-    // not take as long as the user holds the mouse or has a menu open.
-    const bool isMessage =
-        (isPress || event.what == wePostFilterPopupClick) && VIHasRemoteFPObserver(HeapGetVI(m_panel));
-    const bool waits =
-        isMessage || (isPress && (IsPanelLocked(m_panel) || HasHeldEvent(m_panel))) || HasAnsweredEvent(m_panel);
+    const bool waits = (isPress && (IsPanelLocked(m_panel) || HasHeldEvent(m_panel))) || HasAnsweredEvent(m_panel);
     if (WTrackingWindow() == window || waits)
         PushAnsweredEvent(m_panel, event);
     else

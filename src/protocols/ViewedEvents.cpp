@@ -22,13 +22,14 @@ struct Question {
     const ObjectHeap* panel;
     EventPtr event;
     std::unique_ptr<FilterEventData> action;
+    PanelLock lock;  // until the answer comes
 };
 std::deque<Question>& Questions() {  // in the order in which they were sent
     static auto& all = *new std::deque<Question>;
     return all;
 }
 
-std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // each panel's, until its events are handled
+std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // each panel's, until its other events are handled
     static auto& all = *new std::map<const ObjectHeap*, std::vector<PanelLock>>;
     return all;
 }
@@ -63,11 +64,14 @@ public:
         message->data.assign(bytes.begin(), bytes.end());
         if (const MgErr err = connection->PostMessage(kFPClientEventOccur, m_viKey, std::move(message))) return err;
         auto* const panel = static_cast<ObjectHeap*>(data.heap);
-        if (m_locksPanel) Locks()[panel].emplace_back(LockPanelForEvent(panel));
-        if (!IsQuestion(data)) return kErrNone;
+        PanelLock lock(m_locksPanel ? LockPanelForEvent(panel) : 0);
+        if (!IsQuestion(data)) {
+            if (m_locksPanel) Locks()[panel].push_back(std::move(lock));
+            return kErrNone;
+        }
         // The event is discarded here. The program's answer may bring it back.
         *discard = true;
-        Questions().push_back({m_connection, panel, event.Copy(), std::move(event.action)});
+        Questions().push_back({m_connection, panel, event.Copy(), std::move(event.action), std::move(lock)});
         return kErrNone;
     }
 
@@ -111,7 +115,7 @@ void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrume
                one.event->Data().uid == answer.object && one.event->Data().type == answer.event;
     });
     if (found == all.end()) return;
-    const Question question = std::move(*found);
+    Question question = std::move(*found);
     all.erase(found);
     if (!question.action) return;
     const EventD& asked = question.event->Data();
@@ -123,8 +127,6 @@ void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrume
     uint32_t* const control = changed == question.event ? nullptr : ControlNamedIn(&changed->Data());
     if (control && HeapUIDToObj(vi.GetFPHeap(), *control))
         *control = RefOfPanelObject(HeapGetVI(vi.GetFPHeap()), *control);
-    if (answer.result)
-        question.action->Refuse(changed->Data());
-    else
-        question.action->CarryOut(changed->Data());
+    changed->action = std::move(question.action);
+    TakeLateAnswer(changed, answer.result);
 }

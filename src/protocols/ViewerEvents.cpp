@@ -71,7 +71,11 @@ uint32_t* ReturnedIn(EventD* event) {
 class ViewersQuestion final : public FilterEventData {
 public:
     ViewersQuestion(uint32_t connection, uint32_t viKey, const FPEvent& asked)
-        : m_connection(connection), m_viKey(viKey), m_object(asked.object), m_type(asked.event) {}
+        : FilterEventData(true),  // the answer doesn't wait for who holds the mouse here
+          m_connection(connection),
+          m_viKey(viKey),
+          m_object(asked.object),
+          m_type(asked.event) {}
     ~ViewersQuestion() override {
         if (!m_isAnswered) Tell(true);
         if (menu) MenuRefRelease(menu);

@@ -72,6 +72,7 @@
 #include "vi/VIFactory.h"
 #include "vicontrols/SubPanel.h"
 #include "windows/Input.h"
+#include "windows/TrackingLoop.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -1006,16 +1007,12 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
     EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap()));
     events.Done();
-    const auto isFree = [&] { return !IsPanelLocked(shown->GetFPHeap()) && !HasAnsweredEvent(shown->GetFPHeap()); };
+    const auto isFree = [&] { return !IsPanelLocked(shown->GetFPHeap()); };
     EXPECT_TRUE(PumpFor(isFree));
 
     struct Click final : HeldWindowEvent {
         Click(const WEvent& click, ObjectHeap* panel, int* itsCount) : HeldWindowEvent(panel, click), count(itsCount) {}
-        void CarryOut(EventD& answer) override {
-            *count += static_cast<MouseEventD&>(answer).where.v;
-            HeldWindowEvent::CarryOut(answer);
-            EXPECT_TRUE(HasAnsweredEvent(m_panel)) << "the message must not wait until he lets go of the mouse";
-        }
+        void CarryOut(EventD& answer) override { *count += static_cast<MouseEventD&>(answer).where.v; }
         int* const count;
     };
     int count = 0;
@@ -1024,15 +1021,22 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     click.window = HeapGetWindow(shown->GetFPHeap());
     click.input.where = {-1, -1};
     const auto hold = [&] { return std::make_unique<Click>(click, shown->GetFPHeap(), &count); };
+    SetEventQueueFilter([](const WEvent&, uint32_t mask) { return mask & 0x8000 && WIsTracking(); });
     for (const bool discards : {true, false}) {
         EXPECT_TRUE(RaiseQuestion<MouseEventD>(source, kMouseDownQuestion, hold, Point{3, 4}, 1u, 0u));
         ASSERT_TRUE(PumpFor(take));
         EXPECT_EQ(7, taken);
         EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap())) << "what he does now must come after the click";
         events.Event<MouseEventD>().where.v = 30;
+        WStartTracking(click.window, false);  // he holds a button meanwhile
         events.Done(discards);
         EXPECT_TRUE(PumpFor(isFree));
+        EXPECT_EQ(0, own->connection.Sync());
+        EXPECT_EQ(0, count);
+        WEndTrack();
     }
+    SetEventQueueFilter(nullptr);
+    EXPECT_TRUE(PumpFor([&] { return count != 0; }));
     EXPECT_EQ(30, count) << "as the program has changed it";
 
     uint32_t controlRef = 0;
