@@ -173,6 +173,7 @@ struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, 
     std::vector<EventKind> wantedEvents;  // the events that programs there want to hear of
     // For each control that the user has changed, the number of the message, until the other end has had it.
     std::map<uint32_t, uint32_t> sentValues;
+    uint32_t lockedBy = 0;  // the number of the last event that was sent and locks the panel
 };
 class FPClientConnection final : public FPConnection {
 public:

@@ -275,9 +275,11 @@ MgErr FPClientConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
         DbgMsg(kDWarnInternal) << "FPClientConnection::BuildPacket: unrecognized op-code.";
         return kErrGeneric;
     }
-    if (message->opCode != kFPClientUserUpdateDCODisplay) return kErrNone;
     const auto record = std::find_if(shown.begin(), shown.end(),
                                      [message](const auto& one) { return one->viKey == message->viKey && one->vi; });
+    if (message->opCode == kFPClientEventOccur && record != shown.end() && message->As<FPEvent>().source)
+        (*record)->lockedBy = NextNumber();
+    if (message->opCode != kFPClientUserUpdateDCODisplay) return kErrNone;
     DataSpace* const space = record == shown.end() ? nullptr : (*record)->vi->Execution().DataBlock();
     if (!space) return kErrGeneric;
     DisplayPayload payload;

@@ -689,21 +689,28 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     }
     return Handled::kYes;
 }
-// True for a value that was sent before the other end had the user's own, which it will take or refuse.
+// True for a value that was sent before the other end had the user's own, which it will take or refuse, and for an
+// unlocking that was sent before it had his last event.
 bool FPClientConnection::IsOutdated(FPClientVIRec& record, const FPMsgInfo& message) const {
-    // Not all servers tell what they had.
-    if (message.opCode != kFPServerScheduleUpdateDCODisplay || !message.requestNumber) return false;
-    std::erase_if(record.sentValues, [&message](const auto& one) {
-        return static_cast<int32_t>(one.second - message.requestNumber) <= 0;
-    });
+    if (!message.requestNumber) return false;  // not all servers tell what they had
+    const auto wasThere = [&message](uint32_t number) {
+        return static_cast<int32_t>(number - message.requestNumber) <= 0;
+    };
+    const auto waits = [&](uint32_t opCode, const auto& isMeant) {
+        return Queue().Has([&](const ConnWriteQueElm& one) {
+            const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
+            return its.opCode == opCode && its.viKey == record.viKey && isMeant(its);
+        });
+    };
+    if (message.opCode == kFPServerEventUnlock)
+        return !wasThere(record.lockedBy) ||
+               waits(kFPClientEventOccur, [](const FPMsgInfo& its) { return its.As<FPEvent>().source != 0; });
+    if (message.opCode != kFPServerScheduleUpdateDCODisplay) return false;
+    std::erase_if(record.sentValues, [&](const auto& one) { return wasThere(one.second); });
     const auto& display = message.As<FPControlDisplay>();
     if (display.histories) return false;  // the points of charts come only once
-    if (record.sentValues.contains(display.control)) return true;
-    return Queue().Has([&](const ConnWriteQueElm& one) {
-        const FPMsgInfo& its = static_cast<const FPConnWriteQueElm&>(one).Message();
-        return its.opCode == kFPClientUserUpdateDCODisplay && its.viKey == record.viKey &&
-               its.control == display.control;
-    });
+    return record.sentValues.contains(display.control) ||
+           waits(kFPClientUserUpdateDCODisplay, [&](const FPMsgInfo& its) { return its.control == display.control; });
 }
 // Requested panels come one after the other, in the order of the requests.
 void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) {

@@ -30,7 +30,7 @@ namespace {
 
 std::shared_ptr<FPEventRegistration> Describe(const EventRegistration& its) {
     auto message = std::make_shared<FPEventRegistration>();
-    message->source = static_cast<uint16_t>(its.kind.uid);
+    message->source = its.locksPanel;  // comes back with each event
     message->object = its.kind.uid;
     message->event = its.kind.type;
     message->value = static_cast<uint32_t>(its.ref);
@@ -238,15 +238,11 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
     };
     connection.ExpectMessages(viewer->toldEvents.size() + wanted.size());
     for (const EventRegistration& one : viewer->toldEvents)
-        if (!isIn(wanted, one)) {
-            connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
-            viewer->isLocked |= one.locksPanel;  // for an event that may be on its way
-        }
+        if (!isIn(wanted, one)) connection.PostMessage(kFPServerEventUnregister, viewer->viKey, Describe(one));
     for (const EventRegistration& one : wanted)
         if (!isIn(viewer->toldEvents, one))
             connection.PostMessage(kFPServerEventRegister, viewer->viKey, Describe(one));
     viewer->toldEvents = std::move(wanted);
-    UnlockForViewer(vi.GetFPHeap());
 }
 
 static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
@@ -281,14 +277,10 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     OccurEvent(its);
 }
 
-// Raises a viewer's event here. When the event locks the panel, the viewer's panel is locked, too, until it hears that
-// the event has been handled; an event that isn't raised any more counts as handled.
+// Raises a viewer's event here. One that locks the panel has locked the viewer's when it was sent. That is unlocked as
+// soon as the panel is free here, also when nobody waits for the event any more.
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
-    RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
-    const auto locks = [&event](const EventRegistration& one) {
-        return one.locksPanel && one.kind.uid == event.object && one.kind.type == event.event;
-    };
-    if (viewer) viewer->isLocked |= std::any_of(viewer->toldEvents.begin(), viewer->toldEvents.end(), locks);
+    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) viewer->isLocked |= event.source != 0;
     Raise(connection, vi, event);
     if (const ObjectHeap* const panel = vi.GetFPHeap()) UnlockForViewer(panel);
 }
@@ -299,8 +291,8 @@ void UnlockForViewer(const ObjectHeap* panel) {
         const auto* const its = reinterpret_cast<const ObjectHeap*>(address);
         if (!IsValidObjHeap(its) || IsPanelLocked(its)) return;
         RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(its));
-        if (viewer && std::exchange(viewer->isLocked, false))
-            viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey);
+        if (viewer && std::exchange(viewer->isLocked, false))  // for what he has done up to the last message
+            viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey, nullptr, viewer->connection.lastNumber);
     };
     const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(panel));
     if (viewer && viewer->isLocked) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(panel), 0, 0, 0);

@@ -1007,6 +1007,11 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(5, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
     EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap()));
     events.Done();
+    EXPECT_TRUE(RaiseEvent<ValueChangedD>(source, kValueChangeEvent, &before, &now, GetInt32TDR()));
+    ASSERT_TRUE(PumpFor(take));
+    EXPECT_EQ(0, own->connection.Sync());
+    EXPECT_TRUE(IsPanelLocked(shown->GetFPHeap())) << "he was unlocked for the first event only";
+    events.Done();
     const auto isFree = [&] { return !IsPanelLocked(shown->GetFPHeap()); };
     EXPECT_TRUE(PumpFor(isFree));
 

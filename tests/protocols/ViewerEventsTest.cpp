@@ -25,10 +25,12 @@ namespace {
 class ViewerEventsThreadTest : public ServedPanelsThreadTest {
 protected:
     // The program takes what the viewer says has happened there. less: so many bytes of it are missing.
-    static void Happens(PanelViewer& viewer, uint32_t viKey, Event& event, EventStructure* events, int64_t less = 0) {
+    static void Happens(PanelViewer& viewer, uint32_t viKey, Event& event, EventStructure* events, int64_t less = 0,
+                        uint16_t source = 0) {
         std::string bytes;
         ASSERT_EQ(0, FlattenEvent(event, &bytes));
         auto message = std::make_shared<FPEvent>();
+        message->source = source;
         message->object = event.Data().uid;
         message->event = event.Data().type;
         message->data.assign(bytes.begin(), bytes.end() - less);
@@ -47,13 +49,17 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     TakeControl(viewer, viKey);
     DSHeader* const program = vi->Execution().DataBlock()->Header();
     std::optional<EventStructure> stays;  // and doesn't lock the panel
+    uint16_t locks = 0;
     {
         EventStructure events(program, {{7, kLocksPanel, kMouseDownQuestion, kOfControl, kNumber}});
         stays.emplace(program, std::vector<KnownCase>{{7, 0, kMouseDownQuestion, kOfControl, kNumber}});
-        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+        const auto wanted = Next<FPEventRegistration>(viewer, kFPServerEventRegister);
+        EXPECT_EQ(kNumber, wanted.object);
+        EXPECT_TRUE(wanted.more);
+        locks = wanted.source;
         const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
         EventOf<MouseEventD> down(MakeEventD(source, kMouseDownQuestion), Point{3, 4}, 1u, 0u);
-        Happens(viewer, viKey, down, &events);
+        Happens(viewer, viKey, down, &events, 0, locks);
         EXPECT_EQ(3, events.Event<MouseEventD>().where.v);
         PanelLock own(LockPanelForEvent(vi->GetFPHeap()));  // for an event that the program has raised itself
         events.Done(true);
@@ -62,10 +68,16 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
         EXPECT_EQ(1u, answer.result);
         Pump();
         own = {};
-        EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
+        const uint32_t last = viewer.connection->lastNumber;
+        EXPECT_EQ(last, viewer.ReadUntil(kFPServerEventUnlock).requestNumber) << "he may have done more since";
     }
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
-    EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode) << "a click may be on its way";
+    auto late = std::make_shared<FPEvent>();  // was on its way
+    late->source = locks;
+    late->object = kNumber;
+    late->event = kMouseDownEvent;
+    viewer.Send(kFPClientEventOccur, viKey, late);
+    EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
 }
 
 // Else the viewer takes the next answer for that to his first question, and each key or click comes one too late.
