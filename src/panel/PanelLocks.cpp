@@ -178,7 +178,8 @@ MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst) try {
 
 static bool IsAnswered(const HeldEvent& one) {
     const int32_t what = one.event.what;
-    return (what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) || what == weMouseDownRepost;
+    return (what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) || what == weMouseDownRepost ||
+           what == wePostFilterMouseActivateMenu || what == wePostFilterKeyActivateMenu;
 }
 MgErr PushAnsweredEvent(ObjectHeap* panel, const WEvent& event) try {
     gHeld.insert(std::find_if(gHeld.begin(), gHeld.end(),

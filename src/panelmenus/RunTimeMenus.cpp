@@ -16,6 +16,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelEvents.h"
+#include "panel/PanelLocks.h"
 #include "panel/WindowAreas.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
@@ -234,7 +235,7 @@ public:
         WEvent again = m_input;
         again.what = m_input.what == weKey ? wePostFilterKeyActivateMenu : wePostFilterMouseActivateMenu;
         again.window = HeapGetWindow(m_panel);
-        if (again.window) WSendEvent(&again);
+        if (again.window) PushAnsweredEvent(m_panel, again);
     }
 
 private:

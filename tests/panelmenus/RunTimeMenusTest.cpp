@@ -602,9 +602,10 @@ TEST_F(RunTimeMenusThreadTest, ListsMayChangeWhileAProgramIsAsked) {
 }
 
 TEST_F(RunTimeMenusThreadTest, EventStructuresAreAskedBeforeMenusOpenAndHearOfCommands) {
-    constexpr uint32_t kActivation = 0, kCommand = 1;
-    EventStructure events(Header(), {{kActivation, 0, kMenuActivationQuestion, kOfVI, 0},
-                                     {kCommand, 0, kAppMenuSelectionEvent, kOfVI, 0}});
+    constexpr uint32_t kActivation = 0, kCommand = 1, kLaterClick = 2;
+    EventStructure events(Header(), {{kActivation, kLocksPanel, kMenuActivationQuestion, kOfVI, 0},
+                                     {kCommand, 0, kAppMenuSelectionEvent, kOfVI, 0},
+                                     {kLaterClick, 0, kMouseDownEvent, kOfVI, 0}});
     EXPECT_EQ("none", Next());
     ObjectHeap* const panel = program->vi.GetFPHeap();
     SetHeapMenuBar(panel, MenuMgrGetMenu(kDefaultMenuBar));
@@ -622,6 +623,8 @@ TEST_F(RunTimeMenusThreadTest, EventStructuresAreAskedBeforeMenusOpenAndHearOfCo
     key.input.character = 'j';
     key.input.modifiers = kMenuModifier;
     WSendEvent(&key);
+    Click(window, 5, 5);
+    WindowsFixture::Pump();
     ASSERT_EQ(int32_t{kActivation}, events.Take());
     EXPECT_EQ(ref, events.Event<MenuActivationD>().menu);
     events.Done();
@@ -629,6 +632,7 @@ TEST_F(RunTimeMenusThreadTest, EventStructuresAreAskedBeforeMenusOpenAndHearOfCo
     ASSERT_EQ(int32_t{kCommand}, events.Take());
     EXPECT_EQ("APP_RESET_VALUES", StrOf(events.Event<MenuSelectedD>().tag.Get()));
     events.Done();
+    EXPECT_EQ(int32_t{kLaterClick}, events.TakeAndFinish());
     SetHeapMenuBar(panel, nullptr);
     EndProgram();
 }
