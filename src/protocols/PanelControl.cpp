@@ -103,10 +103,16 @@ void TellOfEvents(const RemoteFPObserver& viewer, const VirtualInstrument& vi) {
     // The viewer also operates the subpanels, and needs their events.
     if (!viewer.subPanelVIs.empty()) EventRegistrationsChanged();
 }
+void LetGoAlsoInSubPanels(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    LetGoForViewer(viewer, vi);
+    for (VirtualInstrument* const one : std::vector(viewer.subPanelVIs))
+        if (RemoteFPObserver* const its = FindRemoteFPObserver(*one, viewer.connection))
+            LetGoAlsoInSubPanels(*its, *one);
+}
 void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
-    LetGoForViewer(viewer, vi);
+    LetGoAlsoInSubPanels(viewer, vi);
     if (!viewer.connection.IsServingEnd()) return;
     TellOfEvents(viewer, vi);
     if (viewer.connection.isDebugging) return;

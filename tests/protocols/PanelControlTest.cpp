@@ -182,9 +182,17 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
         QXDataPtr all;
         const auto its = [&] { return static_cast<uint8_t*>(isInArray ? all.Element(1).data : all.data); };
         const auto isPressed = [&] { return *its() != 0; };
-        enum Way { kHangsUp, kLosesControl, kHasJustReleased, kPressesAgain, kIsPressedByProgram, kReleasesDisabled };
-        for (const Way way :
-             {kHangsUp, kLosesControl, kHasJustReleased, kPressesAgain, kIsPressedByProgram, kReleasesDisabled}) {
+        enum Way {
+            kHangsUp,
+            kLosesControl,
+            kLosesPanelAround,
+            kHasJustReleased,
+            kPressesAgain,
+            kIsPressedByProgram,
+            kReleasesDisabled
+        };
+        for (const Way way : {kHangsUp, kLosesControl, kLosesPanelAround, kHasJustReleased, kPressesAgain,
+                              kIsPressedByProgram, kReleasesDisabled}) {
             PanelViewer viewer(PumpFor);
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
@@ -202,7 +210,16 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             EventStructure events(jog.Execution().DataBlock()->Header(),
                                   {{7, 0, kValueChangeEvent, kOfControl, controller->ddo->uid},
                                    {8, 0, kValueChangeEvent, kOfControl, ButtonIn(controller->ddo)->uid}});
-            TakeControl(viewer, viKey);
+            if (way == kLosesPanelAround) {  // a subpanel of it shows the buttons
+                viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("loop.vi"));
+                const uint32_t around = viewer.ReadUntil(kFPDownloadVI).viKey;
+                viewer.Send(kFPClientDownloadVIAck, around);
+                EXPECT_EQ(kFPServerSetVIState, viewer.ReadUntil(kFPServerSetVIState).opCode);
+                FindRemoteFPObserver(*vi, *viewer.connection)->subPanelVIs.push_back(&jog);
+                TakeControl(viewer, around);
+            } else {
+                TakeControl(viewer, viKey);
+            }
             const uint32_t uid = ButtonIn(controller->ddo)->uid;
             viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(uid));
             auto pressed = std::make_shared<FPControlValue>();
@@ -225,7 +242,8 @@ TEST_F(PanelControlThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             const bool stays = way == kIsPressedByProgram;
             if (stays) *its() = 1;
             if (way == kHangsUp) viewer.HangUp();
-            if (way != kHangsUp && way != kReleasesDisabled) FPServerTakeBackControl(jog, false, true);
+            if (way != kHangsUp && way != kReleasesDisabled)
+                FPServerTakeBackControl(way == kLosesPanelAround ? *vi : jog, false, true);
             EXPECT_TRUE(PumpFor([&] { return isPressed() == stays; })) << name << ' ' << way;
             // The viewer's own event of the release comes no more, but for a button that was only disabled.
             const bool isTold = way < kIsPressedByProgram;
