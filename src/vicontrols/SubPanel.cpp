@@ -39,6 +39,7 @@
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
+#include "server/Above.h"
 #include "server/CallVI.h"
 #include "server/MethodParameters.h"
 #include "server/References.h"
@@ -522,8 +523,16 @@ uint32_t StdSubPanel::InsertMethod(MethodCall& call) {
     if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
     const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
     VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
-    if (const MgErr err = vi ? Insert(*vi) : MgErr{kErrNoVIRef}) return call.Fail(err);
-    return kReplyRedrawn;
+    if (!vi) return call.Fail(kErrNoVIRef);
+    const ObjWatcher self(this);
+    const MgErr err = Insert(*vi);
+    if (!err) return kReplyRedrawn;
+    MethodRequest removal;  // the panel that was here has gone all the same
+    removal.id = kRemove;
+    removal.parameters = call.parameters;
+    removal.count = 1;
+    if (self && call.objRef) TellViewersOfMethod(*call.objRef, removal);
+    return call.Fail(err);
 }
 uint32_t StdSubPanel::RemoveMethod(MethodCall&) {
     Remove();

@@ -187,6 +187,39 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenViewersSeeWhatSubPanelsShow) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
+// Else he would operate a panel that nobody sees any more.
+TEST_F(DynamicPanelsThreadTest, ASubPanelThatAFailedInsertionEmptiesIsEmptyForViewers) {
+    ASSERT_TRUE(StartXServer());
+    const OpenTable table;
+    uint32_t other = Open("other.vi"), own = 0, refnum = 0;
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(GetFPHeap(*vi))->root);
+    auto* const place =
+        AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
+    ASSERT_EQ(0, GetObjRefnum(place, 0, -1, 0, nullptr, &refnum));
+    ASSERT_EQ(0, QXObjGetThisVIRef(vi, &own));
+    ASSERT_EQ(0, vi->Execution().Go());
+    const auto insert = [&](uint32_t* its) {
+        CalledMethod request(StdSubPanel::kInsert, {{}, {GetUInt32TDR(), its}});
+        const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+        return ref->owner->ObjDoMethod(*ref, request);
+    };
+    EXPECT_EQ(0, insert(&other));
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EXPECT_EQ(kFPServerSendSubPanelVI, viewer.ReadUntil(kFPServerSendSubPanelVI).opCode);
+    EXPECT_EQ(1042, insert(&own));
+    EXPECT_EQ(0u, place->viRefnum);
+    const FPMsgInfo told = viewer.ReadUntil(kFPServerDoDDOAttrCall);
+    ASSERT_TRUE(told.content);
+    EXPECT_EQ(viKey, told.viKey);
+    const FPBytes& call = told.As<FPPropertyCall>().call;
+    const uint8_t removal[] = {0x72, 0x58, 0x3C, 0x01, 0, 0, 0, 1};  // with room for the answer
+    EXPECT_TRUE(call.size() > sizeof removal && std::equal(std::begin(removal), std::end(removal), call.begin()));
+    EXPECT_EQ(0, vi->Execution().Abort());
+    EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
 // A loop has told him more than he has seen yet.
 TEST_F(DynamicPanelsThreadTest, PanelsCloseForViewersWhoAreBehind) {
     const uint32_t other = Open("dialog.vi");
