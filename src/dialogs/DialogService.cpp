@@ -3,6 +3,8 @@
 
 #include <utility>
 
+#include "context/AppState.h"
+#include "debugger/ErrorTools.h"
 #include "dialogs/Above.h"
 #include "dialogs/Alerts.h"
 #include "dialogs/FileDialog.h"
@@ -14,6 +16,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Errors.h"
@@ -22,10 +25,44 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "vi/VISet.h"
 #include "windows/EventQueue.h"
+#include "windows/ManagerSettings.h"
 #include "windows/TrackingLoop.h"
+#include "windows/Windows.h"
 
 namespace {
+
+// A program's question that shows here.
+struct ShownQuestion {
+    explicit ShownQuestion(VirtualInstrument* itsProgram) : program(itsProgram) { all.push_back(this); }
+    ~ShownQuestion() { std::erase(all, this); }
+    ShownQuestion(const ShownQuestion&) = delete;
+    ShownQuestion& operator=(const ShownQuestion&) = delete;
+    static inline std::vector<ShownQuestion*> all;
+
+    VirtualInstrument* const program;
+    WindHandle window = nullptr;
+};
+
+int32_t AskHere(WindHandle* window, const ProgramQuestion& question) {
+    const auto& [message, first, second, hasSecond, answered] = question;
+    if (!hasSecond && GetSetting("numStatusItemsToLog")) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
+    const bool isOff = hasSecond ? gManagerSettings.noTwoButtonAlerts : gManagerSettings.noOneButtonAlerts;
+    if (isOff && !gDebugSwitches.unattended) return 1;
+    return hasSecond ? AskUserIn(window, message, {first, second}, 1) : AskUserIn(window, message, {first}, 1);
+}
+// Asks whoever operates the program.
+uint32_t Ask(const PostedProcBlock& posted, const ProgramQuestion& question) {
+    PostedProcRecord* const record = posted.record;
+    if (AskViewer(posted, question)) return 1;
+    ShownQuestion shown(posted.caller ? posted.caller->owner->vi : nullptr);
+    const int32_t choice = AskHere(&shown.window, question);
+    if (!PostedProcRecIsValid(record)) return 0;
+    if (!choice && AskViewer(posted, question)) return 1;  // he has taken control, and the question was taken back here
+    if (question.answered) question.answered(choice == 1);
+    return 0;
+}
 
 struct AlertBlock : PostedProcBlock {  // for notices, and for questions
     void* reserved;                    // used when the answer comes later
@@ -38,23 +75,15 @@ struct QuestionBlock : AlertBlock {
 
 uint32_t ShowNotice(PostedProcBlock* posted) {
     const auto* const block = static_cast<const AlertBlock*>(posted);
-    const std::string message = LStrHandleToStdString(block->message), button = LStrHandleToStdString(block->first);
-    if (AskViewer(*posted, {message, button, {}})) return 1;
-    OneButtonAlertStd(message, button, {});
-    return 0;
+    return Ask(*posted, {LStrHandleToStdString(block->message), LStrHandleToStdString(block->first), {}});
 }
 uint32_t AskQuestion(PostedProcBlock* posted) {
     const auto* const block = static_cast<const QuestionBlock*>(posted);
-    PostedProcRecord* const record = posted->record;
     const auto take = [block](bool isFirst) {
         if (block->answer) *block->answer = isFirst;
     };
-    const ProgramQuestion question = {LStrHandleToStdString(block->message), LStrHandleToStdString(block->first),
-                                      LStrHandleToStdString(block->second), true, take};
-    if (AskViewer(*posted, question)) return 1;
-    const bool answer = TwoButtonAlertStd(question.message, question.firstButton, question.secondButton, 1, {});
-    if (PostedProcRecIsValid(record)) take(answer);
-    return 0;
+    return Ask(*posted, {LStrHandleToStdString(block->message), LStrHandleToStdString(block->first),
+                         LStrHandleToStdString(block->second), true, take});
 }
 
 struct KnownQuestionBlock : PostedProcBlock {
@@ -64,7 +93,6 @@ struct KnownQuestionBlock : PostedProcBlock {
 };
 uint32_t AskKnownQuestion(PostedProcBlock* posted) {
     auto* const block = static_cast<KnownQuestionBlock*>(posted);
-    PostedProcRecord* const record = posted->record;
     constexpr uint32_t kConvertDatalog = 0;
     if (block->kind != kConvertDatalog) {
         DbgMsg(kDWarn) << "unknown dialog " << block->kind;
@@ -73,12 +101,10 @@ uint32_t AskKnownQuestion(PostedProcBlock* posted) {
     DatalogConversion asked;
     bool answer = false;
     block->answer = 0;
-    if (GetDatalogConversionQuestion(PathRef(block->about), &asked, &answer)) {
-        const auto take = [block](bool isFirst) { block->answer = isFirst; };
-        if (AskViewer(*posted, {asked.question, asked.button, {}, true, take})) return 1;
-        answer = TwoButtonAlertStd(asked.question, asked.button, {}, 1, {});
-    }
-    if (PostedProcRecIsValid(record)) block->answer = answer;
+    const auto take = [block](bool isFirst) { block->answer = isFirst; };
+    if (GetDatalogConversionQuestion(PathRef(block->about), &asked, &answer))
+        return Ask(*posted, {asked.question, asked.button, {}, true, take});
+    take(answer);
     return 0;
 }
 
@@ -198,10 +224,7 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
         const auto take = [block, path](bool isWanted) {
             block->err = isWanted ? path.CopyToPath(block->chosen) : MgErr{kErrCancelled};
         };
-        if (AskViewer(*posted, {text, {}, {}, true, take})) return 1;
-        const bool isWanted = TwoButtonAlertStd(text, {}, {}, 1, {});
-        if (PostedProcRecIsValid(record)) take(isWanted);
-        return 0;
+        return Ask(*posted, {text, {}, {}, true, take});
     }
     if (!block->err) block->err = path.CopyToPath(block->chosen);
     return 0;
@@ -254,6 +277,12 @@ class DialogService final : public RefcountedServiceObject_T<DialogService> {
 };
 
 }  // namespace
+
+void TakeBackQuestions(const std::function<bool(VirtualInstrument& program)>& isOperatedElsewhere) {
+    for (const ShownQuestion* const one : std::vector(ShownQuestion::all))
+        if (WIsWindow(one->window) && IsValidVI(one->program) && isOperatedElsewhere(*one->program))
+            WSendCloseBox(one->window);
+}
 
 IServiceObject* GetDialogService() {
     return DialogService::Instance();

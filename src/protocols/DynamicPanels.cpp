@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dialogs/DialogService.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "panel/Above.h"
@@ -141,6 +142,7 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
         auto& connection = static_cast<FPServerConnection&>(viewer->connection);
         if (connection.isDebugging || connection.isOfHost) return;
         const auto isHis = [&](VirtualInstrument& one) { return FindRemoteObserverOfCallers(one, nullptr) == viewer; };
+        TakeBackQuestions(isHis);
         for (const OpenedPanel& one : OpenedPanels())
             if (one.program->Execution().IsRunning() && (IsPanelOpen(*one.vi) || !IsDisplayNamed()) &&
                 !GetFirstRemoteFPObserver(one.vi) && isHis(*one.program))

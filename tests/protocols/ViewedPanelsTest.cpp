@@ -19,6 +19,7 @@
 #include "controls/Boolean.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/DialogService.h"
 #include "editor/Above.h"
 #include "editor/Quit.h"
 #include "events/Above.h"
@@ -52,6 +53,7 @@
 #include "panelmenus/WindowMenus.h"
 #include "panes/SplitPanel.h"
 #include "protocols/AnyMessages.h"
+#include "protocols/AskedQuestion.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
@@ -60,6 +62,7 @@
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/PluginPanels.h"
+#include "protocols/ServedPanels.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
@@ -76,19 +79,6 @@
 #include "windows/WindowManager.h"
 
 namespace {
-
-constexpr int32_t kStop = 42;
-
-int64_t WaitsForItsControl(DSHeader* program, QE* element, int64_t state) {
-    if (state != kDiagram) return LoadedVI::Run(program, element, state);
-    int32_t wanted = 0;
-    EXPECT_EQ(0, ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr));
-    if (wanted != kStop && !element->rAction) return -state;  // lets others run
-    QXLocalValue text(GetStringTDR());
-    EXPECT_EQ(0, text.SetString("stopped"));
-    EXPECT_EQ(0, WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0));
-    return kEndOfDiagram;
-}
 
 class Requester final : public AsyncRef {
 public:
@@ -123,7 +113,7 @@ protected:
     }
     // A VI that runs until its control has the value kStop.
     Held<VIRef> OpenWaiting(const char* name, const SavedMore& more = {}) const {
-        SaveVI<WaitsForItsControl>(folder, name, 1, nullptr, 0, true, false, more);
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true, false, more);
         OpenRequest request;
         request.open = kOpenTrusted;
         EXPECT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
@@ -507,6 +497,38 @@ TEST_F(ViewedPanelsThreadTest, AQuestionGoesWithItsPanelItsLineOrControl) {
         viewer->Close();
         EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     }
+}
+
+// Who was asked there may have gone home.
+TEST_F(ViewedPanelsThreadTest, WhoTakesControlIsAskedInPlaceOfTheUserThere) {
+    const AppTexts texts;
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    ASSERT_NO_FATAL_FAILURE(Show());
+    constexpr uint16_t kPort = PanelElsewhere::kUsualPort;
+    const auto ask = [](bool takes) { VSFPClientControlRightAction("loop.vi", "127.0.0.1", kPort, takes); };
+    const uint8_t stop[] = {0, 0, 0, kStop};
+    DSHeader* const header = program->Execution().DataBlock()->Header();
+    EXPECT_EQ(0, SetControlFromBytes(header, 0, stop, sizeof stop, kRunningVersion));
+    AskedQuestion question("More?");
+    gAsk = std::bind_front(&AskedQuestion::Ask, &question);
+    ask(false);
+    EXPECT_TRUE(PumpFor([&] { return !IsControlledElsewhere(program); }));
+    bool wasAsked = false, wasAskedHere = false;
+    const uint32_t start = MilliSecs();
+    Watch([&](WindHandle now) {
+        if (now && !std::exchange(wasAsked, true)) return ask(true);
+        if (now && MilliSecs() - start > 10000) return WSendCloseBox(now);  // nobody asks here
+        if (!program->Execution().IsRunning()) return QuitMainLoop(1);
+        if (!now || !AllFPServerConnections()[0]->requests.Count() || std::exchange(wasAskedHere, true)) return;
+        SendKey(now, XK_Return);
+    });
+    ASSERT_EQ(0, program->Execution().Go());
+    RunMainLoop();
+    Watch(nullptr);
+    EXPECT_TRUE(wasAskedHere);
+    EXPECT_TRUE(question.isYes);
+    gAsk = nullptr;
+    GetDialogService()->Release();
 }
 
 void EndTimeOfViewer(VirtualInstrument& program) {
