@@ -124,7 +124,7 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
 // A panel that a program has opened by a reference. Panels that calls open are known by their programs.
 struct OpenedPanel {
     VirtualInstrument* vi;
-    VirtualInstrument* program;  // the program that has opened the panel
+    VirtualInstrument* program;  // see OwnerOfPanelsOf
 };
 static std::vector<OpenedPanel>& OpenedPanels() {
     static auto& all = *new std::vector<OpenedPanel>;
@@ -155,15 +155,31 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
     };
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
+
+static constexpr int32_t kMostCallers = 10000;  // a limit, since callers may form a circle
+static VirtualInstrument* CallerOf(const VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    return space ? GetCallerForStepOut(space->Header()) : nullptr;
+}
 static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& caller) {
-    constexpr int32_t kDeepest = 10000;  // a limit, since callers may form a circle
-    for (int32_t i = 0; called && i < kDeepest; i++) {
+    for (int32_t i = 0; called && i < kMostCallers; i++) {
         if (called == &caller) return true;
-        const DataSpace* const space = called->Execution().DataBlock();
-        called = space ? GetCallerForStepOut(space->Header()) : nullptr;
+        called = CallerOf(*called);
     }
     return false;
 }
+// Finds the program to which a panel belongs that a VI opens. The VI may only be called to open it, and end at once: so
+// it is the first of its callers whose panel a viewer operates, or else the outermost.
+static VirtualInstrument* OwnerOfPanelsOf(VirtualInstrument* vi) {
+    VirtualInstrument* owner = vi;
+    for (int32_t i = 0; vi && i < kMostCallers; i++) {
+        if (vi->GetKind() != kPxCallerVI) owner = vi;
+        if (GetFirstRemoteFPObserver(vi)) break;
+        vi = CallerOf(*vi);
+    }
+    return owner;
+}
+
 void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program) {
     std::vector<uint32_t> keys;
     for (const auto& one : connection.servedVIs) keys.push_back(one->viRef);
@@ -216,7 +232,7 @@ bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualI
         return wasSeen;
     }
     auto* const its = IsValidVI(program) ? const_cast<VirtualInstrument*>(program) : nullptr;
-    if (its) OpenedPanels().push_back({&vi, its});
+    if (its) OpenedPanels().push_back({&vi, OwnerOfPanelsOf(its)});
     const Held<FPServerConnection> connection = FindLineToViewer(vi, its);
     if (!connection) return false;
     const uint32_t seenAlready = FPServerVIRefOfVI(*connection, &vi);

@@ -271,7 +271,7 @@ TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     constexpr uint8_t kShowsAndCloses = 3;
     ASSERT_TRUE(StartXServer());
     ServePanelsOfPrograms();
-    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi")};
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi"), Open("opener.vi")};
     DSHeader* const program = ResolveVIRef(refs[0])->VI()->Execution().DataBlock()->Header();
     QE call = {};
     call.owner = vi->Execution().DataBlock()->Header();
@@ -285,8 +285,11 @@ TEST_F(DynamicPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     const uint32_t calledKey = ada.ReadUntil(kFPServerExecOpenFP).viKey;
     const Held<VIRef> opened = ResolveVIRef(refs[1]);
     CalledMethod opening(1080, {{}});
-    opening.program = vi;
+    VirtualInstrument* const opener = ResolveVIRef(refs[2])->VI();  // is called for it, and ends at once
+    opener->Execution().DataBlock()->Header()->caller = &call;
+    opening.program = opener;
     ASSERT_EQ(0, opened->owner->VIDoMethod(*opened, opening));
+    opener->Execution().DataBlock()->Header()->caller = nullptr;
     const uint32_t openedKey = ada.ReadUntil(kFPServerSendDynamicVI).viKey;
 
     FPServerTakeBackControl(*vi, false, true);
