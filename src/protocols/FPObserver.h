@@ -19,6 +19,7 @@
 #include "vi/VIDisposal.h"
 
 class FPConnection;
+struct FPEvent;
 
 enum ControlState : uint32_t { kViews = 0, kWaits = 1, kControls = 2, kYields = 4 };
 constexpr bool HasControl(ControlState state) {
@@ -87,6 +88,7 @@ public:
         uint8_t before = 0;    // the button's value before
         int32_t element = -1;  // for a button in an array, the first element that changed
     } held;
+    std::shared_ptr<const FPEvent> mouseDown;  // the last that programs heard of, until they hear "Mouse Up"
     NetLoad load;
     bool hasGivenUp = false;  // the viewer wants control no more; answers to former requests are void
     bool isLocked = false;    // the panel there, until programs have handled what the viewer has done

@@ -12,6 +12,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/TrackedObject.h"
 #include "protocols/FPObserver.h"
+#include "protocols/ViewerEvents.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
@@ -106,6 +107,7 @@ void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t
 }
 void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, bool raisesEvent) {
     SetObjTrackedElsewhere(&viewer, nullptr);
+    if (raisesEvent) RaiseMissingMouseUp(viewer, vi);
     uint8_t* const value = PressedValue(viewer, vi);
     const auto held = std::exchange(viewer.held, {});
     if (!value) return;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <set>
 #include <utility>
 
 #include "events/Above.h"
@@ -280,9 +281,25 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
 // Raises a viewer's event here. One that locks the panel has locked the viewer's when it was sent. That is unlocked as
 // soon as the panel is free here, also when nobody waits for the event any more.
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event) {
-    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) viewer->isLocked |= event.source != 0;
+    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) {
+        viewer->isLocked |= event.source != 0;
+        if (event.event == kMouseDownEvent || event.event == kMouseDownQuestion)
+            viewer->mouseDown = std::make_shared<FPEvent>(event);
+        if (event.event == kMouseUpEvent) viewer->mouseDown = nullptr;
+    }
     Raise(connection, vi, event);
     if (const ObjectHeap* const panel = vi.GetFPHeap()) UnlockForViewer(panel);
+}
+
+void RaiseMissingMouseUp(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    const auto mouseDown = std::exchange(viewer.mouseDown, nullptr);
+    if (!mouseDown) return;
+    FPEvent mouseUp = *mouseDown;
+    mouseUp.event = kMouseUpEvent;
+    for (const uint32_t object : std::set{0u, mouseDown->object}) {  // the panel hears of it first
+        mouseUp.object = object;
+        Raise(static_cast<FPServerConnection&>(viewer.connection), vi, mouseUp);
+    }
 }
 
 // After the answer to a question that may still be under way.

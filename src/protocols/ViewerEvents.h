@@ -6,6 +6,7 @@
 
 struct EventD;
 class FPServerConnection;
+class RemoteFPObserver;
 class VirtualInstrument;
 
 void WatchViewersEvents(bool on);  // true while any panel has viewers
@@ -16,3 +17,5 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
 // control's UID travels in the place of its reference.
 uint32_t* ControlNamedIn(EventD* event);
 void RaiseViewersEvent(FPServerConnection& connection, VirtualInstrument& vi, const FPEvent& event);
+// Raises "Mouse Up" for a viewer who can't release the mouse there any more.
+void RaiseMissingMouseUp(RemoteFPObserver& viewer, VirtualInstrument& vi);

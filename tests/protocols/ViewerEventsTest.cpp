@@ -16,6 +16,7 @@
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/RunTimeMenus.h"
+#include "protocols/PanelControl.h"
 #include "protocols/ServedPanels.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
@@ -156,6 +157,30 @@ TEST_F(ViewerEventsThreadTest, EventsFromElsewhereLeadToTheMenuOfTheirPanel) {
     EXPECT_EQ(menu, events.Event<MenuSelectedD>().menu);
     events.Done();
     CleanUpRTMenus();
+}
+
+// A machine may move for as long as the mouse is down.
+TEST_F(ViewerEventsThreadTest, ProgramsHearThatALostViewerHasReleasedTheMouse) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseDownEvent, kOfControl, kNumber},
+                                                                  {8, 0, kMouseUpEvent, kOfControl, kNumber},
+                                                                  {9, 0, kMouseUpEvent, kOfVI, 0}});
+    const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+    EventOf<MouseEventD> down(MakeEventD(source, kMouseDownEvent), Point{3, 4}, 1u, 0u);
+    for (const bool isThere : {true, false}) {
+        TakeControl(viewer, viKey);
+        Happens(viewer, viKey, down, &events);
+        events.Done();
+        if (isThere)
+            FPServerTakeBackControl(*vi, false, true);
+        else
+            viewer.HangUp();
+        EXPECT_TRUE(PumpFor([&] { return !GetFirstRemoteFPObserver(vi); }));
+        EXPECT_EQ(9, events.TakeAndFinish()) << "the panel first";
+        EXPECT_EQ(8, events.TakeAndFinish());
+        EXPECT_GT(0, events.TakeAndFinish());
+    }
 }
 
 // The program changes it by a reference that stands for it; the viewer knows his menu by his own.
