@@ -94,18 +94,19 @@ void WantViewedEvent(const FPClientConnection& connection, FPClientVIRec& record
     if (on) record.wantedEvents.push_back(change.kind);
     ChangeEventRegistrations({&change, 1});
 }
-void ForgetViewedEvents(const FPClientConnection& connection, FPClientVIRec& record) {
+void ForgetViewedEvents(FPClientVIRec& record) {
     for (const EventKind& kind : std::exchange(record.wantedEvents, {})) {
         const EventRegistration change{kNoQueue, kind, false};
         ChangeEventRegistrations({&change, 1});
     }
-    std::erase_if(Questions(), [&](const Question& one) {
-        return one.connection == connection.Cookie() && one.panel == record.vi->GetFPHeap();
-    });
 }
 
 void UnlockViewedPanel(const VirtualInstrument& vi) {
     Locks().erase(vi.GetFPHeap());
+}
+void ForgetViewedInput(const VirtualInstrument& vi) {
+    std::erase_if(Questions(), [&vi](const Question& one) { return one.panel == vi.GetFPHeap(); });
+    UnlockViewedPanel(vi);
 }
 
 void TakeEventAnswer(const FPClientConnection& connection, const VirtualInstrument& vi, const FPFilteredEvent& answer) {

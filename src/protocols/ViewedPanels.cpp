@@ -223,13 +223,13 @@ void Remove(FPClientConnection& connection, FPClientVIRec& record, MgErr err) {
                                     [&record](const auto& one) { return one.get() == &record; });
     const std::unique_ptr<FPClientVIRec> its = std::move(*found);
     connection.shown.erase(found);
-    if (its->vi) ForgetViewedEvents(connection, *its);
+    if (its->vi) ForgetViewedEvents(*its);
     if (its->viKey) TakeBackQuestions(connection, its->viKey);
     if (VirtualInstrument* const vi = std::exchange(its->vi, nullptr)) {
         RemoteFPObserver* const viewer = FindRemoteFPObserver(*vi, connection);
         if (viewer && its->isOwn) SetAlertString(*vi, {});
         RemoveObserver(*vi, viewer);  // the VI may live longer than the connection
-        UnlockViewedPanel(*vi);
+        ForgetViewedInput(*vi);
         if (its->isOwn) {
             vi->flags7 &= ~vi7ShowsRemoteVI;
             RedrawAfterRemoteChange(*vi);
@@ -440,8 +440,8 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
     if (state == kControls)
         connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
     else if (FPClientVIRec* const record = FindByKey(connection, viKey))
-        ForgetViewedEvents(connection, *record);  // the program tells the next viewer in control which events it wants
-    UnlockViewedPanel(vi);
+        ForgetViewedEvents(*record);  // the program tells the next viewer in control which events it wants
+    ForgetViewedInput(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);
 }
@@ -743,7 +743,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
-    UnlockViewedPanel(vi);
+    ForgetViewedInput(vi);
     DropSentPoints(vi);
     for (const Held<Connection>& one : Connection::All()) {  // connections that are closing have panels, too
         const Held<FPClientConnection> connection(dynamic_cast<FPClientConnection*>(one.get()));
@@ -752,7 +752,7 @@ void ForgetViewedPanel(VirtualInstrument& vi) {
                                         [&vi](const auto& shown) { return shown->vi == &vi; });
         if (found == connection->shown.end()) continue;
         const uint32_t viKey = (*found)->viKey;
-        ForgetViewedEvents(*connection, **found);
+        ForgetViewedEvents(**found);
         TakeBackQuestions(*connection, viKey);
         connection->shown.erase(found);
         connection->PostMessage(kFPClientCloseInstrument, viKey);
@@ -992,7 +992,7 @@ void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi
     viewer.hasGivenUp = true;
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
-    UnlockViewedPanel(vi);
+    ForgetViewedInput(vi);
     SetAlertString(vi, {});  // it would cover the panel that he goes on watching
     RedrawAfterRemoteChange(vi);
 }

@@ -1082,6 +1082,10 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, request));
     EXPECT_TRUE(PumpFor([&] { return control->IsHidden(); }));
     ReleaseServerRef(controlRef);
+
+    EXPECT_TRUE(RaiseQuestion<MouseEventD>(source, kMouseDownQuestion, hold, Point{3, 4}, 1u, 0u));
+    FPClientReleasePanelControl(*FindRemoteFPObserver(*shown, *viewer), *shown);
+    EXPECT_TRUE(isFree()) << "the program may never answer who has no control any more";
 }
 
 // Each machine has references of its own to the controls of a panel.
