@@ -5,6 +5,7 @@
 #include "dialogs/DialogService.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
+#include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
@@ -169,7 +170,8 @@ static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& calle
     return false;
 }
 // Finds the program to which a panel belongs that a VI opens. The VI may only be called to open it, and end at once: so
-// it is the first of its callers whose panel a viewer operates, or else the outermost.
+// it is the first of its callers whose panel a viewer operates, or else the outermost. For a page in a subpanel it is
+// the program around it, whose user keeps the new panel when he goes to another page.
 static VirtualInstrument* OwnerOfPanelsOf(VirtualInstrument* vi) {
     VirtualInstrument* owner = vi;
     for (int32_t i = 0; vi && i < kMostCallers; i++) {
@@ -177,7 +179,7 @@ static VirtualInstrument* OwnerOfPanelsOf(VirtualInstrument* vi) {
         if (GetFirstRemoteFPObserver(vi)) break;
         vi = CallerOf(*vi);
     }
-    return owner;
+    return owner->GetFPHeap() ? HeapGetVI(HeapGetTop(owner->GetFPHeap())) : owner;
 }
 
 void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program) {

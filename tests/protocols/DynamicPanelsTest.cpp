@@ -368,6 +368,32 @@ TEST_F(DynamicPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
     SetFrontPanelExec(nullptr);
 }
 
+// As at the machine, where the window stays open.
+TEST_F(DynamicPanelsThreadTest, WhatAPageHasOpenedStaysUntilControlOfTheProgramIsLost) {
+    ASSERT_TRUE(StartXServer());
+    const OpenTable table;
+    const uint32_t refs[] = {Open("page.vi"), Open("trend.vi")};
+    VirtualInstrument &page = *ResolveVIRef(refs[0])->VI(), &trend = *ResolveVIRef(refs[1])->VI();
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(GetFPHeap(*vi))->root);
+    auto* const place =
+        AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
+    ASSERT_EQ(0, place->Insert(page));
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    const uint32_t pageKey = viewer.ReadUntil(kFPServerSendSubPanelVI).viKey;
+    viewer.Send(kFPClientSubPanelVIAck, pageKey, std::make_shared<FPReserved>(viKey));
+    TakeControl(viewer, viKey);
+    ASSERT_TRUE(PumpFor([&] { return GetFirstRemoteFPObserver(&page); }));
+    EXPECT_TRUE(ShowDynamicPanelToViewer(trend, true, &page));
+    place->Remove();
+    viewer.Send(kFPClientCloseInstrument, pageKey);
+    EXPECT_TRUE(PumpFor([&] { return !FPServerVIRefOfVI(*viewer.connection, &page); }));
+    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, &trend));
+    FPServerTakeBackControl(*vi, false, true);
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &trend));
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
+}
+
 // The program is faster than the viewer, who hasn't told yet that the panel has gone where it was, and what is in it.
 TEST_F(DynamicPanelsThreadTest, APanelThatGoesToAnotherSubPanelGoesThereForViewers) {
     ASSERT_TRUE(StartXServer());
