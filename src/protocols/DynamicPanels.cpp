@@ -198,18 +198,20 @@ void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument
         }
     }
 }
-void PanelHasLostItsViewer(VirtualInstrument& vi, bool wasShown) {
-    const auto show = [](uint64_t address, uint64_t wasShown, uint64_t, uint64_t) {
+void PanelHasLostItsViewer(VirtualInstrument& vi, const FPServerConnection& viewer, bool wasShown) {
+    const auto show = [](uint64_t address, uint64_t wasShown, uint64_t cookie, uint64_t) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(address);
         if (!IsValidVI(its)) return;
         for (const Held<FPServerConnection>& connection : AllFPServerConnections())
             if (FPServerVIRefOfVI(*connection, its)) return;
-        // He may have closed it without an answer. Without a screen here nobody else can give one. Who couldn't show it
-        // would only refuse it again.
-        if (wasShown && !IsDisplayNamed() && IsPanelAwaited(*its) && ShowPanelToViewer(*its)) return;
+        // He may have closed it without an answer, and the panel that he operates waits for that. Without a screen here
+        // nobody else can give one. Who couldn't show it would only refuse it again.
+        const RemoteFPObserver* const user = FindRemoteObserverOfCallers(*its, nullptr);
+        const bool isForHim = !IsDisplayNamed() || (user && user->connection.Cookie() == cookie);
+        if (wasShown && isForHim && IsPanelAwaited(*its) && ShowPanelToViewer(*its)) return;
         ShowCallHere(*its);
     };
-    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), wasShown, 0, 0);
+    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), wasShown, viewer.Cookie(), 0);
 }
 
 // The key by which the viewer knows a panel that a program has opened for him; 0 when he doesn't see it.

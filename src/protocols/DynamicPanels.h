@@ -18,6 +18,7 @@ bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& v
 void ShowWaitingPanels(VirtualInstrument& vi);  // vi: the program's
 // The viewer no longer operates the program.
 void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program);
-// A panel that a call shows appears here instead. wasShown: false when the viewer has refused it.
-void PanelHasLostItsViewer(VirtualInstrument& vi, bool wasShown);
+// A panel that a call shows comes back to the viewer who still operates the program, or else appears here. wasShown:
+// false when he has refused it.
+void PanelHasLostItsViewer(VirtualInstrument& vi, const FPServerConnection& viewer, bool wasShown);
 void ForgetOpenedPanels(const VirtualInstrument& vi);  // the VI leaves memory

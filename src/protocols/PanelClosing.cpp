@@ -57,7 +57,7 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
     connection.requests.CompleteAll(viRef);
     if (served) {
         const bool wasShown = FindRemoteFPObserver(*served.vi, connection) != nullptr;
-        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi, wasShown);
+        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi, connection, wasShown);
         FPRemoveRemoteObserver(*served.vi, connection);
         RedrawAfterRemoteChange(*served.vi);
         FPScheduleWebServerCloneRelease(*served.vi);

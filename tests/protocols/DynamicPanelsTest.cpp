@@ -134,9 +134,8 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHas
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
-TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackToWhoCanShowIt) {
+TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanShowIt) {
     ASSERT_TRUE(StartXServer());
-    const NoScreen none;
     const uint32_t other = Open("prompt.vi");
     VirtualInstrument& prompt = *ResolveVIRef(other)->VI();
     DSHeader* const program = prompt.Execution().DataBlock()->Header();
@@ -144,29 +143,33 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenAPromptComesBackToWhoCanShowIt) {
     call.owner = vi->Execution().DataBlock()->Header();
     program->caller = &call;
     ServePanelsOfPrograms();
-    PanelViewer viewer(PumpFor);
-    TakeControl(viewer, Attach(viewer));
-    constexpr uint8_t kShowsAndCloses = 3;
-    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
-    const auto answer = [&](const FPMsgInfo& shown, MgErr err) {
-        auto cookie = std::make_shared<FPCookie>();
-        cookie->cookie = shown.As<FPSentVI>().cookie;
-        viewer.Send(kFPClientExecOpenFPAck, shown.viKey, cookie, 0, err);
-    };
-    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
-    ASSERT_TRUE(shown.content);
-    answer(shown, kErrNone);
-    viewer.Send(kFPClientCloseInstrument, shown.viKey);
-    const FPMsgInfo again = viewer.ReadUntil(kFPServerExecOpenFP);
-    ASSERT_TRUE(again.content) << "closed without an answer";
-    answer(again, kErrVINotLoaded);
-    EXPECT_TRUE(PumpFor([&] { return !FPServerVIRefOfVI(*viewer.connection, &prompt); }));
-    static bool isPast;
-    isPast = false;
-    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isPast = true; }, 0, 0, 0, 0);
-    EXPECT_TRUE(PumpFor([] { return isPast; }));
-    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt)) << "he would refuse it again";
-    GetFrontPanelExec()->CallEnded(program, program->callOptions);
+    for (const bool hasScreen : {true, false}) {
+        std::optional<NoScreen> none;
+        if (!hasScreen) none.emplace();
+        PanelViewer viewer(PumpFor);
+        TakeControl(viewer, Attach(viewer));
+        constexpr uint8_t kShowsAndCloses = 3;
+        GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+        const auto answer = [&](const FPMsgInfo& shown, MgErr err) {
+            auto cookie = std::make_shared<FPCookie>();
+            cookie->cookie = shown.As<FPSentVI>().cookie;
+            viewer.Send(kFPClientExecOpenFPAck, shown.viKey, cookie, 0, err);
+        };
+        const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
+        ASSERT_TRUE(shown.content);
+        answer(shown, kErrNone);
+        viewer.Send(kFPClientCloseInstrument, shown.viKey);
+        const FPMsgInfo again = viewer.ReadUntil(kFPServerExecOpenFP);
+        ASSERT_TRUE(again.content) << "closed without an answer";
+        answer(again, kErrVINotLoaded);
+        EXPECT_TRUE(PumpFor([&] { return !FPServerVIRefOfVI(*viewer.connection, &prompt); }));
+        static bool isPast;
+        isPast = false;
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isPast = true; }, 0, 0, 0, 0);
+        EXPECT_TRUE(PumpFor([] { return isPast; }));
+        EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt)) << "he would refuse it again";
+        GetFrontPanelExec()->CallEnded(program, program->callOptions);
+    }
     program->caller = nullptr;
     EXPECT_EQ(0, VIRefRelease(other));
 }
