@@ -161,6 +161,8 @@ static uint32_t StepNow(DDO* control, ActionRecord& record) {
         if (lives && control->partID != kIndexDisplayPart) DCOCheckReply(FindDCOOwner(control), typed);
         if (!lives) return kReplyFailed;
         NoteSelection(control, step);
+    } else if (!ShowNewestValue(control)) {  // or else from the one that the program has written last
+        return kReplyFailed;
     }
     const bool isSelected = text && step.end >= 0;
     const int32_t length = isSelected ? LengthOf(text) : 0;

@@ -8,6 +8,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "actions/MouseDispatch.h"
+#include "actions/Requests.h"
 #include "actions/RunningPanel.h"
 #include "actions/TrackingPriv.h"
 #include "controls/ArrayOnPanel.h"
@@ -372,6 +373,23 @@ TEST_F(UpdateQueueThreadTest, NewLimitsChangeTheNewestValue) {
     EXPECT_FALSE(maximum.Write(control, {0x633B006}) & kReplyValueChanged);
     EXPECT_EQ(0, maximum.error);
     EXPECT_EQ(41, *shown);
+}
+
+// A click that has waited for the program comes before the panel shows what that wrote at its end.
+TEST_F(UpdateQueueThreadTest, StepsBeginAtTheNewestValue) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    BasicObject* const control = HeapUIDToObj(program->vi.GetFPHeap(), 11);
+    control->objFlags &= ~uint32_t{kObjIndicator};
+    program->Get()->showsWrites = 1;
+    const int32_t newest = 41;
+    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &newest, kWriteFromDiagram, nullptr, nullptr, false));
+    NewDoEventContext context;
+    ASSERT_TRUE(ObjBuildDoitPath(control));
+    ActionRecord record;
+    HeapDoitEx(control->heap, context.First(), kStepUpAction, record);
+    EXPECT_EQ(42, *static_cast<int32_t*>(control->owner->DataPtr(control, 0)));
 }
 
 // The last of three items or pages was shown, and the program has just chosen another one.
