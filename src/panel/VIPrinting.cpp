@@ -35,6 +35,7 @@
 #include "panel/VIPanelImage.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Time.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -507,8 +508,13 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
 
 void PrintForUser(VirtualInstrument& vi) {
     const ObjectHeap* const heap = vi.GetFPHeap();
-    ReportPrintError(
-        VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false));
+    const bool isOperatedHere = !IsControlledElsewhere(&vi);
+    const MgErr err =
+        VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);
+    if (isOperatedHere)
+        ReportPrintError(err);
+    else if (err)  // nobody here might close a message, and the program would wait for that
+        DbgMsg(kDWarn) << "A panel can't be printed: " << err;
 }
 
 static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {

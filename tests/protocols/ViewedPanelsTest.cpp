@@ -11,6 +11,7 @@
 #include "IO/Instruments.h"
 #include "IO/TagList.h"
 #include "IO/TagRequests.h"
+#include "QXManager/PrintSettings.h"
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/AppState.h"
@@ -529,6 +530,28 @@ TEST_F(ViewedPanelsThreadTest, WhoTakesControlIsAskedInPlaceOfTheUserThere) {
     EXPECT_TRUE(question.isYes);
     gAsk = nullptr;
     GetDialogService()->Release();
+}
+
+// Who sits at the program's machine, and could read why, may have gone home.
+TEST_F(ViewedPanelsThreadTest, ARunFromHereEndsAlthoughItsPanelCantBePrinted) {
+    const AppTexts texts;
+    ASSERT_NO_FATAL_FAILURE(Show());
+    DSHeader* const header = program->Execution().DataBlock()->Header();
+    header->viOptions[0] = kPrintsAtCompletion;
+    const std::string command = "false", usual = "lpr";
+    PrintConfig().command.SetValue(&command);
+    const uint8_t stop[] = {0, 0, 0, kStop};
+    EXPECT_EQ(0, SetControlFromBytes(header, 0, stop, sizeof stop, kRunningVersion));
+    bool hasRun = false;
+    Watch([&](WindHandle message) {
+        EXPECT_FALSE(message);
+        if (message) return WSendCloseBox(message);
+        if (std::exchange(hasRun, true) && program->GetExecState() == kVIIsIdle) QuitMainLoop(1);
+    });
+    ASSERT_EQ(0, program->Execution().Go());
+    RunMainLoop();
+    Watch(nullptr);
+    PrintConfig().command.SetValue(&usual);
 }
 
 void EndTimeOfViewer(VirtualInstrument& program) {
