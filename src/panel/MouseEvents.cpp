@@ -78,14 +78,16 @@ bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& cl
     return false;
 }
 
+// Who only watches the panel scrolls it, and doesn't lead the program's mouse.
+bool IsOperatedHere(const ObjectHeap* heap) {
+    return !IsControlledElsewhere(HeapGetVI(HeapGetTop(const_cast<ObjectHeap*>(heap))));
+}
 // Tells a program about all mouse events but clicks and moves.
 void TellOfMouse(const UnderMouse& target, const WEvent& event) {
     const InputEvent& input = event.input;
     if (event.what == weMouseUp && !event.data[kAskedPanel] && target.Wants(kMouseUpEvent))
         RaiseEvent<MouseUpD>(target.source, kMouseUpEvent, target.Where(), input.character, input.modifiers);
-    // Who only watches the panel scrolls it.
-    const bool operates = !IsControlledElsewhere(HeapGetVI(HeapGetTop(target.source.heap)));
-    if (event.what == weMouseWheel && operates && target.Wants(kMouseWheelEvent))
+    if (event.what == weMouseWheel && IsOperatedHere(target.source.heap) && target.Wants(kMouseWheelEvent))
         RaiseEvent<MouseWheelD>(target.source, kMouseWheelEvent, target.Where(), static_cast<int32_t>(input.wheelDelta),
                                 uint32_t(input.wheelAxis == 1), input.modifiers);
 }
@@ -185,7 +187,7 @@ bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
     const UnderMouse panel{EventsOfPanel(heap), event.input.where};
     if (event.what == weMouseDown || event.what == wePopupClick) return AskAboutClick(heap, panel, event);
     if (HasAgreed(event) && WasAsked(event, panel.source)) TellOfClick(panel, event);
-    if (event.what == weMouseMove) TellOfMove(panel);
+    if (event.what == weMouseMove && IsOperatedHere(heap)) TellOfMove(panel);
     TellOfMouse(panel, event);
     return false;
 }
@@ -213,7 +215,7 @@ bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& even
     }
     const std::vector<UnderMouse> targets = OnPath(path, event.input.where);
     if (event.what == weMouseMove) {
-        Hover(targets);
+        Hover(IsOperatedHere(heap) ? targets : std::vector<UnderMouse>());
         return false;
     }
     if (!isClick) {

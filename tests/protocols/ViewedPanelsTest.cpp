@@ -745,23 +745,32 @@ TEST_F(ViewedPanelsThreadTest, WhoOnlyWatchesAPanelCanScrollIt) {
     EXPECT_GT(before, pane->origin.v);
 }
 
-TEST_F(ViewedPanelsThreadTest, ProgramsHearOfTheWheelFromWhoeverHasControl) {
+TEST_F(ViewedPanelsThreadTest, ProgramsHearOfTheMouseFromWhoeverHasControl) {
     Show();
     ASSERT_TRUE(own);
     EXPECT_EQ(0, FPSendRunButtonClick(*own));
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() & kVIRuns; }));
-    EventStructure events(program->Execution().DataBlock()->Header(), {{8, 0, kMouseWheelEvent, kOfVI, 0}});
+    constexpr uint32_t kNumber = 11;
+    EventStructure events(program->Execution().DataBlock()->Header(), {{8, 0, kMouseWheelEvent, kOfVI, 0},
+                                                                       {9, 0, kMouseMoveEvent, kOfVI, 0},
+                                                                       {10, 0, kMouseEnterEvent, kOfControl, kNumber}});
     ASSERT_TRUE(OpenFrontPanel(program, true));
     for (const bool hasControl : {false, true}) {  // who sits there
         TogglePanelControl(*program, hasControl);
-        WEvent wheel = {};
-        wheel.what = weMouseWheel;
-        wheel.window = HeapGetWindow(program->GetFPHeap());
-        wheel.input.where = {5, 5};
-        wheel.input.wheelDelta = -1;
-        PanelWindowProc(&wheel, reinterpret_cast<uint64_t>(program->GetFPHeap()), nullptr);
-        EXPECT_EQ(hasControl ? 8 : -1, std::max(events.Take(), -1));
-        if (hasControl) events.Done();
+        const auto heard = [&](int32_t what, Point where) {
+            WEvent event = {};
+            event.what = what;
+            event.window = HeapGetWindow(program->GetFPHeap());
+            event.input.where = where;
+            event.input.wheelDelta = -1;
+            PanelWindowProc(&event, reinterpret_cast<uint64_t>(program->GetFPHeap()), nullptr);
+            std::vector<int32_t> cases;
+            for (int32_t one; (one = events.TakeAndFinish()) >= 0;) cases.push_back(one);
+            return cases;
+        };
+        const Point number = {12, 12}, beside = {5, 5};
+        EXPECT_EQ(hasControl ? std::vector<int32_t>({8}) : std::vector<int32_t>(), heard(weMouseWheel, beside));
+        EXPECT_EQ(hasControl ? std::vector<int32_t>({9, 10}) : std::vector<int32_t>(), heard(weMouseMove, number));
     }
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
