@@ -372,7 +372,7 @@ TEST_F(WindowsTest, ComeToADisplayThatIsLate) {
     const XServer server;
     unsetenv("XSERVER_RESETS");
     ASSERT_FALSE(server.number.empty());
-    const std::string late = server.number + "000", socket = "/tmp/.X11-unix/X";
+    const std::string late = "1000" + server.number, socket = "/tmp/.X11-unix/X";
     std::filesystem::remove(socket + late);  // a run that was cut off may have left it
     setenv("DISPLAY", (":" + late).c_str(), 1);
     EXPECT_FALSE(WStartUserInterface());
