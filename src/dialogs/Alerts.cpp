@@ -76,13 +76,20 @@ static int32_t Show(AlertWindow alert) {
     return kAlertClosed;
 }
 
+// Whether somebody has switched off all alerts with so many buttons: the default button is their answer.
+static bool AreOff(size_t buttons) {
+    return buttons == 1 ? gManagerSettings.noOneButtonAlerts : gManagerSettings.noTwoButtonAlerts;
+}
+static void LogNotice(const std::string& message) {
+    if (GetSetting("numStatusItemsToLog")) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
+}
 static void ShowNotice(const std::string& message, const std::string& button, const std::string& title, int32_t h,
                        int32_t v) {
-    if (!gManagerSettings.noOneButtonAlerts) Show({message, title, {button}, 1, h, v, 0, nullptr});
+    if (!AreOff(1)) Show({message, title, {button}, 1, h, v, 0, nullptr});
 }
 static bool Ask(const std::string& message, const std::string& first, const std::string& second, int32_t defaultButton,
                 const std::string& title, int32_t h, int32_t v) {
-    if (gManagerSettings.noTwoButtonAlerts) return defaultButton == 1;
+    if (AreOff(2)) return defaultButton == 1;
     return Show({message, title, {first, second}, defaultButton, h, v, 0, nullptr}) == 1;
 }
 
@@ -99,7 +106,7 @@ int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, Cons
 
 void OneButtonAlertStd(const std::string& message, const std::string& button, const std::string& title, int32_t h,
                        int32_t v) {
-    if (GetSetting("numStatusItemsToLog")) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
+    LogNotice(message);
     if (!IsUnattended(message, "OneButtonAlertStd")) ShowNotice(message, button, title, h, v);
 }
 bool TwoButtonAlertStd(const std::string& message, const std::string& first, const std::string& second,
@@ -124,6 +131,11 @@ int32_t AskUserIn(WindHandle* window, const std::string& message, std::initializ
                   int32_t defaultButton) {
     if (IsUnattended(message, "a question")) return defaultButton;
     return Show({message, {}, buttons, defaultButton, kAnyPlace, kAnyPlace, 0, nullptr, window});
+}
+int32_t AlertIn(WindHandle* window, const std::string& message, std::initializer_list<std::string> buttons) {
+    if (buttons.size() == 1) LogNotice(message);
+    if (AreOff(buttons.size()) && !gDebugSwitches.unattended) return 1;
+    return AskUserIn(window, message, buttons, 1);
 }
 
 // Paths in messages.

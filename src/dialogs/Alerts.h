@@ -20,6 +20,8 @@ void OneButtonAlertWithHelpStd(const std::string& message, const std::string& bu
 // As AskUser. Whoever destroys the window takes the question back: the answer is as if the user had closed it.
 int32_t AskUserIn(WindHandle* window, const std::string& message, std::initializer_list<std::string> buttons,
                   int32_t defaultButton);
+// The same for a notice or a question that can be switched off, as OneButtonAlertStd and TwoButtonAlertStd.
+int32_t AlertIn(WindHandle* window, const std::string& message, std::initializer_list<std::string> buttons);
 
 // Messages about a file: a text of the application with a place for the path, which is shortened to fit.
 std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path);

@@ -3,8 +3,6 @@
 
 #include <utility>
 
-#include "context/AppState.h"
-#include "debugger/ErrorTools.h"
 #include "dialogs/Above.h"
 #include "dialogs/Alerts.h"
 #include "dialogs/FileDialog.h"
@@ -16,7 +14,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
-#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Errors.h"
@@ -27,7 +24,6 @@
 #include "tdcore/TDArray.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
-#include "windows/ManagerSettings.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
@@ -45,22 +41,17 @@ struct ShownQuestion {
     WindHandle window = nullptr;
 };
 
-int32_t AskHere(WindHandle* window, const ProgramQuestion& question) {
-    const auto& [message, first, second, hasSecond, answered] = question;
-    if (!hasSecond && GetSetting("numStatusItemsToLog")) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
-    const bool isOff = hasSecond ? gManagerSettings.noTwoButtonAlerts : gManagerSettings.noOneButtonAlerts;
-    if (isOff && !gDebugSwitches.unattended) return 1;
-    return hasSecond ? AskUserIn(window, message, {first, second}, 1) : AskUserIn(window, message, {first}, 1);
-}
 // Asks whoever operates the program.
 uint32_t Ask(const PostedProcBlock& posted, const ProgramQuestion& question) {
     PostedProcRecord* const record = posted.record;
     if (AskViewer(posted, question)) return 1;
     ShownQuestion shown(posted.caller ? posted.caller->owner->vi : nullptr);
-    const int32_t choice = AskHere(&shown.window, question);
+    const auto& [message, first, second, hasSecond, answered] = question;
+    const int32_t choice =
+        hasSecond ? AlertIn(&shown.window, message, {first, second}) : AlertIn(&shown.window, message, {first});
     if (!PostedProcRecIsValid(record)) return 0;
     if (!choice && AskViewer(posted, question)) return 1;  // he has taken control, and the question was taken back here
-    if (question.answered) question.answered(choice == 1);
+    if (answered) answered(choice == 1);
     return 0;
 }
 

@@ -79,8 +79,8 @@ bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& cl
 }
 
 // Who only watches the panel scrolls it, and doesn't lead the program's mouse.
-bool IsOperatedHere(const ObjectHeap* heap) {
-    return !IsControlledElsewhere(HeapGetVI(HeapGetTop(const_cast<ObjectHeap*>(heap))));
+bool IsOperatedHere(ObjectHeap* heap) {
+    return !IsControlledElsewhere(HeapGetVI(HeapGetTop(heap)));
 }
 // Tells a program about all mouse events but clicks and moves.
 void TellOfMouse(const UnderMouse& target, const WEvent& event) {
@@ -215,7 +215,10 @@ bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& even
     }
     const std::vector<UnderMouse> targets = OnPath(path, event.input.where);
     if (event.what == weMouseMove) {
-        Hover(IsOperatedHere(heap) ? targets : std::vector<UnderMouse>());
+        if (IsOperatedHere(heap))
+            Hover(targets);
+        else
+            LeaveHovered(0);
         return false;
     }
     if (!isClick) {

@@ -4,7 +4,6 @@
 
 #include "dialogs/DialogService.h"
 #include "execsys/DataSpace.h"
-#include "execsys/Debuggee.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "panel/UpdateQueue.h"
@@ -64,8 +63,11 @@ static void OpenFollowedPanel(FPServerConnection& connection, uint32_t viKey, ui
     connection.PostMessage(kFPServerBringToFront, viKey);
 }
 
-MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi) {
+MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi, bool toFront) {
     if (const uint32_t viKey = FPServerVIRefOfVI(connection, &vi)) {
+        const bool isViewer =
+            !connection.isOfHost && !connection.isDebugging;  // others hear of opened panels otherwise
+        if (toFront && isViewer) connection.PostMessage(kFPServerBringToFront, viKey);
         OpenFollowedPanel(connection, viKey, kShownByProgram);
         return kErrNone;
     }
@@ -157,11 +159,6 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
 }
 
-static constexpr int32_t kMostCallers = 10000;  // a limit, since callers may form a circle
-static VirtualInstrument* CallerOf(const VirtualInstrument& vi) {
-    const DataSpace* const space = vi.Execution().DataBlock();
-    return space ? GetCallerForStepOut(space->Header()) : nullptr;
-}
 static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& caller) {
     for (int32_t i = 0; called && i < kMostCallers; i++) {
         if (called == &caller) return true;
@@ -239,9 +236,6 @@ bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualI
     if (its) OpenedPanels().push_back({&vi, OwnerOfPanelsOf(its)});
     const Held<FPServerConnection> connection = FindLineToViewer(vi, its);
     if (!connection) return false;
-    const uint32_t seenAlready = FPServerVIRefOfVI(*connection, &vi);
-    const bool isViewer = !connection->isOfHost && !connection->isDebugging;  // others hear of opened panels otherwise
-    if (seenAlready && toFront && isViewer) connection->PostMessage(kFPServerBringToFront, seenAlready);
-    FPServerSendDynamicVI(*connection, vi);
+    FPServerSendDynamicVI(*connection, vi, toFront);
     return FPServerVIRefOfVI(*connection, &vi) != 0;
 }

@@ -9,7 +9,7 @@ MgErr FPServerSendDCOValue(FPServerConnection& connection, const VirtualInstrume
                            uint32_t control);
 MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey);
 // Sends a panel that a program has opened to its viewer, unless the viewer has it already.
-MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi);
+MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi, bool toFront = false);
 // Shows the viewer the panel of a VI that his program calls. False: the panel can only be shown here.
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront);
 

@@ -162,16 +162,18 @@ RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi) {
     }
     return next;
 }
+VirtualInstrument* CallerOf(const VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    return space ? GetCallerForStepOut(space->Header()) : nullptr;
+}
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed) {
-    constexpr int32_t kDeepest = 10000;  // a limit, since callers may form a circle
     VirtualInstrument* one = &vi;
-    for (int32_t i = 0; one && i < kDeepest; i++) {
+    for (int32_t i = 0; one && i < kMostCallers; i++) {
         if (RemoteFPObserver* const found = GetFirstRemoteFPObserver(one)) {
             if (viewed) *viewed = one;
             return found;
         }
-        const DataSpace* const space = one->Execution().DataBlock();
-        one = space ? GetCallerForStepOut(space->Header()) : nullptr;
+        one = CallerOf(*one);
     }
     return nullptr;
 }

@@ -111,6 +111,8 @@ FPObserver* FindController(const VirtualInstrument& vi);  // null: nobody has co
 // The viewer that has control, or null.
 RemoteFPObserver* GetFirstRemoteFPObserver(const VirtualInstrument* vi, FPConnection** connection = nullptr);
 RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi);  // the viewer who has waited longest
+constexpr int32_t kMostCallers = 10000;                                // a limit, since callers may form a circle
+VirtualInstrument* CallerOf(const VirtualInstrument& vi);              // null for none
 // Finds who gets the VI's dialogs: the viewer who controls it, or else the first of its callers that has such a viewer.
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed);
 
