@@ -160,10 +160,10 @@ static uint32_t StepNow(DDO* control, ActionRecord& record) {
         // Programs hear of that one, too, but not of an array's index.
         if (lives && control->partID != kIndexDisplayPart) DCOCheckReply(FindDCOOwner(control), typed);
         if (!lives) return kReplyFailed;
-        NoteSelection(control, step);
     } else if (!ShowNewestValue(control)) {  // or else from the one that the program has written last
         return kReplyFailed;
     }
+    NoteSelection(control, step);  // in the text of that value
     const bool isSelected = text && step.end >= 0;
     const int32_t length = isSelected ? LengthOf(text) : 0;
     const std::vector<DisplayField> fields = isSelected ? FieldsOf(control, text) : std::vector<DisplayField>();
@@ -210,10 +210,7 @@ static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
     }
     if (!MayBeStepped(control)) return reply;  // a program may disable it for a moment, to work with each value
     const bool isFirst = step.state == kStepUp || step.state == kStepDown;
-    if (isFirst) {
-        NoteSelection(control, step);
-        ShowArrow(GetTrackedObj(), true);
-    }
+    if (isFirst) ShowArrow(GetTrackedObj(), true);
     const ObjWatcher lives(control);
     const uint32_t stepped = StepNow(control, record);
     if (!lives || stepped & kReplyFailed) return kReplyFailed;
@@ -227,7 +224,6 @@ static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
     record.step = {};
     record.step.mode = mode;
     record.step.state = up ? kStepUp : kStepDown;
-    NoteSelection(control, record.step);
     return StepNow(control, record);
 }
 

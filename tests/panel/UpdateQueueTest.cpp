@@ -382,6 +382,9 @@ TEST_F(UpdateQueueThreadTest, StepsBeginAtTheNewestValue) {
     WindowsFixture::Pump();
     BasicObject* const control = HeapUIDToObj(program->vi.GetFPHeap(), 11);
     control->objFlags &= ~uint32_t{kObjIndicator};
+    PropRequest hasKeys(GetBooleanTDR());
+    *static_cast<uint8_t*>(hasKeys.value.data) = true;
+    hasKeys.Write(control, {0x6332002});  // and selects the number, whose last digit steps
     program->Get()->showsWrites = 1;
     const int32_t newest = 41;
     ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &newest, kWriteFromDiagram, nullptr, nullptr, false));
