@@ -1,6 +1,7 @@
 #include "protocols/DynamicPanels.h"
 
 #include <algorithm>
+#include <set>
 
 #include "dialogs/DialogService.h"
 #include "execsys/DataSpace.h"
@@ -127,7 +128,7 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
 // A panel that a program has opened by a reference. Panels that calls open are known by their programs.
 struct OpenedPanel {
     VirtualInstrument* vi;
-    VirtualInstrument* program;  // see OwnerOfPanelsOf
+    VirtualInstrument* program;  // one of several, see OwnersOfPanelsOf
 };
 static std::vector<OpenedPanel>& OpenedPanels() {
     static auto& all = *new std::vector<OpenedPanel>;
@@ -166,17 +167,16 @@ static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& calle
     }
     return false;
 }
-// Finds the program to which a panel belongs that a VI opens. The VI may only be called to open it, and end at once: so
-// it is the first of its callers whose panel a viewer operates, or else the outermost. For a page in a subpanel it is
-// the program around it, whose user keeps the new panel when he goes to another page.
-static VirtualInstrument* OwnerOfPanelsOf(VirtualInstrument* vi) {
-    VirtualInstrument* owner = vi;
+// Finds the programs to which a panel belongs that a VI opens: its callers, too, since it may only be called to open
+// the panel, and end at once. For a page in a subpanel it is the program around it, whose user keeps the new panel when
+// he goes to another page.
+static std::set<VirtualInstrument*> OwnersOfPanelsOf(VirtualInstrument* vi) {
+    std::set<VirtualInstrument*> owners;
     for (int32_t i = 0; vi && i < kMostCallers; i++) {
-        if (vi->GetKind() != kPxCallerVI) owner = vi;
-        if (GetFirstRemoteFPObserver(vi)) break;
+        if (vi->GetKind() != kPxCallerVI) owners.insert(vi->GetFPHeap() ? HeapGetVI(HeapGetTop(vi->GetFPHeap())) : vi);
         vi = CallerOf(*vi);
     }
-    return owner->GetFPHeap() ? HeapGetVI(HeapGetTop(owner->GetFPHeap())) : owner;
+    return owners;
 }
 
 void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program) {
@@ -185,12 +185,12 @@ void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument
     for (const uint32_t viKey : keys) {
         const ServedVI served = FindServedVI(connection, viKey);  // VIs in subpanels have gone with their owner
         if (!served || served.vi == &program) continue;
-        const auto opened = std::find_if(OpenedPanels().begin(), OpenedPanels().end(),
-                                         [&](const OpenedPanel& one) { return one.vi == served.vi; });
+        const auto isOpenedByIt = [&](const OpenedPanel& one) {
+            return one.vi == served.vi && IsCalledBy(one.program, program);
+        };
         if (served.record->flags & kShownForCall && IsCalledBy(served.vi, program)) {
             FPServerCloseCalledPanel(connection, viKey);
-        } else if (served.record->flags & kShownByProgram && opened != OpenedPanels().end() &&
-                   IsCalledBy(opened->program, program)) {
+        } else if (served.record->flags & kShownByProgram && std::ranges::any_of(OpenedPanels(), isOpenedByIt)) {
             FPServerSendCloseDynamicVI(connection, viKey);
         }
     }
@@ -233,7 +233,7 @@ bool ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualI
         return wasSeen;
     }
     auto* const its = IsValidVI(program) ? const_cast<VirtualInstrument*>(program) : nullptr;
-    if (its) OpenedPanels().push_back({&vi, OwnerOfPanelsOf(its)});
+    for (VirtualInstrument* const owner : OwnersOfPanelsOf(its)) OpenedPanels().push_back({&vi, owner});
     const Held<FPServerConnection> connection = FindLineToViewer(vi, its);
     if (!connection) return false;
     FPServerSendDynamicVI(*connection, vi, toFront);

@@ -119,19 +119,25 @@ TEST_F(DynamicPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
 TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHasOpened) {
     ASSERT_TRUE(StartXServer());
     const NoScreen none;
-    const uint32_t other = Open("dialog.vi");
-    VirtualInstrument& dialog = *ResolveVIRef(other)->VI();
+    const uint32_t refs[] = {Open("dialog.vi"), Open("called.vi")};
+    VirtualInstrument& called = *ResolveVIRef(refs[1])->VI();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    DSHeader* const program = called.Execution().DataBlock()->Header();
+    program->caller = &call;
     ASSERT_EQ(0, vi->Execution().Go());
-    for (const bool isFirst : {true, false}) {
+    called.Execution().SetVIRunning();
+    ShowDynamicPanelToViewer(*ResolveVIRef(refs[0])->VI(), true, &called);
+    for (const char* const viewed : {"called.vi", "loop.vi"}) {
         PanelViewer viewer(PumpFor);
-        const uint32_t viKey = Attach(viewer);
-        TakeControl(viewer, viKey);
-        if (isFirst) ShowDynamicPanelToViewer(dialog, true, vi);
-        EXPECT_EQ(kFPServerSendDynamicVI, viewer.ReadUntil(kFPServerSendDynamicVI).opCode) << isFirst;
+        TakeControl(viewer, Attach(viewer, viewed));
+        EXPECT_EQ(kFPServerSendDynamicVI, viewer.ReadUntil(kFPServerSendDynamicVI).opCode) << viewed;
     }
+    called.Execution().SetExecState(kVIIsIdle);
+    program->caller = nullptr;
     EXPECT_EQ(0, vi->Execution().Abort());
     EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
-    EXPECT_EQ(0, VIRefRelease(other));
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
 }
 
 TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanShowIt) {
