@@ -118,7 +118,9 @@ void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     if (viewer.connection.isDebugging) return;
     auto& connection = static_cast<FPServerConnection&>(viewer.connection);
     connection.requests.CompleteAll(viewer.viKey);  // the viewer can't answer dialogs any more
-    if (!connection.isOfHost) TakePanelsOfProgram(connection, vi);
+    // What a dialog has opened stays with who operates its caller.
+    const RemoteFPObserver* const user = FindRemoteObserverOfCallers(vi, nullptr);
+    if (!connection.isOfHost && !(user && &user->connection == &connection)) TakePanelsOfProgram(connection, vi);
 }
 
 }  // namespace

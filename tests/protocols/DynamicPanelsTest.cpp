@@ -37,8 +37,8 @@ private:
 
 // Who operates a program sees the panels that its calls open, as long as they run.
 TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
-    const uint32_t other = Open("called.vi");
-    VirtualInstrument& called = *ResolveVIRef(other)->VI();
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi")};
+    VirtualInstrument &called = *ResolveVIRef(refs[0])->VI(), &opened = *ResolveVIRef(refs[1])->VI();
     DSHeader* const program = called.Execution().DataBlock()->Header();
     QE call = {};
     call.owner = vi->Execution().DataBlock()->Header();
@@ -57,11 +57,13 @@ TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     viewer.Send(kFPClientExecOpenFPAck, shown.viKey, answer);
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
     TakeControl(viewer, shown.viKey);
+    EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &called));
     HidePanelFromViewers(called);
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_FALSE(VIHasRemoteClients(&called));
+    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "stays open, as at the machine";
     program->caller = nullptr;
-    EXPECT_EQ(0, VIRefRelease(other));
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
 }
 
 // A dialog that a program opens by a reference is called by nobody.
