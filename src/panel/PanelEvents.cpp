@@ -50,6 +50,10 @@ EventSource EventsOfControl(const BasicObject* control) {
 EventSource EventsOfPanel(ObjectHeap* heap) {
     return {heap, 0, kOfVI};
 }
+bool HearsOfClosing(ObjectHeap* heap) {
+    const auto hasCase = [heap](uint32_t type) { return IsEventRegistered(EventsOfPanel(heap), type); };
+    return FPHeapHasEventHandling(heap) && (hasCase(kPanelCloseQuestion) || hasCase(kPanelCloseEvent));
+}
 
 HeldWindowEvent::HeldWindowEvent(ObjectHeap* panel, const WEvent& event) : m_panel(HeapGetTop(panel)), m_event(event) {}
 

@@ -14,6 +14,7 @@ class VirtualInstrument;
 struct DoitStep;
 
 EventSource EventsOfPanel(ObjectHeap* heap);
+bool HearsOfClosing(ObjectHeap* heap);  // whether the panel's program has a case for that
 
 // Places in the data of mouse and key events, behind the event's own numbers: they tell whose program was asked last.
 constexpr int kAskedPanel = 7, kAskedControl = 8;

@@ -170,15 +170,9 @@ void ScrollBarsHaveChanged(ObjectHeap* heap) {
 
 // Closing.
 
-// Whether the panel's program was asked about the closing already, or has a case for it.
-bool KnowsOfClosing(const WEvent& event, ObjectHeap* heap) {
-    const auto hasCase = [heap](uint32_t type) { return IsEventRegistered(EventsOfPanel(heap), type); };
-    return event.what != weCloseBox ||
-           (FPHeapHasEventHandling(heap) && (hasCase(kPanelCloseQuestion) || hasCase(kPanelCloseEvent)));
-}
 int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
-    const bool programKnows = KnowsOfClosing(event, heap);
+    const bool programKnows = event.what != weCloseBox || HearsOfClosing(heap);  // it may have been asked already
     if (!programKnows && OnlyPanelAnswers(heap)) {
         WBeep();
         return 1;

@@ -7,6 +7,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/Above.h"
+#include "panel/EventPanel.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
@@ -178,6 +179,34 @@ TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanSho
         EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt)) << "he would refuse it again";
         GetFrontPanelExec()->CallEnded(program, program->callOptions);
     }
+    program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// It would be in his way while the program saves something, and ends.
+TEST_F(DynamicPanelsThreadTest, APromptWhoseProgramHearsOfTheClosingStaysClosedForItsViewer) {
+    ASSERT_TRUE(StartXServer());
+    const uint32_t other = Open("prompt.vi");
+    VirtualInstrument& prompt = *ResolveVIRef(other)->VI();
+    DSHeader* const program = prompt.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    prompt.Execution().SetVIRunning();
+    ServePanelsOfPrograms();
+    PanelViewer viewer(PumpFor);
+    TakeControl(viewer, Attach(viewer));
+    constexpr uint8_t kShowsAndCloses = 3;
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
+    ASSERT_TRUE(shown.content);
+    viewer.Send(kFPClientExecOpenFPAck, shown.viKey, std::make_shared<FPCookie>(shown.As<FPSentVI>().cookie));
+    const EventStructure events(program, {{7, 0, kPanelCloseEvent, kOfVI, 0}});
+    viewer.Send(kFPClientCloseInstrument, shown.viKey);
+    EXPECT_TRUE(PumpFor([&] { return IsPanelOpen(prompt); }));
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt));
+    GetFrontPanelExec()->CallEnded(program, program->callOptions);
+    prompt.Execution().SetExecState(kVIIsIdle);
     program->caller = nullptr;
     EXPECT_EQ(0, VIRefRelease(other));
 }
