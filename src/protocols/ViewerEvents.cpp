@@ -232,6 +232,11 @@ void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrum
     if (!viewer || !vi.GetFPHeap()) return;
     std::vector<EventRegistration> wanted;
     if (viewer->HasControl()) wanted = EventRegistrationsOfPanel(vi.GetFPHeap());
+    // A release beside the control is told, too: else RaiseMissingMouseUp would take the mouse for pressed.
+    const auto isRelease = [](const EventRegistration& one) { return one.kind.type == kMouseUpEvent; };
+    const EventKind anywhere = InterfaceEvent({vi.GetFPHeap(), 0, kOfVI}, kMouseUpEvent);
+    if (std::ranges::any_of(wanted, isRelease) && !std::ranges::count(wanted, anywhere, &EventRegistration::kind))
+        wanted.push_back({0, anywhere, true});
     const auto isIn = [](const std::vector<EventRegistration>& some, const EventRegistration& one) {
         return std::any_of(some.begin(), some.end(), [&one](const auto& other) {
             return other.kind == one.kind && other.locksPanel == one.locksPanel;

@@ -183,6 +183,17 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearThatALostViewerHasReleasedTheMouse) {
     }
 }
 
+// Else a click that he has taken back would be carried out when he leaves.
+TEST_F(ViewerEventsThreadTest, ViewersAlsoTellOfReleasesBesideTheControl) {
+    PanelViewer viewer(PumpFor);
+    TakeControl(viewer, Attach(viewer));
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseUpEvent, kOfControl, kNumber}});
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    const auto beside = Next<FPEventRegistration>(viewer, kFPServerEventRegister);
+    EXPECT_EQ(0u, beside.object);
+    EXPECT_EQ(kMouseUpEvent, beside.event);
+}
+
 // The program changes it by a reference that stands for it; the viewer knows his menu by his own.
 TEST_F(ViewerEventsThreadTest, ProgramsAddToTheShortcutMenuOfAViewer) {
     constexpr uint32_t kThere = 12345;
