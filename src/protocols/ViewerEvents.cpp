@@ -14,13 +14,16 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
+#include "panel/UpdateQueue.h"
 #include "panelmenus/RunTimeMenus.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "qxrt/ObjectReferences.h"
 #include "tables/Listbox.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -57,6 +60,14 @@ QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
         return {ObjGetTDR(control), controller->DataPtr(control, kDataShown)};
     const FPDCOData* const data = vi.FPData().GetDCORecord(static_cast<const FPDCO*>(controller)->GetDCOIndex());
     return data ? data->operate : QXDataPtr();
+}
+
+// The program may have disabled the control just before. Then it keeps its value, and must not hear of another one.
+bool IsRefused(const VirtualInstrument& vi, const BasicObject* control, const ValueChangedD& change,
+               const QXDataPtr& now) {
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
+    return controller && !UserMayChangeControl(vi, controller->GetDCOIndex()) &&
+           CompareDataTDR(now.type, change.newValue, now.data, 0, 0);
 }
 
 // Finds what must mean something to the viewer when his question comes back: his shortcut menu, or the control that has
@@ -266,7 +277,7 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     const bool isCellEdit = event.event == kCellEditEvent || event.event == kCellEditQuestion;
     const QXDataPtr value = event.event == kValueChangeEvent ? ValueOf(vi, control) : QXDataPtr();
     const EventPtr its = GenerateEvent(source, event.event, bytes, value, isCellEdit ? CellSlotOf(control) : -1);
-    if (!its) return;
+    if (!its || (value.data && IsRefused(vi, control, static_cast<ValueChangedD&>(its->Data()), value))) return;
     const uint32_t* const returned = ReturnedIn(&its->Data());
     const uint32_t sent = returned ? *returned : 0;
     UseOwnReferences(&vi, control, *its);

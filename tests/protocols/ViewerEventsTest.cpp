@@ -81,6 +81,30 @@ TEST_F(ViewerEventsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
 }
 
+// He doesn't know yet that the program has disabled the control. What he let go has gone back there, and is heard.
+TEST_F(ViewerEventsThreadTest, ProgramsDontHearOfValuesThatTheyRefuse) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    TakeControl(viewer, viKey);
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kValueChangeEvent, kOfControl, kNumber}});
+    HeapUIDToObj(vi->GetFPHeap(), kNumber)->objFlags |= kObjDisabled;
+    const int32_t before = 0;
+    for (const int32_t now : {57, 0}) {
+        EventOf<ValueChangedD> change(MakeEventD({vi->GetFPHeap(), kNumber, kOfControl}, kValueChangeEvent), &before,
+                                      &now, GetInt32TDR());
+        std::string bytes;
+        ASSERT_EQ(0, FlattenEvent(change, &bytes));
+        auto message = std::make_shared<FPEvent>();
+        message->object = kNumber;
+        message->event = kValueChangeEvent;
+        message->data.assign(bytes.begin(), bytes.end());
+        viewer.Send(kFPClientEventOccur, viKey, message);
+    }
+    EXPECT_TRUE(PumpFor([&] { return events.Take() == 7; }));
+    EXPECT_EQ(0, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+}
+
 // Else the viewer takes the next answer for that to his first question, and each key or click comes one too late.
 TEST_F(ViewerEventsThreadTest, QuestionsAreAnsweredAlsoWhenTheProgramEndsMeanwhile) {
     PanelViewer viewer(PumpFor);
