@@ -217,6 +217,7 @@ uint32_t StdScroll::SetValue(long double wanted) {
 }
 // forward: to the lower or right end of the bar. Where the range doesn't bind the value, arrows go on beyond it.
 uint32_t StdScroll::Step(bool forward, bool byPage) {
+    if (!ShowNewestValue(this)) return kReplyFailed;  // it steps from what the program has written last
     const TDImpPtr type = ObjGetTDR(this);
     const void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
