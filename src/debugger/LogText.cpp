@@ -150,7 +150,11 @@ void AppendLogHeader(LogText& text, const char* description, const char* revisio
 
 void AppendLogFrame(LogText& text, void* address) {
     Dl_info info{};
-    const bool known = dladdr(address, &info) && info.dli_sname;
+    if (dladdr(address, &info) && !info.dli_sname) {  // the place in the file leads addr2line to hidden functions
+        info.dli_sname = info.dli_fname;
+        info.dli_saddr = info.dli_fbase;
+    }
+    const bool known = info.dli_sname;
     const auto value = reinterpret_cast<uintptr_t>(address);
     text << "0x";
     text.Hex(value, 16, true) << " - " << (known ? info.dli_sname : "<unknown>") << " + ";

@@ -294,6 +294,7 @@ TEST_F(ErrorToolsTest, ACrashLeavesAReportAndEndsWithItsSignal) {
     EXPECT_NE(log.npos, log.find("#Desc: Qarnix caught fatal signal\n22.3 - Received SIGSEGV\n")) << log;
     EXPECT_NE(log.npos, log.find("\n#RCS: unspecified\n")) << log;
     EXPECT_NE(log.npos, log.find("\n0x0000")) << log;
+    EXPECT_NE(log.npos, log.find(std::string(" - ") + program_invocation_name + " + ")) << "a hidden function: " << log;
 }
 
 TEST_F(ErrorToolsTest, AHostsSignalHandlersStay) {
