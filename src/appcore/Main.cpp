@@ -192,11 +192,12 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
 }
 
 // Called when all documents have been opened. If none were named, the user chooses some. Without a user there is
-// nothing to do, except for a target, which waits for its host.
+// nothing to do, except for a target, which waits for its host, and a server, whose VIs other machines open.
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     CloseStartWindow();
     if (IsRTTarget()) return;
     if (asks && !WStartUserInterface()) {
+        if (GetListenerPort(GetMainContextNumber())) return;
         fputs("Qarnix has nothing to run: no VI is named, and nobody can choose one.\n", stderr);
         gOwnError = kErrBadArg;
     } else if (asks && !gDebugSwitches.unattended) {

@@ -191,23 +191,26 @@ TEST_F(MainThreadTest, AFileThatMayNotGrowFurtherEndsNoProgram) {
     EXPECT_EQ("", folder.Read("data")) << "no half of what was refused";
 }
 
-TEST_F(MainThreadTest, ARealTimeTargetWaitsForItsHost) {
-    folder.Write("my.conf", "[QXRT]\nRTMode=True\n");  // its port may be in use: no matter here
+TEST_F(MainThreadTest, WhoWorksForOtherMachinesWaitsForThem) {
     static std::atomic<int32_t> turns;
-    turns = 0;
     static UserProc turn = [](uint64_t, uint64_t, uint64_t, uint64_t) {
         if (++turns < 5)
             PostUserProcEvent(turn, 0, 0, 0, 0);
         else
             PostQuitRequest();
     };
-    std::thread user([] {
-        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(turn, 0, 0, 0, 0);
-    });
-    EXPECT_EQ(0, Main({}));
-    user.join();
-    EXPECT_EQ(5, turns) << "without programs others end at once";
+    for (const char* const its : {"RTMode=True", "server.tcp.enabled=True\nserver.tcp.port=0"}) {
+        folder.Write("my.conf", std::string("[QXRT]\n") + its + "\n");  // a target's port may be in use: no matter here
+        turns = 0;
+        std::thread user([] {
+            while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+            PostUserProcEvent(turn, 0, 0, 0, 0);
+        });
+        EXPECT_EQ(0, Main({})) << its;
+        user.join();
+        EXPECT_EQ(5, turns) << "without programs others end at once: " << its;
+        unsetenv("DISPLAY");  // where there is one, the server's user would be asked for a VI
+    }
 }
 
 TEST_F(MainThreadTest, VIsInArchivesAreDocuments) {
@@ -502,6 +505,7 @@ TEST_F(WithoutDisplayThreadTest, ServersThatCannotStartSaySo) {
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_NE(told.npos, told.find("can't listen on port " + port)) << told;
     EXPECT_NE(told.npos, told.find("the web server can't start")) << "its library isn't there: " << told;
+    EXPECT_NE(0, Main({})) << "it is nothing but a server";
     close(other);
 }
 
