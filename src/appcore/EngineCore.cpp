@@ -151,6 +151,7 @@ static MgErr StartAll(const char* prefPath) {
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();
+    SetSetting("unattended", gDebugSwitches.unattended);  // the command line may have set it
     ThRegisterStartUpThread();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = StartService(kServices[gServicesStarted]())) return err;

@@ -155,6 +155,7 @@ int32_t WOpenDisplay() {
     gDisplay = XOpenDisplay(options.display);
     if (!gDisplay) {
         const char* const name = XDisplayName(options.display);  // the name that was tried
+        if (!*name && GetSetting("unattended")) return 1;        // nobody looks for panels
         char text[200] = "Panels are not shown, as DISPLAY names no display.";
         if (*name)
             snprintf(text, sizeof text, "Panels are not shown, as the display \"%.99s\" cannot be opened.", name);

@@ -375,6 +375,13 @@ TEST_F(WithoutDisplayThreadTest, ItEndsWithTheLastProgram) {
     EXPECT_FALSE(gWasStopped);
 }
 
+TEST_F(WithoutDisplayThreadTest, NobodyMissesThePanelsOfAnUnattendedRun) {
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(0, Main({"-unattended", folder / "a.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(told.npos, told.find("Panels")) << told;
+}
+
 int64_t WritesToNobody(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     int ends[2];
