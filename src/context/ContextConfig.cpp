@@ -2,13 +2,13 @@
 
 #include <unistd.h>
 
+#include <cstdio>
 #include <map>
 #include <mutex>
 
 #include "context/AppState.h"
 #include "context/QXContext.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
@@ -133,10 +133,10 @@ void LoadConfigEntries(uint64_t context, ConfigManager* settings) {
     if (settings) {
         ConfigManager& from = *settings;
         Read(from, "server.tcp.enabled", &config.tcpEnabled);
-        from.Read(FourCC("I32 "), std::string("server.tcp.port"), &config.tcpPort);
-        if (config.tcpPort < 0 || config.tcpPort > UINT16_MAX) {
-            DbgMsg(kDWarn) << "server.tcp.port is no port: " << config.tcpPort;
+        const MgErr err = from.Read(FourCC("I32 "), std::string("server.tcp.port"), &config.tcpPort);
+        if (err == kErrBadSettingText || config.tcpPort < 0 || config.tcpPort > UINT16_MAX) {
             config.tcpPort = ContextConfig().tcpPort;
+            std::fprintf(stderr, "server.tcp.port in the settings is no port: %d takes its place.\n", config.tcpPort);
         }
         Read(from, "server.tcp.paranoid", &config.isStrict);
         from.Read(FourCC("NStr"), std::string("server.tcp.serviceName"), &config.serviceName);

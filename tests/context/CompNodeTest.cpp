@@ -21,7 +21,7 @@ class CompNodeTest : public ConfigTest {
 protected:
     CompNodeTest() {
         EXPECT_EQ(0, GetMainLoopService()->Acquire());
-        Put("[testRT]\nserver.tcp.enabled=True\nserver.tcp.port=70000\nserver.vi.access=\"+*:-secret.vi\"\n"
+        Put("[testRT]\nserver.tcp.enabled=True\nserver.vi.access=\"+*:-secret.vi\"\n"
             "defPrecision=\"x\"\n");
         EXPECT_EQ(0, GetContextService()->Acquire());
     }
@@ -172,6 +172,18 @@ TEST_F(CompNodeTest, ServersHaveTheSettingsOfTheirContext) {
     EXPECT_EQ((std::vector<std::string>{"+*", ""}), GetContextConfig(own->GetNumber())->viAccess) << "nobody gets a VI";
     EXPECT_EQ(nullptr, OpenAppInstanceFromConfig(&err, GetMainContext(), "", file, 0));
     EXPECT_EQ(1426, err);
+}
+
+TEST_F(CompNodeTest, APortThatIsNoneIsTold) {
+    for (const std::string port : {"abc", "70000"}) {
+        folder.Write("own.conf", "[testRT]\nurl=\"" + port + "\"\nserver.tcp.port=" + port + "\n");
+        MgErr err = -1;
+        testing::internal::CaptureStderr();
+        OpenAppInstanceFromConfig(&err, GetMainContext(), "", PathRef(folder / "own.conf", PathRefFormatUnix()), 0);
+        EXPECT_EQ("server.tcp.port in the settings is no port: 3363 takes its place.\n",
+                  testing::internal::GetCapturedStderr());
+        EXPECT_EQ(0, err);
+    }
 }
 
 TEST_F(CompNodeTest, SymbolsOfTheSettingsCannotBreakEachOther) {
