@@ -27,7 +27,8 @@ fuzz: build/fuzzed/build.ninja
 	ninja -C build/fuzzed $(NINJA_FLAGS) qxrt_tests
 	tools/fuzz/run.py $(FUZZ)
 
-install: build
+install: build/release/build.ninja
+	ninja -C build/release $(NINJA_FLAGS) installed
 	tools/install "$(PREFIX)"
 
 # The lines that have changed since the last commit; a file keeps its own manner.
