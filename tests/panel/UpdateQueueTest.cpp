@@ -15,6 +15,7 @@
 #include "controls/Boolean.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
+#include "controls/Scrollbar.h"
 #include "controls/String.h"
 #include "controls/TabControl.h"
 #include "debugger/ErrorTools.h"
@@ -385,14 +386,28 @@ TEST_F(UpdateQueueThreadTest, StepsBeginAtTheNewestValue) {
     PropRequest hasKeys(GetBooleanTDR());
     *static_cast<uint8_t*>(hasKeys.value.data) = true;
     hasKeys.Write(control, {0x6332002});  // and selects the number, whose last digit steps
+    auto* const controller = static_cast<FPDCO*>(control->owner);
+    auto* const bar = static_cast<StdScroll*>(NewObject(control->heap, 0, kScrollbarClass));
+    bar->owner = controller;
+    bar->typeDesc = controller->typeDesc;
+    bar->scrollbarInc = 1;
     program->Get()->showsWrites = 1;
-    const int32_t newest = 41;
-    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &newest, kWriteFromDiagram, nullptr, nullptr, false));
-    NewDoEventContext context;
-    ASSERT_TRUE(ObjBuildDoitPath(control));
-    ActionRecord record;
-    HeapDoitEx(control->heap, context.First(), kStepUpAction, record);
-    EXPECT_EQ(42, *static_cast<int32_t*>(control->owner->DataPtr(control, 0)));
+    const auto step = [&](BasicObject* one, uint32_t action) {
+        controller->ddo = one;
+        const int32_t newest = 41;
+        ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &newest, kWriteFromDiagram, nullptr, nullptr, false));
+        NewDoEventContext context;
+        ASSERT_TRUE(ObjBuildDoitPath(one));
+        ActionRecord record;
+        record.event.what = weKey;
+        record.event.input.virtualKey = vkDown;
+        HeapDoitEx(one->heap, context.First(), action, record);
+        EXPECT_EQ(42, *static_cast<int32_t*>(controller->DataPtr(one, 0)));
+    };
+    step(control, kStepUpAction);
+    step(bar, kEventAction);
+    controller->ddo = control;
+    DisposeObjectTree(bar);
 }
 
 // The last of three items or pages was shown, and the program has just chosen another one.
