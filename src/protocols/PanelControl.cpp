@@ -118,8 +118,9 @@ void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     if (viewer.connection.isDebugging) return;
     auto& connection = static_cast<FPServerConnection&>(viewer.connection);
     connection.requests.CompleteAll(viewer.viKey);  // the viewer can't answer dialogs any more
-    // What a dialog has opened stays with who operates its caller.
-    const RemoteFPObserver* const user = FindRemoteObserverOfCallers(vi, nullptr);
+    // When a dialog has closed, what it has opened stays with who operates its caller.
+    const bool hasClosed = !FPFindServerVIRecord(connection, viewer.viKey);
+    const RemoteFPObserver* const user = hasClosed ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
     if (!connection.isOfHost && !(user && &user->connection == &connection)) TakePanelsOfProgram(connection, vi);
 }
 

@@ -59,6 +59,10 @@ TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
     TakeControl(viewer, shown.viKey);
     EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &called));
+    FPServerTakeBackControl(called, false, true);
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "goes along with control of the call";
+    TakeControl(viewer, shown.viKey);
+    EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &called));
     HidePanelFromViewers(called);
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_FALSE(VIHasRemoteClients(&called));
