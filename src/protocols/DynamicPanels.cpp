@@ -116,15 +116,6 @@ bool ShowPanelToViewer(VirtualInstrument& vi) {
     const Held<FPServerConnection> connection = FindLineToViewer(vi, nullptr);
     return connection && !connection->isDebugging && FPServerOpenSubVIPanel(*connection, vi, true);
 }
-// Doesn't wait: a viewer that doesn't answer can't hold the program.
-void HidePanelFromViewers(VirtualInstrument& vi) {
-    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
-        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
-        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
-        if (!record || !(record->flags & kShownForCall)) continue;
-        FPServerCloseCalledPanel(*connection, viKey);
-    }
-}
 
 // A panel that a program has opened by a reference. Panels that calls open are known by their programs.
 struct OpenedPanel {
@@ -134,6 +125,18 @@ struct OpenedPanel {
 static std::vector<OpenedPanel>& OpenedPanels() {
     static auto& all = *new std::vector<OpenedPanel>;
     return all;
+}
+// Doesn't wait: a viewer that doesn't answer can't hold the program.
+void HidePanelFromViewers(VirtualInstrument& vi) {
+    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
+        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
+        if (!record || !(record->flags & kShownForCall)) continue;
+        FPServerCloseCalledPanel(*connection, viKey);
+    }
+    if (GetFirstRemoteFPObserver(&vi)) return;  // he has opened the panel himself, and goes on operating it
+    // What the call has opened belongs to its callers from now on: it doesn't come back with the next call.
+    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.program == &vi; });
 }
 void ForgetOpenedPanels(const VirtualInstrument& vi) {
     std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi || one.program == &vi; });

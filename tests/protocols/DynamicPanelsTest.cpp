@@ -140,6 +140,13 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHas
         TakeControl(viewer, Attach(viewer, viewed));
         EXPECT_EQ(kFPServerSendDynamicVI, viewer.ReadUntil(kFPServerSendDynamicVI).opCode) << viewed;
     }
+    HidePanelFromViewers(called);  // the call ends, and its panel is called again
+    {
+        PanelViewer viewer(PumpFor);
+        TakeControl(viewer, Attach(viewer, "called.vi"));
+        Pump();
+        EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, ResolveVIRef(refs[0])->VI())) << "he may have closed it";
+    }
     called.Execution().SetExecState(kVIIsIdle);
     program->caller = nullptr;
     EXPECT_EQ(0, vi->Execution().Abort());
