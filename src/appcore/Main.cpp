@@ -196,8 +196,9 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     CloseStartWindow();
     if (IsRTTarget()) return;
+    const bool isServer = GetListenerPort(GetMainContextNumber());
+    if (asks && isServer && (gDebugSwitches.unattended || !WStartUserInterface())) return;
     if (asks && !WStartUserInterface()) {
-        if (GetListenerPort(GetMainContextNumber())) return;
         fputs("Qarnix has nothing to run: no VI is named, and nobody can choose one.\n", stderr);
         gOwnError = kErrBadArg;
     } else if (asks && !gDebugSwitches.unattended) {

@@ -199,8 +199,10 @@ TEST_F(MainThreadTest, WhoWorksForOtherMachinesWaitsForThem) {
         else
             PostQuitRequest();
     };
-    for (const char* const its : {"RTMode=True", "server.tcp.enabled=True\nserver.tcp.port=0"}) {
-        folder.Write("my.conf", std::string("[QXRT]\n") + its + "\n");  // a target's port may be in use: no matter here
+    const std::string server = "server.tcp.enabled=True\nserver.tcp.port=0\n";
+    for (const std::string& its : {std::string("RTMode=True\n"), server + "unattended=True\n", server}) {
+        if (its == server) unsetenv("DISPLAY");     // where there is one, the server's user would be asked for a VI
+        folder.Write("my.conf", "[QXRT]\n" + its);  // a target's port may be in use: no matter here
         turns = 0;
         std::thread user([] {
             while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
@@ -209,7 +211,6 @@ TEST_F(MainThreadTest, WhoWorksForOtherMachinesWaitsForThem) {
         EXPECT_EQ(0, Main({})) << its;
         user.join();
         EXPECT_EQ(5, turns) << "without programs others end at once: " << its;
-        unsetenv("DISPLAY");  // where there is one, the server's user would be asked for a VI
     }
 }
 
