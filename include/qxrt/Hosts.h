@@ -56,10 +56,10 @@ enum { /* options for calls */
        kQXCallIsStep = 0x800 /* a step of the host: panels show the abort button that he has installed for them */
 };
 
-/* The methods and the property of VIs that hosts need most. Value 0 is the result of a method; its parameters
- * follow. */
+/* The methods and properties of VIs that hosts need most. Value 0 is the result of a method; its parameters follow. */
 enum {
-    kQXRunVI = 1003,      /* runs independently, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
+    kQXRunVI = 1003,      /* runs independently, with the values on its panel, and goes on when the user closes that. 1:
+                           * uint8_t, 0 doesn't wait for its end */
     kQXAbortVI = 1004,    /* aborts the VI; a call only through the reference of that call, through others 1000. It can
                            * run again when kQXVIState isn't 2 any more. To get a new version of its file, call
                            * CloseVIRef only then: a VI that still runs stays in memory for the next reference. */
@@ -72,6 +72,7 @@ enum {
                           * 1150: it is open already */
     kQXClosePanel = 1061,
     kQXOpenPanelInWindow = 1143, /* 1: uint64_t, the number of an X window of the host; see HostWindows.h */
+    kQXPanelIsOpen = 534,        /* uint8_t: 0 also when the user has closed it */
     kQXVIState = 557             /* uint32_t: 0 it can't run, 1 idle, 2 runs, 3 reserved by a caller */
 };
 
