@@ -213,7 +213,7 @@ int32_t TClick(TextRecord* text, Point p, uint32_t modifiers) {
         WEvent event;
         WGetTrackEvent(&event, 100);
         if (gTrackedText != text) break;
-        if (event.what == weKey || event.what == weKeyRepeat) continue;
+        if (IsKey(event)) continue;
         const bool moves = event.what == weMouseDown || event.what == weMouseMove || event.what == weMouseIdle;
         if (moves || event.what == weMouseUp) TDragTo(text, event.input.where);
         if (!moves) break;

@@ -122,7 +122,7 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
             WUpdate(window);
             FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
             if (!isThere() || record.event.what == weAbortTrack) break;
-            if (record.event.what == weKey || record.event.what == weKeyRepeat) {
+            if (IsKey(record.event)) {
                 typed.push_back(record.event);
                 continue;
             }

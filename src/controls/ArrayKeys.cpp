@@ -56,7 +56,7 @@ uint32_t IndexArray::MoveFocusInside(FocusPlace place, int32_t display, ActionRe
 uint32_t IndexArray::MoveFocusOn(uint32_t reply, FocusPlace place, int32_t display, ActionRecord& record) {
     const uint16_t key = record.event.input.virtualKey;
     const bool isForOne = key == vkHotKeyFocus || key == vkAttrFocus;  // no other element gets the focus instead
-    if (isForOne || (record.event.what != weKey && record.event.what != weKeyRepeat)) return reply;
+    if (isForOne || !IsKey(record.event)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     const ObjWatcher self(this);
     if (reply & kReplyValueChanged)
@@ -73,7 +73,7 @@ static bool IsForInnermost(DoitStep at) {
 bool IndexArray::TakesKey(DoitStep at, const ActionRecord& record) const {
     constexpr uint32_t kCounts = kControlModifier | kAltModifier;
     const InputEvent& key = record.event.input;
-    if (record.event.what != weKey && record.event.what != weKeyRepeat) return false;
+    if (!IsKey(record.event)) return false;
     return (key.modifiers & kCounts) == kControlModifier && Dimensions() == 1 && IsForInnermost(at);
 }
 

@@ -44,6 +44,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "vi/VI.h"
+#include "windows/EventQueue.h"
 #include "windows/Input.h"
 
 enum Command : int32_t {  // commands of the providers of names

@@ -77,7 +77,7 @@ uint32_t StdMeasureData::GrowLimits(uint32_t options, GrowRecord& grow, bool pas
 // Keys that move the focus go to the first field.
 uint32_t StdMeasureData::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     const uint16_t key = record.event.input.virtualKey;
     const bool movesFocus = !TabPassesOver(this, key) && (key == vkFocusForward || key == vkFocusBackward ||
                                                           key == vkHotKeyFocus || key == vkAttrFocus);

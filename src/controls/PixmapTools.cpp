@@ -325,7 +325,7 @@ uint32_t StdPixMap::BeginText(const ActionRecord& record) {
 
 uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
     constexpr int16_t kFar = 4;
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     const InputEvent& key = record.event.input;
     if (!isKey || !gFloating.IsOf(this) || m_toolPart != (gFloating.isText ? kTextToolPart : kSelectToolPart)) return 0;
     const bool deletes = key.virtualKey == vkDelete || key.virtualKey == vkClear ||

@@ -128,7 +128,7 @@ uint32_t RadioCluster::TakePress(DDO* button, bool isPressed) {
 }
 
 static bool IsKeyFor(const ActionRecord& record, std::initializer_list<uint16_t> keys) {
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     for (const uint16_t key : keys) {
         if (isKey && record.event.input.virtualKey == key) return true;
     }

@@ -295,7 +295,7 @@ uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         const uint32_t reply = its->Doit(at.Peek(), action, record);
         return !self || reply & kReplyFailed || !(reply & kReplyResized) ? reply : reply | FitContent();
     }
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const bool isKey = action == kEventAction && IsKey(record.event);
     const uint16_t key = record.event.input.virtualKey;
     const bool entersIt = key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
     if (at->part == kObjectItself && isKey && entersIt && !TabPassesOver(this, key) && NamePart() &&

@@ -487,7 +487,7 @@ uint32_t StdRing::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (lives && !(reply & kReplyFailed)) TakeFocusAfterClick();
         return reply;
     }
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const bool isKey = action == kEventAction && IsKey(record.event);
     const uint16_t key = isKey ? record.event.input.virtualKey : uint16_t{noVirtualKey};
     const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
     const NumericLabel* const number = NumberTextOf(this);

@@ -297,7 +297,7 @@ uint32_t StdScroll::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         const int32_t notches = record.scroll.vertical ? record.scroll.vertical : aside;
         return notches ? reply | Step(notches < 0, false) : reply;
     }
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     if (action != kEventAction || !isKey) return reply;
     const uint16_t key = record.event.input.virtualKey, back = objFlags & kIsHorizontal ? vkLeft : vkUp,
                    forward = objFlags & kIsHorizontal ? vkRight : vkDown;

@@ -676,7 +676,7 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action == kTrackAction && isForItself)  // a text of the scale
         return record.event.what == weMouseDown ? TakeLabel(record.where) : 0;
     const uint16_t key = record.event.input.virtualKey;
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     const bool isTab = action == kEventAction && isKey && (key == vkFocusForward || key == vkFocusBackward);
     const int32_t nextThumb = activeThumb + (key == vkFocusBackward ? -1 : 1);
     // Without a digital display the slide itself has the keys, for one thumb after the other.

@@ -236,7 +236,7 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
 
 static bool IsTypedCharacter(const WEvent& event) {
     const InputEvent& key = event.input;
-    if (event.what != weKey && event.what != weKeyRepeat) return false;
+    if (!IsKey(event)) return false;
     if (key.virtualKey == vkAscii) return key.character >= ' ' && key.character != 127;
     return key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
 }
@@ -265,7 +265,7 @@ uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const bool isKey = action == kEventAction && IsKey(record.event);
     const uint16_t key = record.event.input.virtualKey;
     if (isForItself && PartIsOperable(this)) {
         if (action == kWheelAction) return record.scroll.vertical ? Step(-record.scroll.vertical) : 0;

@@ -409,7 +409,7 @@ uint32_t TabControl::PassFocusThroughPage(DoitStep at, ActionRecord& record) {
 }
 uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const bool isKey = action == kEventAction && IsKey(record.event);
     if (at->part != kElementOfList) {
         const uint16_t key = record.event.input.virtualKey;
         TabArray* const row = isKey && at->part == kObjectItself ? Selector() : nullptr;

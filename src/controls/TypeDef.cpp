@@ -309,7 +309,7 @@ static bool IsOwnMethod(const MethodCall* call) {
     return false;
 }
 static bool IsFocusKey(const ActionRecord& record) {
-    if (record.event.what != weKey && record.event.what != weKeyRepeat) return false;
+    if (!IsKey(record.event)) return false;
     const uint16_t key = record.event.input.virtualKey;
     return key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
 }

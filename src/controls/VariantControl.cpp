@@ -78,7 +78,7 @@ uint32_t StdQxVariant::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
     return action;
 }
 static bool ChangesText(const WEvent& event) {
-    if (event.what != weKey && event.what != weKeyRepeat) return false;
+    if (!IsKey(event)) return false;
     switch (event.input.virtualKey) {
         case vkInsert:  // with Control, Insert copies
             return !(event.input.modifiers & kMenuModifier);

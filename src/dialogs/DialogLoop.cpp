@@ -353,7 +353,7 @@ int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
         return answer || !state;
     };
     if (ask()) return 1;
-    const bool isKey = event->what == weKey || event->what == weKeyRepeat;
+    const bool isKey = IsKey(*event);
     if (event->what == weDlgQuit) {
         End(dialog, event->data[0]);
         return 1;

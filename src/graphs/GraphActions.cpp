@@ -295,7 +295,7 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             return DoitMark(this, GraphStep(next->kind), index, action, record);
         }
     }
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     if (action == kEventAction && isKey && at && at->part == kObjectItself) {
         const uint16_t key = record.event.input.virtualKey;
         const Point by = {int16_t((key == vkDown) - (key == vkUp)), int16_t((key == vkRight) - (key == vkLeft))};

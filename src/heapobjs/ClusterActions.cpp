@@ -20,10 +20,6 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-static bool IsKey(const ActionRecord& record) {
-    return record.event.what == weKey || record.event.what == weKeyRepeat;
-}
-
 // Passes on a click on the content to the pane. The cluster itself takes what no element wants.
 uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || IsHidden()) return 0;
@@ -80,7 +76,7 @@ uint32_t StdCluster::DoitInside(DoitStep at, uint32_t action, ActionRecord& reco
         if (its) ObjConvertArgsToAncestor(element, this, record);
     }
     if (!self || reply & kReplyFailed) return reply;
-    if (action == kEventAction && reply & kReplyNotTaken && IsKey(record)) reply = MoveFocusOn(reply, record);
+    if (action == kEventAction && reply & kReplyNotTaken && IsKey(record.event)) reply = MoveFocusOn(reply, record);
     if (!self || !(reply & kReplyResized)) return reply;
     // The cluster has made room for the element. Its owner hears of that only when the cluster's own size has changed.
     return ClusterAutosize(this, false) ? reply : (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged;
@@ -103,8 +99,8 @@ uint32_t StdCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         } else if (isForItself && reply & kReplyResized) {
             ClusterAutosize(this, false);
         }
-        if (self && isForItself && action == kEventAction && IsKey(record) && key == vkFocusInto && ElementCount() &&
-            CanOperateForAction(this, action, record)) {
+        if (self && isForItself && action == kEventAction && IsKey(record.event) && key == vkFocusInto &&
+            ElementCount() && CanOperateForAction(this, action, record)) {
             record.event.input.virtualKey = vkFocusForward;
             reply = ChooseNewKbdFocus(this, record);
         }

@@ -143,7 +143,7 @@ uint32_t DDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             action == kMenuCommandAction ? DoTextCommand(this, at, record) : DoitItself(action, record);
         return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, record.partID, reply);
     }
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     if (action == kEventAction && isKey && !PartIsOperable(this) && !PartIdPassesDoit(IdOfPartAt(this, at))) {
         static constexpr uint16_t kAlways[] = {vkEnter, vkCopy, vkRestore, vkFinish};
         const uint16_t key = record.event.input.virtualKey;
@@ -164,7 +164,7 @@ uint32_t DDO::DoitItself(uint32_t action, ActionRecord& record) {
         case kPopUpAction:
             return oInternalPopUp(this, record);
         case kEventAction:
-            return record.event.what == weKey || record.event.what == weKeyRepeat ? TakeKeyEvent(record) : 0;
+            return IsKey(record.event) ? TakeKeyEvent(record) : 0;
         case kPropertyAction: {
             if (!record.property) return 0;
             const uint32_t reply = Property(*record.property);

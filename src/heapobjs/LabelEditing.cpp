@@ -35,9 +35,6 @@ static constexpr uint32_t kFits = kFitsWidth | kFitsHeight;
 static bool IsSeen(const Label* label) {
     return HeapGetWindow(label->heap) && !label->IsHidden();
 }
-bool IsKey(const WEvent& event) {
-    return event.what == weKey || event.what == weKeyRepeat;
-}
 bool IsReturnKey(const WEvent& event) {
     const uint16_t key = event.input.virtualKey;
     const uint32_t character = event.input.character;

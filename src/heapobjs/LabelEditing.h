@@ -39,7 +39,6 @@ Label* EditedLabel(const ObjectHeap* heap);  // null: no label is edited
 // Notes whether the text has changed since the edit began. The panel's toolbar shows a button for that.
 void SetTextHasChanged(Label* label, bool changed);
 void EndLabelEdit(Label* label);  // removes the caret; the control isn't told of the typed text
-bool IsKey(const WEvent& event);  // pressed, or held
 bool IsReturnKey(const WEvent& event);
 
 // Replaces the text; without one, lays the text out again. A label that fits its text changes its size, and answers

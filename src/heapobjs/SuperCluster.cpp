@@ -180,7 +180,7 @@ uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
 }
 
 static bool IsFocusKey(const WEvent& event) {
-    const bool isKey = event.what == weKey || event.what == weKeyRepeat;
+    const bool isKey = IsKey(event);
     return isKey && (event.input.virtualKey == vkFocusForward || event.input.virtualKey == vkFocusBackward);
 }
 

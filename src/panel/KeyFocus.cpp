@@ -401,7 +401,7 @@ static uint32_t GiveKey(WEvent& key, ObjectHeap* heap) {
 
 bool HandlePanelKey(const WEvent& event, ObjectHeap* heap) {
     heap = HeapGetTop(heap);
-    if (!HeapExtension(heap) || (event.what != weKey && event.what != weKeyRepeat)) return false;
+    if (!HeapExtension(heap) || !IsKey(event)) return false;
     WEvent key = event;
     RewriteKey(&key);
     const ObjWatcher panel(HeapExtension(heap));

@@ -31,7 +31,9 @@ int32_t SetKeyboardHandlerProc(int32_t operation, KeyboardHandlerProc handler, i
     gHook = {handler, mode, reference};
     return 0;
 }
-static int32_t CallKeyboardHandler(const WEvent& key) {
+// Asks the host's handler, if it wants to hear of keys at this time: before the panel takes them, or after that.
+static int32_t AskHost(const WEvent& key, bool isBefore) {
+    if (!gHook.handler || (gHook.mode != 0) != isBefore) return 0;
     const InputEvent& input = key.input;
     const KeyboardHookRecord record = {
         key.what,        key.window,      PackPoint(input.where), PackPoint(input.globalWhere),
@@ -92,10 +94,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const GivenKeyScope focus(*event, heap);
     if (!focus.Reaches()) return 0;
     // Only for new keys, not for those that programs have let pass.
-    if ((event->what == weKey || event->what == weKeyRepeat) && gHook.handler && gHook.mode) {
-        if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
-        if (!panel) return 0;
-    }
+    if (const int32_t answer = IsKey(*event) ? AskHost(*event, true) : 0; answer || !panel) return answer;
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
     const bool operates = !IsControlledElsewhere(HeapGetVI(heap));
     if (isNew && operates && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
@@ -105,15 +104,14 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
         return panel ? HandleMenuSelection(*event, heap) : 1;
     if (const int32_t answer = panel ? OfferToDocument(*event) : 0) return answer;
     if (!panel) return 0;
-    const bool asksAfterwards = gHook.handler && !gHook.mode;
-    if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
+    if (IsModifierKey(event->input.virtualKey)) return AskHost(*event, false);
     const RecordKey record = RetrievalKey(heap, *event);
     if (record == RecordKey::kTaken) return 1;
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
     if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be bound to a control
     if (operates && record != RecordKey::kRefused && HandlePanelKey(key, heap)) return 1;
-    const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
+    const int32_t answer = AskHost(*event, false);
     if (answer || !panel || event->what != weKey) return answer;  // a key that is held opens them once
     return OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);
 }

@@ -390,7 +390,7 @@ RecordKey RetrievalKey(ObjectHeap* heap, const WEvent& key) {
     Retrieval* const its = Find(heap);
     const uint16_t code = key.input.virtualKey;
     const uint32_t character = key.input.character;
-    if (!its || (key.what != weKey && key.what != weKeyRepeat)) return RecordKey::kForPanel;
+    if (!its || !IsKey(key)) return RecordKey::kForPanel;
     const OHExtension* const extension = HeapExtension(heap);
     if (character == '\t' || (extension->keyFocus && extension->keyFocus != extension->root))
         return RecordKey::kForPanel;

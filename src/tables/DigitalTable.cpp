@@ -307,7 +307,7 @@ static bool CanBeTyped(uint32_t character, bool isTime, DigitalTable::Format for
 }
 uint32_t DigitalTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const InputEvent& key = record.event.input;
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const bool isKey = action == kEventAction && IsKey(record.event);
     const bool isTyped = isKey && at && at->part == kObjectItself && IsCellEdited() && key.virtualKey == vkAscii &&
                          !(key.modifiers & kCommandModifiers) && !IsReturnKey(record.event);
     if (!isTyped) return SelectingTable::Doit(at, action, record);

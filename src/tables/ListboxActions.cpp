@@ -395,7 +395,7 @@ static bool IsInContainer(const BasicObject* list) {  // the container takes the
 
 uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
     const bool isReturn = IsReturnKey(record.event), isEscape = isKey && record.event.input.virtualKey == vkEscape;
     const bool mayEndText = isForItself && action == kEventAction && (isReturn || isEscape) && IsCellEdited();

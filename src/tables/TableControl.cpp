@@ -232,7 +232,7 @@ uint32_t TableControl::FocusIndexDisplay(int32_t order, ActionRecord& record) {
     return ObjIsKindOf(display, kDDOClass) ? OfferKeyFocus(display, record) : 0;
 }
 uint32_t TableControl::LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRecord& record) {
-    if (record.event.what != weKey && record.event.what != weKeyRepeat) return reply;
+    if (!IsKey(record.event)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     const bool isBackward =
         record.event.input.virtualKey == vkFocusBackward || record.event.input.modifiers & kShiftModifier;
@@ -400,8 +400,8 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
 uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const uint16_t key = record.event.input.virtualKey;
-    const bool isTab = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat) &&
-                       (key == vkFocusForward || key == vkFocusBackward);
+    const bool isTab =
+        action == kEventAction && IsKey(record.event) && (key == vkFocusForward || key == vkFocusBackward);
     const ObjWatcher self(this);
     if (isForItself && isTab && IsCellEdited() && !PartIsHidden(this, kValueDisplayPart)) {
         CellIndex next = EditedCell();

@@ -683,7 +683,7 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
 // "." and "," change its level.
 uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const InputEvent& key = record.event.input;
-    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    const bool isKey = IsKey(record.event);
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool opens = key.virtualKey == vkRight || (key.virtualKey == vkAscii && key.character == '+');
     const bool closes = key.virtualKey == vkLeft || (key.virtualKey == vkAscii && key.character == '-');

@@ -50,6 +50,9 @@ enum EventCode : int32_t {
 #undef EVENT
         weWindReplaced = 97,  // the window has got another X window with its new style
 };
+inline bool IsKey(const WEvent& event) {  // pressed, or held
+    return event.what == weKey || event.what == weKeyRepeat;
+}
 static_assert(sizeof(WEvent) == 96 && offsetof(WEvent, data) == 24 && offsetof(WEvent, input.target) == 40);
 
 // The loops in which an event may be delivered.

@@ -239,7 +239,7 @@ void WGetContentRect(WindHandle window, Rect* out) {
     DOffsetRect(out, position.h - w->contentRect.left, position.v - w->contentRect.top);
 }
 void WEventToLocal(WEvent* event) {
-    if (event->what != weKey && event->what != weKeyRepeat) return;
+    if (!IsKey(*event)) return;
     event->input.where = event->input.globalWhere;
     WGlobalToLocal(event->window, &event->input.where);
 }
