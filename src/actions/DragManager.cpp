@@ -98,7 +98,7 @@ EventSource EventTargetOnPath(DoitStep path) {
     for (; path && path->kind; path = path.Peek()) {
         if (path->kind == FourCC("SUBP")) {
             target = {};
-        } else if (path->kind == FourCC("DDO ") && ObjIsKindOf(path->object, kDDOClass)) {
+        } else if (path->kind == kDDOKind && ObjIsKindOf(path->object, kDDOClass)) {
             const int16_t partID = static_cast<const Part*>(path->object)->partID;
             if (partID && partID != kTypeDefControlPart) break;
             target = EventsOfControl(path->object);

@@ -215,7 +215,7 @@ void DoitRecFindHeapAndObject(ObjectHeap* heap, DoitStep path, ObjectHeap** outH
     };
     BasicObject* object = rootOf(heap);
     for (; path && path->kind; path = path.Peek()) {
-        if (path->kind == FourCC("DDO ") && ObjIsKindOf(path->object, kDDOClass)) object = path->object;
+        if (path->kind == kDDOKind && ObjIsKindOf(path->object, kDDOClass)) object = path->object;
         if (path->kind != FourCC("SUBP")) continue;
         object = path->object;
         auto* const inner = reinterpret_cast<ObjectHeap*>(path->index);

@@ -35,8 +35,6 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
-
 bool IndexArray::HasFocusIn() const {
     const OHExtension* const extension = HeapExtension(heap);
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
@@ -102,7 +100,7 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         const uint32_t action = DDO::Mouse(tool, at, record);
         if (action != kWheelAction) return action;
         record.scroll = {-record.scroll.vertical * kCellsPerNotch, record.scroll.horizontal};
-        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+        EndAtControl(at, this);
         return uint32_t{kScrollAction};
     };
     const Part* const content = Element() && !element->IsHidden() ? FindPart(this, kContentPart) : nullptr;
@@ -130,7 +128,7 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp) && MenuIsItsOwn(at.Peek(), action)) return askItself();
     *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
-    InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+    EndAtControl(at, this);
     return kSwallowedAction;
 }
 
@@ -212,7 +210,7 @@ uint32_t IndexArray::WriteThroughElement(PropCall& call) {
     call.classId = call.nextClassId = 0;
     NewDoEventContext way;
     InitDoitRec(way.First(), this, kDDOKind, kInnerElement, int64_t{cell.v} * (lastCell.h + 1) + cell.h);
-    InitDoitRec(way.First().Next(), element, kDDOKind, kObjectItself, 0);
+    EndAtControl(way.First().Next(), element);
     ActionRecord record;
     record.heap = heap;
     record.property = &call;

@@ -232,7 +232,7 @@ uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord&
     };
     for (const int32_t id : {kVerticalBarPart, kHorizontalBarPart, kIndexDisplayPart})
         if (list && isOver(FindPart(list, id))) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.partID = 0;
     return kSwallowedAction;
 }

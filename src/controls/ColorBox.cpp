@@ -143,7 +143,7 @@ uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     const uint32_t action = StdNumeric::Mouse(tool, at, record);
     if (action == kWheelAction) return kSwallowedAction;
     if (action != kTrackAction || record.partID != kColorSwatchPart) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.popUp.itemID = 0;
     return kPopUpClickAction;
 }

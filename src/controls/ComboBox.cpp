@@ -206,13 +206,13 @@ uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     const Label* const text = TextPart();
     const bool isInText = text && DPtInRect(PackPoint(tool.where), &text->bounds);
     if (action == kWheelAction) {
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         return isInText ? action : uint32_t{kSwallowedAction};
     }
     const bool isButton = action == kTrackAction && record.partID == kDropDownPart;
     const bool isMenuOnly = tool.kind == kPressTool && isInText && text->objFlags & kNoTextEdit && PartIsOperable(this);
     if (!isButton && !isMenuOnly) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.popUp.menuID = kItemsMenu;
     return kPopUpClickAction;
 }

@@ -457,7 +457,7 @@ uint32_t StdTag::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record
     if (tool.kind == kHitTestTool) return action;
     const bool isOnButton = action == kTrackAction && record.partID == kDropDownPart;
     if (!isOnButton && action != kWheelAction) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     if (action == kWheelAction) return action;
     record.popUp.menuID = kItemsMenu;
     return kPopUpClickAction;

@@ -87,10 +87,10 @@ uint32_t StdMeasureData::Doit(DoitStep at, uint32_t action, ActionRecord& record
         return isAllowed ? DDO::Doit(at, action, record) : 0;
     if (!isAllowed) return kReplyNotTaken;
     const ObjWatcher self(this);
-    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, fields)};
+    *at = {this, kDDOKind, kPartByIndex, ObjListSearch(partsList, fields)};
     const DoitStep next = at.Next();
     if (!next) return 0;
-    InitDoitRec(next, fields, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(next, fields);
     const uint32_t reply = fields->Doit(next, action, record);
     return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, kWrappedValuePart, reply);
 }

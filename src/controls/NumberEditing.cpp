@@ -338,7 +338,7 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
 }
 
 uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& record, uint32_t reply) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isForItself = IsForItself(at);
     const ObjWatcher lives(control);
     switch (action) {
         case kWheelAction:

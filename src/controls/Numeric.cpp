@@ -446,14 +446,14 @@ uint32_t StdNumeric::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (!action || tool.kind == kHitTestTool) return action;
     if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         return kPopUpClickAction;
     }
     if (action == kWheelAction && IsKindOf(kColorBoxClass)) return kSwallowedAction;
     return NumberMouse(this, at, record, action);
 }
 uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isForItself = IsForItself(at);
     const ObjWatcher lives(this);
     const BasicObject* const part =
         at && at->part == kPartByIndex && partsList && at->index >= 0 && at->index < partsList->count

@@ -262,7 +262,7 @@ uint32_t StdPath::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& recor
     if (tool.kind == kHitTestTool) return action;
     if (tool.kind == kDragTool) {
         if (!action) return 0;
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         const bool takes = gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragPath) &&
                            AnnexOption1(this) && PartIsOperable(this) && !ObjIsDisabled(this, true);
         if (takes) gDragRecord->target = this;
@@ -271,7 +271,7 @@ uint32_t StdPath::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& recor
     if (action == kWheelAction) return TextBoxWheelAction(this, at, record);
     if (action == kEventAction && record.partID == kTextPart) PutTextEventTarget(this, at, record);
     if (action != kTrackAction || record.partID != kPathValidityPart || FindOwningCollection(this)) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return kPopUpClickAction;
 }
 
@@ -325,7 +325,7 @@ uint32_t StdPath::CommitPathText(uint32_t reply) {
 }
 
 uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isForItself = IsForItself(at);
     const ObjWatcher self(this);
     if (isForItself && action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;
     uint32_t reply = DDO::Doit(at, action, record);

@@ -251,12 +251,12 @@ uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
             record.scroll = {notches.vertical < 0 ? kPixelsPerNotch : -kPixelsPerNotch, 0};
         else
             record.scroll = {0, notches.horizontal < 0 ? -kPixelsPerNotch : kPixelsPerNotch};
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         return kScrollAction;
     }
     // The area can't be held: the mouse moves on as usual.
     if (action == kTrackAction && record.partID == kContentPart) {
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         action = kSwallowedAction;
     }
     if (action != kSwallowedAction && action != kIdleAction && action != kPopUpAction) return action;

@@ -459,7 +459,7 @@ uint32_t StdPixMap::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     const bool isSwatch = record.partID == kForeSwatchPart || record.partID == kBackSwatchPart,
                asksForFont = record.partID == kTextToolPart && tool.modifiers & kDoubleClick;
     if (action != kTrackAction || (!isSwatch && !asksForFont)) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.popUp.itemID = record.partID;
     return kPopUpClickAction;
 }

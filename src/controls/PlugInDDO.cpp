@@ -383,7 +383,7 @@ uint32_t PlugInDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     const bool isAsked = isOperable || tool.kind & kIdleBit || tool.kind == kPopUpTool;
     const uint32_t action = isAsked ? ActionAt(*this, mode, tool, record) : uint32_t{kSwallowedAction};
     if (!self || !action) return kNoAction;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.partID = record.partOrder = 0;
     if (action == kTrackAction) {
         record.track.heap = heap;

@@ -276,9 +276,9 @@ DoitStep StdRefNum::GoToNamePart(DoitStep at) {
     StdTag* const name = NamePart();
     const int32_t index = name ? ObjListSearch(partsList, name) : -1;
     if (index < 0) return {};
-    InitDoitRec(at, this, FourCC("DDO "), kPartByIndex, index);
+    InitDoitRec(at, this, kDDOKind, kPartByIndex, index);
     const DoitStep next = at.Next();
-    InitDoitRec(next, name, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(next, name);
     return next;
 }
 uint32_t StdRefNum::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -476,11 +476,11 @@ uint32_t StdRing::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& recor
     if (lives && isOutside) pictures->objFlags &= ~uint32_t{kObjHidden};
     if (!lives || action != kTrackAction || !OpensMenu(record.partID)) return action;
     record.popUp.itemID = record.partID;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return kPopUpClickAction;
 }
 uint32_t StdRing::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isForItself = IsForItself(at);
     const ObjWatcher lives(this);
     if (isForItself && action == kPopUpClickAction && OpensMenu(record.popUp.itemID)) {
         const uint32_t reply = PartIsOperable(this) ? OpenMenu(record.popUp.itemID) : 0;

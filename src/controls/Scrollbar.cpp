@@ -281,7 +281,7 @@ uint32_t StdScroll::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     const bool isOnBar = housing && DPtInRect(PackPoint(tool.where), &housing->bounds);  // and not on its name
     if (!action || tool.kind != kWheelTool || !isOnBar || !PartIsOperable(this) || ObjIsDisabled(this, true))
         return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return kWheelAction;
 }
 uint32_t StdScroll::Doit(DoitStep at, uint32_t action, ActionRecord& record) {

@@ -652,12 +652,12 @@ uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     const int32_t hit = ScaleHitTest(scale, tool.where).partID;
     Part* const housing = hit == kColorRampPart ? FindPart(this, kHousingPart) : nullptr;
     if (!housing && (hit != kScaleLabelPart || !ItemRing())) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.track.heap = heap;
     record.track.object = this;
     record.partID = kScalePart;
     if (housing) {  // so that the needle follows the pointer
-        *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, housing)};
+        *at = {this, kDDOKind, kPartByIndex, ObjListSearch(partsList, housing)};
         InitDoitRec(at.Next(), housing, FourCC("COSM"), kObjectItself, 0);
         record.partID = kHousingPart;
     }

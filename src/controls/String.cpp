@@ -217,13 +217,13 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     if (tool.kind == kHitTestTool) return action;
     if (tool.kind == kDragTool) return action ? MouseWhileDragged(tool, at) : 0;
     if (action == kEventAction && tool.kind == kPressTool && record.partID == kTextPart && IsOnDraggableText(tool)) {
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         record.track = {heap, this, tool.where, 0};
         return kTrackAction;
     }
     if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
         if (IsFlaggedTypeDefContent(this)) return kSwallowedAction;  // the type definition decides how it looks
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         record.popUp.menuID = kDisplayMenu;
         return kPopUpClickAction;
     }
@@ -241,7 +241,7 @@ static bool IsTypedCharacter(const WEvent& event) {
     return key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
 }
 uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isForItself = IsForItself(at);
     const bool isCharacter = action == kEventAction && IsTypedCharacter(record.event);
     const ObjWatcher self(this);
     uint32_t reply = DDO::Doit(at, action, record);
@@ -264,7 +264,7 @@ uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return reply & kReplyResized ? reply | RemoveUselessBar(this) : reply;
 }
 uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isForItself = IsForItself(at);
     const bool isKey = action == kEventAction && IsKey(record.event);
     const uint16_t key = record.event.input.virtualKey;
     if (isForItself && PartIsOperable(this)) {

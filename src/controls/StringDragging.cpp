@@ -130,7 +130,7 @@ uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
         gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label && AnnexOption1(this) &&
         PartIsOperable(this) && !ObjIsDisabled(this, true) && DPtInRect(PackPoint(tool.where), &label->bounds) &&
         !(TakesWholeTexts(label) && DragsOwnText(this)) && gDragRecord->data->GetText(&text) && TakesDropped(text);
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     if (!takes) return kSwallowedAction;
     gDragRecord->target = this;
     return kDragOverAction;

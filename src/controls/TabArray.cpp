@@ -611,7 +611,7 @@ uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     const bool isOnTab = std::any_of(tabs.begin(), tabs.end(), [&](const Tab& tab) { return contains(tab.place); });
     if (tool.kind == kPopUpTool && !isOnArrow) return DDO::Mouse(tool, at, record);
     if (!isOnTab && !isOnArrow) return 0;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     if (tool.kind & 1) {
         record.cursor = 0;
         return kIdleAction;

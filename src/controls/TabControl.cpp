@@ -36,7 +36,6 @@
 #include "windows/Input.h"
 
 static HeapClassRegistration<TabControl> gClass(kTabControlClass, "Tab Control", kDDOClass, "DDO ");
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
 static const SaveField kFields[] = {
     Saved<&TabControl::pageList>("pageList", kSaveList),
@@ -379,7 +378,7 @@ uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     *at = {this, kDDOKind, kElementOfList, current};
     const bool isIdle = tool.kind & 1;
     if (isIdle || HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true))) return action;
-    InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+    EndAtControl(at, this);
     return kSwallowedAction;
 }
 // The display with the page's number can choose pages, too.

@@ -111,7 +111,7 @@ uint32_t Ternary::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& recor
     const uint32_t action = DDO::Mouse(tool, at, record);
     const bool isPress = tool.kind == kPressTool && (record.partID == kCheckTextPart || record.partID == kCheckBoxPart);
     if (!action || !isPress || !PartIsOperable(this) || ObjIsDisabled(this, true)) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     record.track.heap = heap;
     record.track.object = this;
     return kTrackAction;

@@ -46,13 +46,13 @@ bool FrameHoldsButton(const DDO* control) {
 void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record) {
     record.text.heap = control->heap;
     record.text.object = control;
-    InitDoitRec(at, control, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, control);
 }
 
 uint32_t TextBoxWheelAction(DDO* control, DoitStep at, ActionRecord& record) {
     constexpr int32_t kPixelsPerStep = 20;
     Label* const text = TextOfBox(control);
-    InitDoitRec(at, control, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, control);
     if (!text || record.event.input.modifiers & kMenuModifier) return kSwallowedAction;
     const uint32_t flags = TGetFlags(text->textRec);
     const int32_t down = -record.scroll.vertical, right = record.scroll.horizontal;

@@ -293,10 +293,10 @@ uint32_t TypeDef::DoitInner(DoitStep at, uint32_t action, ActionRecord& record) 
     DDO* const inner = Inner();
     if (!inner) return 0;
     const ObjWatcher self(this);
-    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, inner)};
+    *at = {this, kDDOKind, kPartByIndex, ObjListSearch(partsList, inner)};
     const DoitStep next = at.Next();
     if (!next) return 0;
-    InitDoitRec(next, inner, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(next, inner);
     const uint32_t reply = inner->Doit(next, action, record);
     return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, kTypeDefControlPart, reply);
 }

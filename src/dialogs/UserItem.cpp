@@ -23,7 +23,7 @@ public:
         DialogItemEvent event = {0, action, const_cast<ToolRecord*>(&tool), action, at.path};
         if (!AskDialogOfItem(weDlgUserMouse, this, &event)) return action;
         if (!self) return kSwallowedAction;
-        if (!action && event.reply) InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        if (!action && event.reply) EndAtControl(at, this);
         return event.reply;
     }
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override {

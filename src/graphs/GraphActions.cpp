@@ -110,7 +110,7 @@ public:
 
 private:
     void End(uint32_t step, int32_t index) {
-        InitDoitRec(m_at, m_graph, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(m_at, m_graph);
         InitDoitRec(m_at.Next(), m_area, step, kObjectItself, index);
     }
     uint32_t Track(uint32_t step, int32_t index) {
@@ -155,7 +155,7 @@ const Part* PartAt(const StdGraph* graph, int64_t index) {
 // Opens the menu of a plot or a cursor, when the click was on its row in a legend.
 uint32_t LegendMenuAction(StdGraph* graph, Part* legend, const ToolRecord& tool, DoitStep at, uint32_t action) {
     const auto open = [&](uint32_t step, int32_t index, uint32_t menuAction) {
-        InitDoitRec(at, graph, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, graph);
         InitDoitRec(at.Next(), legend, step, kObjectItself, index);
         return menuAction;
     };
@@ -184,7 +184,7 @@ uint32_t TreeLegendAction(StdGraph* graph, Part* tree, const ToolRecord& tool, D
     if (action == kTrackAction && graph->graphType == kDigitalGraph) record.track.object = tree;  // its rows are dragged
     if (entry == kNoPlot || (tool.kind == kPressTool && !onSample)) return action;
     const bool isDragged = tool.kind == kPressTool && graph->graphType == kMixedSignalGraph;
-    InitDoitRec(at, graph, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, graph);
     InitDoitRec(at.Next(), tree, isDragged ? kLegendEntryStep : kPlotStep, kObjectItself, entry);
     if (!isDragged) return kLegendMenuAction;
     record.track = {graph->heap, graph, tool.where, 0};
@@ -206,7 +206,7 @@ uint32_t StdGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
         constexpr int32_t kSideways = 46;
         record.cursor = kSideways;
         if (tool.kind == kOtherTool) return kIdleAction;
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         InitDoitRec(at.Next(), part, kLegendEdgeStep, kObjectItself, 0);
         record.track = {heap, this, tool.where, 0};
         return kTrackAction;

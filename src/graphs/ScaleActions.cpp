@@ -95,7 +95,7 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
 // Handles a click on the text of a marker, which begins to edit it.
 static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
                            ActionRecord& record) {
-    InitDoitRec(at, scale, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, scale);
     if (!EditsMarker(scale)) scale->activeMarker = Scale::kNoMarker;
     if (scale->activeMarker != Scale::kNoMarker && scale->activeMarker != marker) {
         // First the text of the other marker is finished. After that a third one may be here.
@@ -109,7 +109,7 @@ static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const Too
     if (scale->activeMarker == Scale::kNoMarker && !ShowMarkerInLabel(scale, marker)) return kSwallowedAction;
     scale->activeMarker = int16_t(marker);
     Label* const label = LabelOf(scale);
-    *at = {scale, FourCC("DDO "), kPartByIndex, part};
+    *at = {scale, kDDOKind, kPartByIndex, part};
     InitDoitRec(at.Next(), label, FourCC("COSM"), kObjectItself, 0);
     const int32_t offset = TPointToOffset(label->textRec, tool.where);
     record.text = {scale->heap, label, label->textRec, offset, offset, 0};
@@ -216,7 +216,7 @@ uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
             if (id != hit.partID) continue;
             const bool isText = id == kScaleLabelPart && canEdit;
             if (isText && tool.kind == kPressTool) return PressLabel(this, hit.marker, i, tool, at, record);
-            InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+            EndAtControl(at, this);
             const bool canDrag = id == kMajorTicksPart && canEdit;
             if (tool.kind == kPressTool && canDrag) {
                 record.track = {heap, this, tool.where, 0};
@@ -229,11 +229,11 @@ uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
             return kIdleAction;
         }
         if (const uint32_t action = object->Mouse(tool, next, record)) {
-            *at = {this, FourCC("DDO "), kPartByIndex, i};
+            *at = {this, kDDOKind, kPartByIndex, i};
             return action;
         }
     }
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return 0;
 }
 

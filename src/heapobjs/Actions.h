@@ -72,6 +72,13 @@ inline DoitStep DoitStep::Next() const {
 
 // Fills in a step, and ends the path behind it.
 void InitDoitRec(DoitStep at, BasicObject* object, uint32_t kind, uint32_t part, int64_t index);
+constexpr uint32_t kDDOKind = FourCC("DDO ");
+inline void EndAtControl(DoitStep at, BasicObject* control) {
+    InitDoitRec(at, control, kDDOKind, kObjectItself, 0);
+}
+inline bool IsForItself(DoitStep at) {  // the way ends at the control, not at one of its parts
+    return at && at->part == kObjectItself && at->kind == kDDOKind;
+}
 void ResetDoitRec(DoitStep at);  // makes its own object the end of the path
 
 // The answers of `Mouse`, and what `Doit` is to do. Some classes define more for their own parts.

@@ -38,10 +38,10 @@ uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
         record = before;
         return DDO::Mouse(tool, at, record);
     }
-    *at = {this, FourCC("DDO "), kElementOfList, -1};
+    *at = {this, kDDOKind, kElementOfList, -1};
     const bool isIdle = tool.kind & 1;
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return kSwallowedAction;
 }
 

@@ -101,7 +101,7 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (action != kSwallowedAction || tool.kind != kPopUpTool || objFlags & kObjNoPopUp || partID == kElementPart)
         return action;
     if (!record.popUp.object && !(objFlags & kObjNotHit)) record.popUp.object = this;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return kPopUpAction;
 }
 
@@ -135,8 +135,7 @@ static int32_t IdOfPartAt(const Grouper* control, DoitStep at) {  // 0 when ther
 }
 uint32_t DDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
-    const bool isForItself =
-        at && at->part == kObjectItself && at->kind == FourCC("DDO ") && (!at->object || at->object == this);
+    const bool isForItself = IsForItself(at) && (!at->object || at->object == this);
     if (isForItself) {
         record.partID = record.partOrder = 0;
         const uint32_t reply =

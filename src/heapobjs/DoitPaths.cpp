@@ -72,7 +72,7 @@ static DoitStep AddWayToPanel(DoitStep at, const ObjectHeap* panel, const DoitPa
     BasicObject* const host = options.includeSubPanels ? HeapGetHost(panel) : nullptr;
     if (!host) return at;
     at = AddToDoitPath(at, host->owner, host, options);
-    InitDoitRec(at, host, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, host);
     if (at) at = at.Next();
     InitDoitRec(at, host, FourCC("SUBP"), kInnerElement, reinterpret_cast<int64_t>(panel));
     return at ? at.Next() : DoitStep{};
@@ -106,7 +106,7 @@ DoitStep AddToDoitPath(DoitStep at, BasicObject* object, BasicObject* child, con
 bool ObjBuildDoitPath(BasicObject* object, const DoitPathOptions& options) {
     const uint32_t kind = KindOf(object);
     const bool isPage = ObjClassId(object) == kPageClass;
-    if (kind != FourCC("DDO ") && kind != FourCC("COSM") && kind != FourCC("FPSC") && !isPage) return false;
+    if (kind != kDDOKind && kind != FourCC("COSM") && kind != FourCC("FPSC") && !isPage) return false;
     if (object->heap->kind != kPanelHeap) return false;
     if (options.hidden) *options.hidden = false;
     if (options.disabled) *options.disabled = false;

@@ -6,8 +6,6 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
-
 static void NoteAnswering(const BasicObject* object, ActionRecord& record) {
     if (!object->IsKindOf(kPartClass) || !static_cast<const Part*>(object)->partID) return;
     record.partID = static_cast<const Part*>(object)->partID;
@@ -29,7 +27,7 @@ uint32_t Grouper::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& recor
             return action;
         }
     }
-    InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+    EndAtControl(at, this);
     return 0;
 }
 

@@ -51,7 +51,7 @@ const LStr* GetObjDescriptionString(const BasicObject* object, ObjText which) {
 }
 MgErr SetObjDescriptionString(BasicObject* object, const LStr* text, ObjText which) {
     const HeapClass* const heapClass = object->Class();
-    if (!heapClass || (heapClass->kind != FourCC("DDO ") && heapClass->kind != FourCC("GNRC"))) {
+    if (!heapClass || (heapClass->kind != kDDOKind && heapClass->kind != FourCC("GNRC"))) {
         DbgMsg(kDWarn) << "Class has no help strings";
         return kErrBadArg;
     }

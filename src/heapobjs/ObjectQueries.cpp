@@ -367,11 +367,11 @@ void UpdateAndInvalObj(BasicObject* object) {
 uint32_t DoitPart(BasicObject* object, int32_t partID, int32_t partOrder, DoitStep at, ActionRecord& record) {
     Part* const part = FindPart(object, partID, partOrder);
     if (!part || !at) return 0;
-    InitDoitRec(at, object, FourCC("DDO "), kPartByIndex,
+    InitDoitRec(at, object, kDDOKind, kPartByIndex,
                 ObjListSearch(static_cast<const Grouper*>(object)->partsList, part));
     const DoitStep next = at.Next();
     if (!next) return 0;
-    InitDoitRec(next, part, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(next, part);
     return part->Doit(next, kEventAction, record);
 }
 

@@ -146,7 +146,7 @@ BasicObject* FindExplained(ObjectHeap* heap, DoitStep path, Point where) {
         BasicObject* const object = path->object ? DescribedAt(path, where) : nullptr;
         if (ObjIsKindOf(object, kPageClass) && HasOwnDescription(object)) described = object;
         if (path->kind == FourCC("FPSC")) innermost = path->object;
-        if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
+        if (path->kind != kDDOKind || !object || !object->IsKindOf(kDDOClass)) continue;
         // A part such as a slide's display, or the name in a reference, has no label: its control is explained.
         const bool isPart = object->owner == innermost && static_cast<DDO*>(object)->partID;
         if (!isPart || GetMainDDO(object) != object) innermost = object;

@@ -95,7 +95,7 @@ void TellOfMouse(const UnderMouse& target, const WEvent& event) {
 // True for objects that have mouse events: controls, panes and splitters.
 bool HasEvents(const DoitRec& step) {
     if (ObjClassId(step.object) == kSplitterClass) return step.part == 0 || step.part == 2;
-    return step.kind == FourCC("DDO ") && (step.object->IsKindOf(kDDOClass) || IsPanelPane(step.object));
+    return step.kind == kDDOKind && (step.object->IsKindOf(kDDOClass) || IsPanelPane(step.object));
 }
 std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
     std::vector<UnderMouse> found;
@@ -157,7 +157,7 @@ std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow) {
         DoitRec step = *path;
         if (step.kind == FourCC("FPSC") && step.part == kObjectItself) {  // beside all objects, the pane counts
             BasicObject* const panes = GetPaneHierarchy(step.object->heap);
-            step = {panes ? panes->PaneAtPoint(inWindow) : nullptr, FourCC("DDO "), kObjectItself, 0};
+            step = {panes ? panes->PaneAtPoint(inWindow) : nullptr, kDDOKind, kObjectItself, 0};
         }
         if (step.kind == FourCC("SUBP")) {
             auto* const inner = reinterpret_cast<ObjectHeap*>(step.index);
@@ -167,7 +167,7 @@ std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow) {
             // Programs name the control in a type definition, whose label belongs to the definition.
             const BasicObject* const inner = WithoutTypeDef(step.object);
             const DoitStep next = path.Peek();
-            const bool leadsThere = next && next->kind == FourCC("DDO ");
+            const bool leadsThere = next && next->kind == kDDOKind;
             if (inner && inner != step.object && !leadsThere) found.push_back(EventsOfControl(inner));
         }
     }

@@ -115,7 +115,7 @@ static void FinishNew(BasicObject* object, Point place) {
 
 BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, int16_t templateId) {
     const HeapClass* const kind = HeapClassByName(className);
-    const bool isControl = kind && kind->kind == FourCC("DDO ");
+    const bool isControl = kind && kind->kind == kDDOKind;
     if (!isControl && !(kind && kind->kind == FourCC("COSM"))) {
         DbgMsg(kDWarn) << "bad class";
         return nullptr;

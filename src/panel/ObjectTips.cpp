@@ -58,7 +58,7 @@ BasicObject* BindingSignAt(const BasicObject* control, Point where) {
 BasicObject* FindTipped(DoitStep path, Point where) {
     BasicObject* found = nullptr;
     for (; path && path->kind; path = path.Peek()) {
-        if (path->kind != FourCC("DDO ") || !path->object || !path->object->IsKindOf(kDDOClass)) continue;
+        if (path->kind != kDDOKind || !path->object || !path->object->IsKindOf(kDDOClass)) continue;
         BasicObject* const sign = BindingSignAt(path->object, where);
         BasicObject* const object = sign ? sign : DescribedAt(path, where);
         if (!TipOf(object).empty()) found = object;

@@ -208,7 +208,7 @@ static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionReco
     return kScrollAction;
 }
 void Pane::LeadToPart(Part* part, DoitStep at, ActionRecord& record) {
-    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, part)};
+    *at = {this, kDDOKind, kPartByIndex, ObjListSearch(partsList, part)};
     InitDoitRec(at.Next(), part, FourCC("COSM"), kObjectItself, 0);
     record.partID = part->partID;
 }
@@ -221,7 +221,7 @@ uint32_t Pane::MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, Ac
     Part* const bar = Bar(vertical);
     if (tool.kind == kPressTool) return TrackPart(bar, tool, at, record);
     if (tool.kind == kWheelTool) {
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        EndAtControl(at, this);
         if (!vertical) TurnWheelSideways(record);
         return ScrollByWheel(this, true, record);
     }
@@ -253,7 +253,7 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
         const uint32_t action = object ? object->Mouse(inner, next, record) : 0;
         if (!self) return kSwallowedAction;
         if (action) {
-            *at = {this, FourCC("DDO "), kElementOfList, i};
+            *at = {this, kDDOKind, kElementOfList, i};
             ConvertArgsToParent(this, &inner, action, record);
             return action;
         }
@@ -263,7 +263,7 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
         const bool scrolls = PaneBarThickness(this, false) || PaneBarThickness(this, true);
         return scrolls && Content() ? TrackPart(Content(), tool, at, record) : uint32_t{kSwallowedAction};
     }
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     if (tool.kind == kPopUpTool && HeapTakesAllInput(heap) && IsPanelPane(this)) return kPopUpAction;
     return tool.kind == kWheelTool ? ScrollByWheel(this, false, record) : 0;
 }

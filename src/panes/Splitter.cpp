@@ -234,17 +234,17 @@ uint32_t Splitter::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
         const uint32_t action = child ? child->Mouse(tool, at.Next(), record) : 0;
         if (!self) return kSwallowedAction;
         if (action) {
-            *at = {this, FourCC("DDO "), kElementOfList, side};
+            *at = {this, kDDOKind, kElementOfList, side};
             return action;
         }
     }
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     return 0;
 }
 uint32_t Splitter::MouseOnBar(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     constexpr int32_t kMovesAside = 46, kMovesUpAndDown = 47;
     const bool isLocked = splitterFlags & kLocked;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     if (tool.kind & 1) {
         record.cursor = isLocked ? 0 : IsVertical() ? kMovesAside : kMovesUpAndDown;
         return kIdleAction;
@@ -273,7 +273,7 @@ uint32_t Splitter::InternalPopUp(ActionRecord& record) {
     return SplitterPopUp(this, record);
 }
 uint32_t Splitter::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    if (!at || (at->object && at->object != this) || at->kind != FourCC("DDO ")) {
+    if (!at || (at->object && at->object != this) || at->kind != kDDOKind) {
         DbgMsg(kDWarn) << "splitter doit: bad id or clan";
         return kReplyFailed;
     }

@@ -64,7 +64,7 @@ uint32_t SceneGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (!action || record.partID != kScenePart || (tool.kind != kPressTool && tool.kind != kOtherTool)) return action;
     if (Display() && !ObjIsDisabled(this, true)) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     if (tool.kind == kPressTool) return kSwallowedAction;
     record.cursor = -1;
     return kIdleAction;

@@ -29,8 +29,6 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
-
 bool BaseTable::IsDivider(CellIndex cell, CellZone zone) const {
     const bool isEdited = HeapTakesAllInput(heap), isOfColumn = zone == kOnRightLine || zone == kOnCorner;
     if (cell.row >= 0 && cell.col >= 0) return false;
@@ -86,7 +84,7 @@ uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (!action || tool.kind == kHitTestTool) return action;
     const auto takeItself = [&](uint32_t answer) {
-        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+        EndAtControl(at, this);
         return answer;
     };
     if (action == kWheelAction) {
@@ -135,7 +133,7 @@ bool BaseTable::GoesOnInCell(const ActionRecord& record) const {
 }
 uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     constexpr int32_t kPixelsPerNotch = 30;
-    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const bool isForItself = IsForItself(at);
     const ObjWatcher self(this);
     if (isForItself && action == kEventAction && GoesOnInCell(record)) {
         const uint32_t reply = EditCell(EditedCell());

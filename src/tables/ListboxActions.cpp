@@ -30,7 +30,6 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
 static constexpr uint32_t kDoubleClickMs = 500;
 
 bool BaseListbox::CanEditCell(CellIndex cell) const {
@@ -394,7 +393,7 @@ static bool IsInContainer(const BasicObject* list) {  // the container takes the
 }
 
 uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const bool isForItself = IsForItself(at);
     const bool isKey = IsKey(record.event);
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
     const bool isReturn = IsReturnKey(record.event), isEscape = isKey && record.event.input.virtualKey == vkEscape;

@@ -81,7 +81,7 @@ DragPlace BaseListbox::PlaceForDrop(Point where) const {
 uint32_t BaseListbox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = BaseTable::Mouse(tool, at, record);
     if (!action || tool.kind != kDragTool) return action;
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     const bool takes = gDragRecord && gDragRecord->data && listboxFlags & kTakesDrops && PartIsOperable(this) &&
                        !ObjIsDisabled(this, true) && !(DragOptions(this) & kOnlyOwn && gDragRecord->source != this);
     // A long press begins a drag, too. While the mouse rests, nothing scrolls, and the items stay where they are.

@@ -26,8 +26,6 @@
 #include "windows/Input.h"
 #include "windows/Selections.h"
 
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
-
 static const SaveField kFields[] = {SavedByClass("minDataSel"), SavedByClass("maxDataSel"),
                                     SavedByClass("pivotDataSel")};
 const HeapObjSaveTable& SelectingTable::SaveTable() const {
@@ -113,7 +111,7 @@ uint32_t SelectingTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord
     if (tool.kind != kPressTool || isInText || (action != kEventAction && !isOnFrame)) return action;
     record.track.heap = heap;
     record.track.object = this;
-    InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+    EndAtControl(at, this);
     return kTrackAction;
 }
 
@@ -287,7 +285,7 @@ uint32_t SelectingTable::SelectionProperty(bool isSize, PropCall& call) {
 }
 
 uint32_t SelectingTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const bool isForItself = IsForItself(at);
     const int32_t command = record.popUp.itemID;
     if (isForItself && action == kMenuCommandAction && !IsCellEdited() && objFlags & kShowsSelection &&
         command >= kCutCommand && command <= kPasteCommand)

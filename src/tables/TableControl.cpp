@@ -38,7 +38,6 @@
 #include "windows/Input.h"
 
 static HeapClassRegistration<TableControl> gClass(kTableControlClass, "Table Control", kBaseTableClass, "DDO ");
-static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
 MgErr TableControl::EndLoadData(HeapLoad& load) {
     if (!Cells().looks.HasSavedHeight())
@@ -398,7 +397,7 @@ uint32_t TableControl::InternalPopUp(ActionRecord& record) {
 }
 
 uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const bool isForItself = IsForItself(at);
     const uint16_t key = record.event.input.virtualKey;
     const bool isTab =
         action == kEventAction && IsKey(record.event) && (key == vkFocusForward || key == vkFocusBackward);

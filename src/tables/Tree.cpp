@@ -38,7 +38,7 @@
 #include "windows/Input.h"
 
 static HeapClassRegistration<Tree> gClass(kTreeClass, "Tree Control", kBaseListboxClass, "DDO ");
-static constexpr uint32_t kDDOKind = FourCC("DDO "), kItemsChanged = 0x80000800;
+static constexpr uint32_t kItemsChanged = 0x80000800;
 
 static const SaveField kFields[] = {
     Saved<&Tree::treeFlags>("treeFlags", kSaveInt32),
@@ -684,7 +684,7 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
 uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const InputEvent& key = record.event.input;
     const bool isKey = IsKey(record.event);
-    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const bool isForItself = IsForItself(at);
     const bool opens = key.virtualKey == vkRight || (key.virtualKey == vkAscii && key.character == '+');
     const bool closes = key.virtualKey == vkLeft || (key.virtualKey == vkAscii && key.character == '-');
     const bool isForItems = isForItself && action == kEventAction && isKey && !IsCellEdited();

@@ -355,7 +355,7 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
                           (isIdle || !ObjIsDisabled(this, true)) && DPtInRect(PackPoint(tool.where), &content) &&
                           !IsControlledElsewhere(HeapGetVI(panel));
     if (!isInside) return DDO::Mouse(tool, at, record);
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    EndAtControl(at, this);
     const DoitStep into = at.Next();
     InitDoitRec(into, this, FourCC("SUBP"), kInnerElement, reinterpret_cast<int64_t>(panel));
     ToolRecord inner = tool;
