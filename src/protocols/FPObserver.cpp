@@ -183,6 +183,13 @@ bool VIHasRemoteFPObserver(const VirtualInstrument* vi) {
     const FPObserver& first = *ObserversOf(*vi).front();
     return first.HasControl() && (vi->flags7 & vi7ShowsRemoteVI || first.GetConnection());
 }
+std::vector<Viewer> ViewersOf(const VirtualInstrument& vi) {
+    std::vector<Viewer> all;
+    for (const auto& one : ObserversOf(vi))
+        if (FPConnection* const its = one->GetConnection(); its && its->IsServingEnd())
+            all.push_back({Held(static_cast<FPServerConnection*>(its)), static_cast<RemoteFPObserver&>(*one).viKey});
+    return all;
+}
 uint32_t CountViewers(const VirtualInstrument& vi) {
     const FPObservers& its = ObserversOf(vi);
     return uint32_t(std::count_if(its.begin(), its.end(), [](const auto& one) { return one->IsActive(); }));

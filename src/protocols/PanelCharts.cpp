@@ -62,11 +62,8 @@ void FPClearChartHistoryOfDDO(const VirtualInstrument& vi, int32_t control, uint
     ShowsAnother(vi) ? ClearChartHere(its) : ClearChart(its);
 }
 void FPClearRemoteChartHistory(const VirtualInstrument& vi, int32_t control, uint32_t chart) {
-    for (const auto& one : ObserversOf(vi)) {
-        if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
-        const auto& viewer = static_cast<const RemoteFPObserver&>(*one);
-        auto& connection = static_cast<FPServerConnection&>(viewer.connection);
-        FPServerVIRecord* const record = FPFindServerVIRecord(connection, viewer.viKey);
+    for (const auto& [connection, viKey] : ViewersOf(vi)) {
+        FPServerVIRecord* const record = FPFindServerVIRecord(*connection, viKey);
         const auto points = record ? record->shownPoints.find(control) : decltype(record->shownPoints.find(0)){};
         if (record && points != record->shownPoints.end() && chart < points->second.size()) points->second[chart] = 0;
     }

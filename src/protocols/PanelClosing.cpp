@@ -106,12 +106,8 @@ static void CloseFor(FPServerConnection& connection, uint32_t viKey) {
 }
 MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port) {
     const auto closeIf = [&vi](const auto& isMeant) {
-        for (const auto& one : ObserversOf(vi)) {
-            FPConnection* const connection = one->GetConnection();
-            if (!connection || !connection->IsServingEnd() || !isMeant(*connection)) continue;
-            CloseFor(static_cast<FPServerConnection&>(*connection), static_cast<RemoteFPObserver&>(*one).viKey);
-            return true;
-        }
+        for (const auto& [connection, viKey] : ViewersOf(vi))
+            if (isMeant(*connection)) return CloseFor(*connection, viKey), true;
         return false;
     };
     // First by the name that programs were told, since an address may have names that don't lead back to it.
@@ -128,12 +124,7 @@ MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& p
     return closeIf(isThere) ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
-    std::vector<std::pair<Held<FPConnection>, uint32_t>> viewers;
-    for (const auto& one : ObserversOf(vi))
-        if (one->IsActive() && one->GetConnection()->IsServingEnd())
-            viewers.emplace_back(Held<FPConnection>(one->GetConnection()),
-                                 static_cast<const RemoteFPObserver&>(*one).viKey);
-    for (const auto& [connection, viKey] : viewers) CloseFor(static_cast<FPServerConnection&>(*connection), viKey);
+    for (const auto& [connection, viKey] : ViewersOf(vi)) CloseFor(*connection, viKey);
 }
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
@@ -142,16 +133,13 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
     ForgetPluginPanel(*vi);
     ForgetWrittenProperties(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
-    for (const auto& one : ObserversOf(*vi)) {
-        if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
-        auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
-        const uint32_t viKey = static_cast<const RemoteFPObserver&>(*one).viKey;
+    for (const auto& [connection, viKey] : ViewersOf(*vi)) {
         // A dialog that is a clone goes with its program's reference, and whoever operates the program expects that.
-        const FPServerVIRecord* const record = vi->IsClone() ? FPFindServerVIRecord(connection, viKey) : nullptr;
+        const FPServerVIRecord* const record = vi->IsClone() ? FPFindServerVIRecord(*connection, viKey) : nullptr;
         const bool isOfProgram = record && record->flags & kShownByProgram;
-        FPServerDeleteVIRef(connection, viKey);
-        connection.RemoveMessages(viKey);
-        connection.PostMessage(isOfProgram ? kFPServerCloseDynamicVI : kFPServerCloseInstrument, viKey);
+        FPServerDeleteVIRef(*connection, viKey);
+        connection->RemoveMessages(viKey);
+        connection->PostMessage(isOfProgram ? kFPServerCloseDynamicVI : kFPServerCloseInstrument, viKey);
         PostVIRefRelease(viKey);
     }
     RemoveObservers(its);

@@ -213,6 +213,11 @@ std::string FPUserName();  // the user of this process, as viewers tell it
 enum class FPWebReply { kAccepts, kForbids, kOther };
 FPWebReply ParseWebServerReply(const char* reply, size_t size);
 
+struct Viewer {
+    Held<FPServerConnection> connection;
+    uint32_t viKey;
+};
+std::vector<Viewer> ViewersOf(const VirtualInstrument& vi);  // all who see its panel from other machines
 // All connections of one kind, but for those that are closing.
 std::vector<Held<FPServerConnection>> AllFPServerConnections();
 std::vector<Held<FPClientConnection>> AllFPClientConnections();

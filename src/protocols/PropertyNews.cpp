@@ -107,12 +107,10 @@ void Tell(const QXObjRef& ref, uint32_t method, const PropEntry* entries, int32_
     constexpr size_t kMostWaiting = 1 << 24;
     const auto call = CallFor(ref, method, entries, count);
     if (!call) return;
-    for (const auto& one : ObserversOf(*ref.GetVI())) {
-        if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;
-        auto& connection = static_cast<FPServerConnection&>(*one->GetConnection());
+    for (const auto& [connection, viKey] : ViewersOf(*ref.GetVI())) {
         // A loop that colors a table is faster than any line.
-        gWaitingBytes < kMostWaiting ? connection.ExpectMessages(1) : connection.ExpectFewMessages();
-        connection.PostMessage(kFPServerDoDDOAttrCall, static_cast<const RemoteFPObserver&>(*one).viKey, call);
+        gWaitingBytes < kMostWaiting ? connection->ExpectMessages(1) : connection->ExpectFewMessages();
+        connection->PostMessage(kFPServerDoDDOAttrCall, viKey, call);
     }
 }
 

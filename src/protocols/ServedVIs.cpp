@@ -268,9 +268,6 @@ MgErr FPServerSendSubPanelVIs(FPServerConnection& connection, VirtualInstrument&
     return first;
 }
 void FPServerUpdateSubPanels(VirtualInstrument& owner) {
-    std::vector<Held<FPConnection>> viewers;  // the viewers of the owner; each may see other VIs now
-    for (const auto& one : ObserversOf(owner))
-        if (one->IsActive() && one->GetConnection()->IsServingEnd()) viewers.emplace_back(one->GetConnection());
-    for (const Held<FPConnection>& one : viewers)
-        FPServerSendSubPanelVIs(static_cast<FPServerConnection&>(*one), owner);
+    for (const Viewer& one : ViewersOf(owner))  // each may see other VIs now
+        FPServerSendSubPanelVIs(*one.connection, owner);
 }
