@@ -168,6 +168,11 @@ FPClientVIRec* FindByName(const FPClientConnection& connection, const std::strin
         if (one->name == name) return one.get();
     return nullptr;
 }
+FPClientVIRec* AddRecord(FPClientConnection& connection, const std::string& name) {
+    connection.shown.push_back(std::make_unique<FPClientVIRec>());
+    connection.shown.back()->name = name;
+    return connection.shown.back().get();
+}
 
 // A panel shows in one place only. Answers whether it was in a window. Who works there goes along to the next place:
 // otherwise his keys would go to any other window.
@@ -367,11 +372,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         const MgErr err = record->plugin ? MgErr{kErrIsInWindow} : ShowInItsPlace(*record, *same->vi);
         return Remove(connection, *record, err);
     }
-    if (!record) {
-        connection.shown.push_back(std::make_unique<FPClientVIRec>());
-        record = connection.shown.back().get();
-        record->name = name;
-    }
+    if (!record) record = AddRecord(connection, name);
     record->takesControl |= !isAsked;  // the program there shows it to its user, who is to operate it
     record->isOfProgram = !isAsked;
     const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
@@ -406,8 +407,7 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
         subPanel->Insert(*followed->vi);
         return;
     }
-    connection.shown.push_back(std::make_unique<FPClientVIRec>());
-    FPClientVIRec& record = *connection.shown.back();
+    FPClientVIRec& record = *AddRecord(connection, {});
     if (!err) {
         record.subPanel = KeptObject(object);
         err = Show(connection, record, message.viKey, sent.image, true);
@@ -814,9 +814,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         return kErrNone;
     }
     if (!record) {
-        connection->shown.push_back(std::make_unique<FPClientVIRec>());
-        record = connection->shown.back().get();
-        record->name = viName;
+        record = AddRecord(*connection, viName);
         record->subPanel = KeptObject(subPanel);
         record->plugin = plugin;
         if (plugin) connection->showsOnPages = true;
@@ -897,9 +895,7 @@ MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
     const std::string& name = vi.Identity().GetDisplayString();
     if (FindByName(target, name)) return kErrNone;
     return TryMgErr([&] {
-        target.shown.push_back(std::make_unique<FPClientVIRec>());
-        target.shown.back()->name = name;
-        target.shown.back()->takesControl = true;
+        AddRecord(target, name)->takesControl = true;
         if (target.IsGreeted()) target.RequestVIs();
     });
 }
@@ -937,21 +933,20 @@ static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
     if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // no panel needs the connection any more
     return kErrNone;
 }
-void LetGoOfOwnPanel(VirtualInstrument& vi) {
+template <class Is>
+static void CloseShownIf(Is is) {
     for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
-        const auto isIts = [&vi](const auto& one) { return one->vi == &vi && one->isOwn; };
-        const auto found = std::ranges::find_if(connection->shown, isIts);
+        const auto found = std::ranges::find_if(connection->shown, is);
         if (found != connection->shown.end()) CloseShown(*connection, **found);
     }
+}
+void LetGoOfOwnPanel(VirtualInstrument& vi) {
+    CloseShownIf([&vi](const auto& one) { return one->vi == &vi && one->isOwn; });
 }
 void ClosePanelElsewhere(const PluginInstance& plugin) {
     for (NamedPanel* const one : gNamedPanels)
         if (one->plugin == &plugin) one->requester = {};
-    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
-        const auto isOfIt = [&plugin](const auto& one) { return one->plugin == &plugin; };
-        const auto found = std::ranges::find_if(connection->shown, isOfIt);
-        if (found != connection->shown.end()) CloseShown(*connection, **found);
-    }
+    CloseShownIf([&plugin](const auto& one) { return one->plugin == &plugin; });
 }
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
     if (NamedPanel* const named = FindNamed(viName, server, port)) {
