@@ -28,6 +28,7 @@
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
+#include "windows/PostWork.h"
 
 // Values.
 
@@ -102,12 +103,8 @@ void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, Cons
 // A method of a missing class can't be called: an alert names the class, and the run ends.
 static void StopForMissingClass(const OMUDClass& missing, int32_t source, DSHeader* caller) {
     EndRunOfCallers(caller, source, kErrMissingClass);
-    const UserProc tell = [](uint64_t name, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(name));
-        ErrDialogStd(kErrMissingClass, *its);  // one alert is enough, even if several calls fail
-    };
-    auto name = std::make_unique<std::string>(missing.Identity().GetDisplayString());
-    if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(name.get()), 0, 0, 0)) (void)name.release();
+    const std::string name = missing.Identity().GetDisplayString();
+    PostWork([name] { ErrDialogStd(kErrMissingClass, name); });  // one alert is enough, even if several calls fail
 }
 
 // A class that stayed in memory for its values alone has lost its methods. They come back when one of them is called.

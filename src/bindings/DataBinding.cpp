@@ -30,6 +30,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -330,20 +331,12 @@ void ValueHasArrived(MagicCookie binding, std::unique_ptr<QxVariant> value) {
 }
 void StatusHasChanged(MagicCookie binding, uint32_t status, int32_t error, const std::string& text) {
     if (!binding) return;  // its connection is being closed
-    const UserProc tell = [](uint64_t cookie, uint64_t now, uint64_t code, uint64_t message) {
-        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(message));
-        if (DataBinding* const found = DataBinding::Find(static_cast<MagicCookie>(cookie)))
-            found->TakeStatus(static_cast<uint32_t>(now), static_cast<int32_t>(code), *its);
-    };
-    auto message = std::make_unique<std::string>(text);
-    if (!PostUserProcEvent(tell, binding, status, static_cast<uint32_t>(error),
-                           reinterpret_cast<uintptr_t>(message.get())))
-        message.release();
+    PostWork([binding, status, error, text] {
+        if (DataBinding* const found = DataBinding::Find(binding)) found->TakeStatus(status, error, text);
+    });
 }
 void QualityHasChanged(MagicCookie binding, uint32_t flags) {
-    const UserProc tell = [](uint64_t cookie, uint64_t now, uint64_t, uint64_t) {
-        if (DataBinding* const found = DataBinding::Find(static_cast<MagicCookie>(cookie)))
-            found->TakeQuality(static_cast<uint32_t>(now));
-    };
-    PostUserProcEvent(tell, binding, flags, 0, 0);
+    PostWork([binding, flags] {
+        if (DataBinding* const found = DataBinding::Find(binding)) found->TakeQuality(flags);
+    });
 }

@@ -1,12 +1,10 @@
 // Asks the user what to do with an archive whose changes cannot be written back to it.
-#include <memory>
-
 #include "archives/Above.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Alerts.h"
 #include "dialogs/FileDialog.h"
 #include "mgcore/ResourceManager.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -39,9 +37,5 @@ void SaveElsewhere(const Rescued& rescued) {
 
 void OfferRescuedArchive(const PathRef& rescued, const PathRef& archive, MgErr why) {
     if (gDebugSwitches.unattended) return;
-    auto offered = std::make_unique<Rescued>(Rescued{rescued, archive, why});
-    const UserProc offer = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        SaveElsewhere(*std::unique_ptr<Rescued>(reinterpret_cast<Rescued*>(address)));
-    };
-    if (!PostUserProcEvent(offer, reinterpret_cast<uintptr_t>(offered.get()), 0, 0, 0)) (void)offered.release();
+    PostWork([its = Rescued{rescued, archive, why}] { SaveElsewhere(its); });
 }

@@ -40,6 +40,7 @@
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -243,16 +244,11 @@ void OpenDocumentEvent(WEvent* event) {
     OpenForUser(PathRef(path.Get()), event->data[2], static_cast<uint16_t>(event->data[1]));
 }
 MgErr PostOpenDocuments(const std::vector<PathRef>& paths, uint64_t context) {
-    auto chosen = std::make_unique<std::vector<PathRef>>(paths);
-    const UserProc open = [](uint64_t all, uint64_t itsContext, uint64_t, uint64_t) {
-        const std::unique_ptr<std::vector<PathRef>> own(reinterpret_cast<std::vector<PathRef>*>(all));
-        for (const PathRef& path : *own)
-            if (OpenForUser(path, itsContext, 0) == kErrCancelled) return;
+    const auto open = [paths, context] {
+        for (const PathRef& path : paths)
+            if (OpenForUser(path, context, 0) == kErrCancelled) return;
     };
-    const MgErr err = PostUserProcEvent(open, reinterpret_cast<uint64_t>(chosen.get()), context, 0, 0, false, nullptr,
-                                        LoopKind::kRoot);
-    if (!err) (void)chosen.release();
-    return err;
+    return PostWork(open, LoopKind::kRoot);
 }
 
 void LeaveDocumentsToUser() {

@@ -1,6 +1,5 @@
 // Tells the user of errors that no program has handled. He may stop the program, unless it has ended by the error.
 #include <cstdio>
-#include <memory>
 
 #include "QXManager/Above.h"
 #include "archives/SpecialDirs.h"
@@ -31,7 +30,7 @@
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 constexpr int32_t kTexts = 3000;
 
@@ -98,16 +97,11 @@ void TellWhyRunEnds(VirtualInstrument& program, const VirtualInstrument& failed,
     if (err == kErrCancelled || IsOperatedElsewhere(program) || IsRunAwaited(program)) return;
     TryMgErr([&] {
         const std::string text = GetAppIndString(kTexts, &program == &failed ? kStopped : kStoppedByCallee);
-        auto more = std::make_unique<std::string>(FillText(text, {NameForUsers(program), NameForUsers(failed)}));
+        const std::string more = FillText(text, {NameForUsers(program), NameForUsers(failed)});
         // An alert would keep an application without a panel from ending, and so from being started anew.
         ObjectHeap* const panel = program.GetFPHeap();
         if (!panel || WGetWindowState(HeapGetWindow(HeapGetTop(panel))) == kHiddenWindow)
-            return void(std::fprintf(stderr, "%s\n\n%s\n", MeaningOfError(err).c_str(), more->c_str()));
-        const UserProc tell = [](uint64_t itsText, uint64_t code, uint64_t, uint64_t) {
-            const std::unique_ptr<const std::string> its(reinterpret_cast<const std::string*>(itsText));
-            ErrDialogStd(static_cast<MgErr>(code), *its);
-        };
-        if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(more.get()), uint64_t(err), 0, 0))
-            static_cast<void>(more.release());
+            return void(std::fprintf(stderr, "%s\n\n%s\n", MeaningOfError(err).c_str(), more.c_str()));
+        PostWork([err, more] { ErrDialogStd(err, more); });
     });
 }

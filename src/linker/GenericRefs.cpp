@@ -1,6 +1,5 @@
 // Malleable VIs are known by an id as long as somebody uses them. The instances that are made from them have references
 // of their own: "VIIV", in VILinkRefs.cpp.
-#include <memory>
 
 #include "context/AppState.h"
 #include "linker/LinkInfo.h"
@@ -12,7 +11,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -58,24 +57,17 @@ VIToGUIDLinkObjLinkRef* FindUser(const LinkIdentity& identity, const QXGuidType&
     return nullptr;
 }
 
-struct Lost {
-    LinkIdentity identity;
-    QXGuidType id;
-};
-void MakeAgain(uint64_t lost, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<Lost> item(reinterpret_cast<Lost*>(lost));
-    LinkRef* const user = FindUser(item->identity, item->id);
+void MakeAgain(const LinkIdentity& identity, const QXGuidType& id) {
+    LinkRef* const user = FindUser(identity, id);
     if (!user || user->GetRefee()) return;
-    const LoadStateScope load(item->identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently);
+    const LoadStateScope load(identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently);
     user->Load(&load.Get());
 }
 
 // Users that still refer to the object get a new one, once the present event has been handled.
 GUIDLinkObj::~GUIDLinkObj() {
     if (GetAppQuitState() || !FindUser(GetIdentity(), m_id)) return;
-    std::unique_ptr<Lost> lost;
-    if (TryMgErr([&] { lost.reset(new Lost{GetIdentity(), m_id}); })) return;
-    if (!PostUserProcEvent(MakeAgain, reinterpret_cast<uint64_t>(lost.get()), 0, 0, 0)) lost.release();
+    TryMgErr([&] { PostWork([identity = GetIdentity(), id = m_id] { MakeAgain(identity, id); }); });
 }
 
 MgErr ReadIdentifiedRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <deque>
 #include <map>
-#include <memory>
 #include <new>
 #include <utility>
 #include <vector>
@@ -49,6 +48,7 @@
 #include "vi/VISet.h"
 #include "windows/Above.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -319,13 +319,7 @@ void TellOfMissingPanel(DSHeader* program, MgErr err) {
     if (const auto [known, isFirst] = told.emplace(&vi, run); !isFirst && std::exchange(known->second, run) == run)
         return;
     DbgMsg(kDWarn) << "The panel of " << vi.Identity() << " can't be shown for its call: " << err;
-    const auto tell = [](uint64_t path, uint64_t error, uint64_t, uint64_t) {
-        const std::unique_ptr<PathRef> file(reinterpret_cast<PathRef*>(path));
-        ErrDialog(static_cast<MgErr>(error), file.get());
-    };
-    auto file = std::make_unique<PathRef>(vi.Identity().GetPath());
-    if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(file.get()), static_cast<uint64_t>(err), 0, 0))
-        file.release();
+    PostWork([file = PathRef(vi.Identity().GetPath()), err] { ErrDialog(err, &file); });
 }
 
 class PanelsOfPrograms final : public IFrontPanelExec {

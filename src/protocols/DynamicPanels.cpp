@@ -20,7 +20,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/Display.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 static bool HasFile(const VirtualInstrument& vi) {  // otherwise it can't be sent
     return !(vi.flags2 & vi2IsInstance);
@@ -143,8 +143,7 @@ void ForgetOpenedPanels(const VirtualInstrument& vi) {
 }
 
 void ShowWaitingPanels(VirtualInstrument& vi) {
-    const auto show = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        auto* const viewed = reinterpret_cast<VirtualInstrument*>(address);
+    PostWork([viewed = &vi] {
         const RemoteFPObserver* const viewer = IsValidVI(viewed) ? GetFirstRemoteFPObserver(viewed) : nullptr;
         if (!viewer || !viewer->connection.IsServingEnd()) return;
         auto& connection = static_cast<FPServerConnection&>(viewer->connection);
@@ -160,8 +159,7 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
             const bool isShown = program && program->panelWasShown && !FPServerVIRefOfVI(connection, one);
             if (isShown && isHis(*one)) FPServerOpenSubVIPanel(connection, *one, true);
         }
-    };
-    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+    });
 }
 
 static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& caller) {
@@ -200,8 +198,7 @@ void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument
     }
 }
 void PanelHasLostItsViewer(VirtualInstrument& vi, const FPServerConnection& viewer, bool wasShown) {
-    const auto show = [](uint64_t address, uint64_t wasShown, uint64_t cookie, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+    PostWork([its = &vi, wasShown, cookie = viewer.Cookie()] {
         if (!IsValidVI(its)) return;
         for (const Held<FPServerConnection>& connection : AllFPServerConnections())
             if (FPServerVIRefOfVI(*connection, its)) return;
@@ -213,8 +210,7 @@ void PanelHasLostItsViewer(VirtualInstrument& vi, const FPServerConnection& view
         const bool isForHim = !IsDisplayNamed() || (isHis && !HearsOfClosing(its->GetFPHeap()));
         if (wasShown && isForHim && IsPanelAwaited(*its) && ShowPanelToViewer(*its)) return;
         ShowCallHere(*its);
-    };
-    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), wasShown, viewer.Cookie(), 0);
+    });
 }
 
 // The key by which the viewer knows a panel that a program has opened for him; 0 when he doesn't see it.

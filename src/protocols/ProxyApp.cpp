@@ -23,6 +23,7 @@
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -389,19 +390,9 @@ void ProxyApp::EndRequest(uint32_t uID, MgErr err, const std::string& text, Auto
         return;
     }
     if (request->EndsAnywhere()) return Finish(request, err, text, std::move(body));
-    struct Ended {
-        Held<ProxyApp> application;
-        Held<RemoteRequest> request;
-        MgErr err;
-        std::string text;
-        AutoDSHandle<> body;
-    };
-    auto ended = std::make_unique<Ended>(Ended{Held<ProxyApp>(this), request, err, text, std::move(body)});
-    const auto finish = [](uint64_t argument, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<Ended> its(reinterpret_cast<Ended*>(argument));
-        its->application->Finish(its->request, its->err, its->text, std::move(its->body));
-    };
-    if (!PostUserProcEvent(finish, reinterpret_cast<uint64_t>(ended.get()), 0, 0, 0)) ended.release();
+    PostWork([self = Held<ProxyApp>(this), request, err, text, its = std::move(body)]() mutable {
+        self->Finish(request, err, text, std::move(its));
+    });
 }
 void ProxyApp::Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body) {
     const auto size = static_cast<size_t>(DSGetHandleSize(body.Get()));

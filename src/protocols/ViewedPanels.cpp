@@ -53,6 +53,7 @@
 #include "vicontrols/SubPanel.h"
 #include "windows/Background.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -632,12 +633,7 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
     if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
         return;
-    const auto show = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(posted));
-        OneButtonAlertStd(*its, {}, {});
-    };
-    auto notice = std::make_unique<std::string>(PanelNotice(text, {connection.peerName, vis}));
-    if (!PostUserProcEvent(show, reinterpret_cast<uint64_t>(notice.get()), 0, 0, 0)) notice.release();
+    PostWork([notice = PanelNotice(text, {connection.peerName, vis})] { OneButtonAlertStd(notice, {}, {}); });
 }
 
 void FPClientConnection::RequestVIs() {
