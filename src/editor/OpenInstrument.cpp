@@ -98,7 +98,7 @@ static MgErr TellItRunsNot(const VirtualInstrument& vi, MgErr err, const std::st
 
 // For a VI that doesn't run by itself: reports an error when no user can start it here.
 static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
-    if (!(load.flags & kLoadOpensPanel) || load.flags & (kOpenRunsNot | kLoadPrints) || HasWindow(vi) ||
+    if (!(load.flags & kLoadOpensPanel) || load.flags & (kLoadRunsNot | kLoadPrints) || HasWindow(vi) ||
         WStartUserInterface() || IsOpenToOtherMachines(ContextOfVI(&vi)))
         return kErrNone;
     return TellItRunsNot(vi, kErrNotInThisState, TextOf(kNobodyCanStart, vi), load);
@@ -108,7 +108,7 @@ static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
 static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     const uint64_t flags = load.flags;
     const bool runsByItself = vi.flags & viRunsWhenOpened && !(flags & kLoadPrints);
-    if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return WaitForUser(vi, load);
+    if (flags & kLoadRunsNot || !(flags & kLoadRuns || runsByItself)) return WaitForUser(vi, load);
     if (!vi.GetExecState()) return TellItRunsNot(vi, kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
     // What others call in clones may also run by itself.
     const MgErr err = vi.GetExecState() & kVIIsIdle ? vi.Execution().Go() : MgErr{kErrNotInThisState};
@@ -120,7 +120,7 @@ static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     }
     const auto tellHidden = [](void*) { NotifyHiddenProgramEnded(); };  // the program may hide its panel itself
     SetCleanupProcForVI(&vi, tellHidden, &vi, kCleanOnIdle);
-    if (flags & kOpenTellsRunsEnd) TellRunsEnd(vi);
+    if (flags & kLoadTellsRunsEnd) TellRunsEnd(vi);
     return kErrNone;
 }
 
@@ -161,7 +161,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     MgErr ofPanel = kErrNone;
     if (flags & kLoadOpensPanel) {
         PanelOpenOptions options;
-        options.show = !(flags & kOpenActivatesNot);
+        options.show = !(flags & kLoadActivatesNot);
         options.window = window;
         if (!OpenFrontPanel(vi, options) && !(flags & kLoadQuietly) && WStartUserInterface())
             ofPanel = LoadPanelHeap(*vi);

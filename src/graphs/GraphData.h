@@ -152,7 +152,7 @@ struct GraphPrivateData {
         kTransposed = 0x1,  // the rows and columns of the value are exchanged
         kShowsSpecialGrid = 0x10000000,
         kSpecialGridLabels = 0x20000000,
-        kMark30 = 0x40000000,
+        kCartesianGrid = 0x40000000,
     };
 
     GraphList<PlotData> plots;

@@ -110,7 +110,7 @@ uint32_t GridKind(StdGraph* graph, PropCall& call) {
     if (wanted == kind) return 0;
     const bool isKind = wanted >= 0 && wanted <= kLastSpecialXYGraph - kFirstSpecialXYGraph;
     graph->graphType = int16_t(!isKind ? kLastSpecialXYGraph : wanted ? kFirstSpecialXYGraph + wanted - 1 : kXYGraph);
-    if (!wanted) graph->graphData->flags |= GraphPrivateData::kMark30;
+    if (!wanted) graph->graphData->flags |= GraphPrivateData::kCartesianGrid;
     return RedrawWhole(graph);
 }
 

@@ -143,7 +143,7 @@ public:
         if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
             m_graph->graphType = TypeOfPlane(item);
             m_graph->graphData->flags |=
-                item == kLastPlaneItem ? uint32_t{GraphPrivateData::kMark30}
+                item == kLastPlaneItem ? uint32_t{GraphPrivateData::kCartesianGrid}
                                        : GraphPrivateData::kShowsSpecialGrid | GraphPrivateData::kSpecialGridLabels;
             oUpdate(m_graph, 0);
             return 0;
@@ -256,7 +256,7 @@ private:
         return int16_t(item == kLastPlaneItem ? int32_t{kXYGraph} : kFirstSpecialXYGraph + item - kFirstPlaneItem);
     }
     static uint32_t FlagOfGridItem(int32_t item) {
-        if (item == kCartesianGridItem) return GraphPrivateData::kMark30;
+        if (item == kCartesianGridItem) return GraphPrivateData::kCartesianGrid;
         return (item - kFirstGridItem) % 2 ? GraphPrivateData::kSpecialGridLabels : GraphPrivateData::kShowsSpecialGrid;
     }
     void AddGridItems(BaseMenu* planes) const {

@@ -47,7 +47,8 @@ static void ForEachScaleOf(const StdGraph* graph, int32_t scaleKind, const Funct
 bool GraphHasGridOnAxis(const StdGraph* graph, int32_t scaleKind, bool* minor) {
     if (minor) *minor = false;
     if (!graph->graphData) return false;
-    if (!(graph->graphData->flags & GraphPrivateData::kMark30) && IsSpecialXYType(graph->graphType)) return false;
+    if (!(graph->graphData->flags & GraphPrivateData::kCartesianGrid) && IsSpecialXYType(graph->graphType))
+        return false;
     bool any = false;
     ForEachScaleOf(graph, scaleKind, [&](const ScaleAttrEntry& entry) {
         any |= entry.gridMaxColor != kNoPlotColor || entry.gridMinColor != kNoPlotColor;

@@ -588,12 +588,11 @@ uint32_t SetTextJustify(Label* label, uint32_t bits) {
 }
 
 bool IsMainTextPart(const Label* label) {
-    constexpr int32_t kTimeStamp = 223;
     switch (label->owner ? ObjClassId(label->owner) : 0) {
         case kRingClass:
             return label->partID == kRingTextPart;
         case kNumericClass:
-        case kTimeStamp:
+        case kTimeStampClass:
             return label->partID == kNumberTextPart;
         case kStringClass:
         case kComboBoxClass:

@@ -56,13 +56,13 @@ enum LoadStateFlags : uint64_t {
     kLoadPrivateData = LoadFlag(20),  // the control that holds the data of a class
     kLoadSourceOnly = LoadFlag(23),   // treats the file as one without code
     kLoadKeepsCloneName = LoadFlag(25),
-    kLoadMarksVI6 = LoadFlag(26),        // sets flags6 0x2000000 while the VI is loaded
+    kLoadLaysOutPanes = LoadFlag(26),    // sets vi6LaysOutPanes while the VI is loaded
     kLoadSaysSourceDate = LoadFlag(28),  // the next flag tells whether there is such a date, not the file
     kLoadHasSourceDate = LoadFlag(29),
-    kLoadMarksVI4 = LoadFlag(30),       // sets flags4 0x2000000
-    kLoadMarksVI5 = LoadFlag(34),       // sets flags5 0x10000000
+    kLoadMarksVI = LoadFlag(30),        // sets vi4LoadMark, which nothing here asks for
+    kLoadIgnoresFile = LoadFlag(34),    // sets vi5IgnoresFile
     kLoadMakesLibrary = LoadFlag(35),   // makes a new library
-    kLoadMarksVI5And6 = LoadFlag(39),   // sets flags5 0x1 and flags6 0x80000000
+    kLoadStaysApart = LoadFlag(39),     // sets vi5ShowsNoUpdates and vi6IgnoresLibrary
     kLoadFromImage = LoadFlag(42),      // from the image of a built application or library
     kLoadPackedLibrary = LoadFlag(43),  // from the image of a packed library
 };

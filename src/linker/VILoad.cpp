@@ -160,7 +160,7 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
         if (*vi) hold.emplace(**vi);
         later.Run(load);
         if (err) load.AddFailedPath(identity.GetPath(), err);
-        if (*vi && load.flags & kLoadMarksVI6) (*vi)->flags6 &= ~vi6LaysOutPanes;
+        if (*vi && load.flags & kLoadLaysOutPanes) (*vi)->flags6 &= ~vi6LaysOutPanes;
     }
     if (!isGiven || !(load.flags & kLoadKeepsSource)) ReleaseLoadSource(source);
     return err;

@@ -294,10 +294,10 @@ bool HasNewText(const ObjectHeap* heap) {
 
 // True for keys that scroll, or that step as the wheel does where nothing can scroll.
 static bool IsScrollKey(uint16_t key) {
-    return key >= 76 && key <= 79;
+    return key >= vkScrollLeft && key <= vkScrollUp;
 }
 static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
-    const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;
+    const bool isHorizontal = key <= vkScrollRight, isForward = key == vkScrollRight || key == vkScrollDown;
     const BasicObject* const object = FindKeyNavigationOwner(heap);
     if (!ObjIsKindOf(object, kDDOClass)) return 0;
     const bool scrolls = CanScroll(object);

@@ -46,7 +46,6 @@ bool QXKey::operator<(const QXKey& other) const {
 }
 
 QXKey QXKey::fromName(std::string_view name, bool menuModifier, bool shift, MgErr* status) {
-    constexpr int32_t kLastNamed = 79;
     QXKey key;
     key.modifiers = (menuModifier ? uint32_t{kMenuModifier} : 0) | (shift ? uint32_t{kShiftModifier} : 0);
     const auto is = [name](std::string_view other) {
@@ -58,7 +57,7 @@ QXKey QXKey::fromName(std::string_view name, bool menuModifier, bool shift, MgEr
         return key;
     }
     if (*status) return key;
-    for (int32_t code = 1; code <= kLastNamed; code++) {
+    for (int32_t code = 1; code <= vkScrollUp; code++) {
         if (!is(GetAppIndString(kKeyNames, code + 1))) continue;
         key.code = code;
         return key;
@@ -72,12 +71,11 @@ static bool IsFunctionKey(int32_t code) {
 }
 
 bool QXKey::isMappable() const {
-    constexpr int32_t kFirstScrollKey = 76, kLastScrollKey = 79;
     const int32_t key = int16_t(code);
     if (IsFunctionKey(key)) return WIsMappedVKey(uint16_t(key));
     const bool isPlain = key == noVirtualKey || key == vkClear || (key >= vkInsert && key <= vkPageDown) ||
                          key == vkEscape || (key >= vkReturn && key <= vkMute) ||
-                         (key >= kFirstScrollKey && key <= kLastScrollKey);
+                         (key >= vkScrollLeft && key <= vkScrollUp);
     return isPlain && !(modifiers & kKeyModifiers);
 }
 

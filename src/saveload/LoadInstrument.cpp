@@ -270,8 +270,8 @@ private:
         // Set until all callees are loaded. Events are handled meanwhile: requests for the VI fail then, and only its
         // load can dispose of it.
         vi.flags6 |= vi6IsBeingLoaded;
-        if (take(kLoadMarksVI4)) vi.flags4 |= vi4LoadMark;
-        if (take(kLoadMarksVI5And6)) {
+        if (take(kLoadMarksVI)) vi.flags4 |= vi4LoadMark;
+        if (take(kLoadStaysApart)) {
             vi.flags5 |= vi5ShowsNoUpdates;
             vi.flags6 |= vi6IgnoresLibrary;
         }
@@ -279,8 +279,8 @@ private:
             vi.flags7 |= vi7ShowsRemoteVI;
         else if (m_load.flags & kLoadInstancesOnly)
             vi.flags3 |= vi3IsDebuggedElsewhere;
-        if (m_load.flags & kLoadMarksVI5) vi.flags5 |= vi5IgnoresFile;
-        if (m_load.flags & kLoadMarksVI6) vi.flags6 |= vi6LaysOutPanes;
+        if (m_load.flags & kLoadIgnoresFile) vi.flags5 |= vi5IgnoresFile;
+        if (m_load.flags & kLoadLaysOutPanes) vi.flags6 |= vi6LaysOutPanes;
         if (m_load.flags & kLoadSourceOnly || IsTemplateFile(vi.Identity().GetName())) vi.flags7 |= vi7TemplateCopy;
 
         uint32_t date = 0;

@@ -30,7 +30,8 @@ constexpr uint32_t kCommandModifiers = kMenuModifier | kControlModifier | kAltMo
     KEY(vkShift) KEY(vkCtrl) KEY(vkAlt) KEY(vkCmd) KEY(vkOpt) KEY(vkCaps) KEY(vkNum) KEY(vkPause) KEY(vkScroll) \
     KEY(vkReturn) KEY(vkPlay) KEY(vkVolumeUp) KEY(vkVolumeDown) KEY(vkMute) KEY(vkF13) KEY(vkF14) KEY(vkF15) \
     KEY(vkF16) KEY(vkF17) KEY(vkF18) KEY(vkF19) KEY(vkF20) KEY(vkF21) KEY(vkF22) KEY(vkF23) KEY(vkF24) \
-    KEY(vkFlashCaret) KEY(vkMoveIMEComposition) KEY(vkEditListbox) KEY(vkTab)
+    KEY(vkFlashCaret) KEY(vkMoveIMEComposition) KEY(vkEditListbox) KEY(vkTab) \
+    KEY(vkScrollLeft) KEY(vkScrollRight) KEY(vkScrollDown) KEY(vkScrollUp)
 // clang-format on
 
 enum VirtualKey : uint16_t {  // consecutive numbers; for vkAscii, the event has the character
@@ -38,7 +39,7 @@ enum VirtualKey : uint16_t {  // consecutive numbers; for vkAscii, the event has
     QX_VIRTUAL_KEYS(KEY)
 #undef KEY
 };
-static_assert(vkAscii == 27 && vkEscape == 45 && vkTab == 75);
+static_assert(vkAscii == 27 && vkEscape == 45 && vkScrollUp == 79);
 
 void WGetLastMousePoint(Point* out);  // in screen coordinates
 bool WIsMappedVKey(uint16_t key);     // whether a keyboard can produce the key

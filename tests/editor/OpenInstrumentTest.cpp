@@ -202,7 +202,7 @@ TEST_F(OpenInstrumentThreadTest, PanelsOpenWithTheirVIs) {
     EXPECT_TRUE(hasWindow(b));
     EXPECT_TRUE(Until([] { return gRuns == 1; }));
     const PathRef name(PathRef::kRelative);
-    EXPECT_EQ(0, OpenInstrument(*context, PathRef(name).Append("a.vi"), &same, kLoadQuietly | kOpenRunsNot));
+    EXPECT_EQ(0, OpenInstrument(*context, PathRef(name).Append("a.vi"), &same, kLoadQuietly | kLoadRunsNot));
     EXPECT_EQ(vi, same);
     EXPECT_EQ(7, OpenInstrument(*context, PathRef(name).Append("none.vi"), &same, kLoadQuietly));
     EXPECT_FALSE(same);

@@ -136,8 +136,8 @@ TEST_F(UsedProgramsThreadTest, WhoUsesOneGoesOnAndThenTheNewFileRuns) {
         {"may be called", [&] { hold("user.vi"); }, false, 1013, 0, 0},
         {"called", [&] { Run(hold("user.vi")); }, true, 1013, 0, 0},
         {"shows", [&] { shown = OpenForUser(0); }, false, 0, 1000, 1003},
-        {"shows and runs", [&] { shown = OpenForUser(kOpenRuns); }, true, 1000, 1000, 1003},
-        {"runs beside calls", [&] { hold("user.vi"), Run(its[0]), shown = OpenForUser(kOpenRuns); }, true, 1000, 0, 0,
+        {"shows and runs", [&] { shown = OpenForUser(kLoadRuns); }, true, 1000, 1000, 1003},
+        {"runs beside calls", [&] { hold("user.vi"), Run(its[0]), shown = OpenForUser(kLoadRuns); }, true, 1000, 0, 0,
          true},
     };
     for (const auto& [use, begin, runs, run, reserve, runCaller, isReentrant] : kCases) {
