@@ -670,47 +670,47 @@ uint32_t StdSlide::InternalPopUp(ActionRecord& record) {
     return ObjIsSystemControl(this) ? 0 : ScaleMenuOfControl(GetScale(), record);
 }
 
-uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+uint32_t StdSlide::HoldThumb(ActionRecord& record) {
     const ObjWatcher lives(this);
-    const bool isForItself = at && at->part == kObjectItself;
+    const uint32_t moved = TrackThumb(record);
+    // It looks pressed from the press to the release.
+    const bool isHeldAlready = record.event.what == weMouseMove || record.event.what == weMouseIdle;
+    Part* const held = lives && !isHeldAlready ? FindPart(this, record.partID, record.partOrder) : nullptr;
+    if (held) oUpdate(held, 0);
+    if (lives && objFlags & kShowsTip) ShowValueTip(record);
+    return moved;
+}
+uint32_t StdSlide::TakeOwnKey(uint16_t key, DoitStep at, ActionRecord& record, uint32_t reply) {
+    const bool comesHere =
+        key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
+    if (comesHere && !(reply & kReplyNotTaken) && HeapExtension(heap)->keyFocus == this)
+        return reply | GiveKeysToThumb(key == vkFocusBackward ? ThumbCount() - 1 : 0, record);
+    const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;
+    if (!up && !down) return reply;
+    record.step.mode = kSlideStep;
+    return reply | StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
+}
+uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself, isKey = action == kEventAction && IsKey(record.event);
     if (action == kTrackAction && isForItself)  // a text of the scale
         return record.event.what == weMouseDown ? TakeLabel(record.where) : 0;
+    // Tab leads from one thumb to the next. Without a digital display the slide itself has the keys for each.
     const uint16_t key = record.event.input.virtualKey;
-    const bool isKey = IsKey(record.event);
-    const bool isTab = action == kEventAction && isKey && (key == vkFocusForward || key == vkFocusBackward);
-    const int32_t nextThumb = activeThumb + (key == vkFocusBackward ? -1 : 1);
-    // Without a digital display the slide itself has the keys, for one thumb after the other.
-    if (isForItself && isTab && HeapExtension(heap)->keyFocus == this && nextThumb >= 0 && nextThumb < ThumbCount())
-        return GiveKeysToThumb(nextThumb, record) | kReplyTrackOn;
+    const int32_t by = key == vkFocusBackward ? -1 : 1;
+    const bool isTab = isKey && (key == vkFocusForward || key == vkFocusBackward);
+    if (isForItself && isTab && HeapExtension(heap)->keyFocus == this && HasThumb(activeThumb + by))
+        return GiveKeysToThumb(activeThumb + by, record) | kReplyTrackOn;
+    const ObjWatcher lives(this);
     uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
-    if (action == kTrackAction && !isForItself && IsHeldPart(record.partID)) {
-        const uint32_t moved = TrackThumb(record);
-        // It looks pressed from the press to the release.
-        const bool isHeldAlready = record.event.what == weMouseMove || record.event.what == weMouseIdle;
-        Part* const held = lives && !isHeldAlready ? FindPart(this, record.partID, record.partOrder) : nullptr;
-        if (held) oUpdate(held, 0);
-        if (lives && objFlags & kShowsTip) ShowValueTip(record);
-        return reply | moved;
-    }
-    if (action == kEventAction && isKey && !isForItself && record.partID == kValueDisplayPart &&
-        reply & kReplyNotTaken) {  // the focus goes on to the next thumb
-        const int32_t next = record.partOrder + (key == vkFocusBackward ? -1 : 1);
-        if (reply & kReplyValueChanged) reply |= ShowNewNumber(this);
-        if (!lives || next < 0 || next >= ThumbCount()) return reply;
-        return (reply & ~uint32_t{kReplyNotTaken}) | GiveKeysToThumb(next, record);
-    }
-    if (action == kEventAction && isKey && isForItself && PartIsOperable(this)) {
-        const bool comesHere =
-            key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
-        if (comesHere && !(reply & kReplyNotTaken) && HeapExtension(heap)->keyFocus == this)
-            return reply | GiveKeysToThumb(key == vkFocusBackward ? ThumbCount() - 1 : 0, record);
-        const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;
-        if (!up && !down) return reply;
-        record.step.mode = kSlideStep;
-        return reply | StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
-    }
+    if (isForItself && isKey && PartIsOperable(this)) return TakeOwnKey(key, at, record, reply);
+    if (!isForItself && action == kTrackAction && IsHeldPart(record.partID)) return reply | HoldThumb(record);
     const bool hasChanged = reply & kReplyValueChanged;
+    if (!isForItself && isKey && record.partID == kValueDisplayPart && reply & kReplyNotTaken) {
+        if (hasChanged) reply |= ShowNewNumber(this);
+        if (!lives || !HasThumb(record.partOrder + by)) return reply;
+        return (reply & ~uint32_t{kReplyNotTaken}) | GiveKeysToThumb(record.partOrder + by, record);
+    }
     if (record.partID == kValueDisplayPart && (hasChanged || record.event.what == weMouseDown)) {
         ActivateThumb(record.partOrder);
         if (hasChanged) reply |= ShowNewNumber(this);  // the display has changed the slide's value already
