@@ -109,10 +109,13 @@ MgErr FPDCO::BuildDataRecipes() {
     return err;
 }
 
+const ObjList* ControllersOf(const ObjectHeap* heap) {
+    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    const bool isPanel = extension && ObjIsKindOf(extension->root, kFrontPanelClass);
+    return isPanel ? static_cast<const StdCluster*>(extension->root)->ddoList : nullptr;
+}
 int32_t FPDCO::GetDCOIndex() const {
-    const OHExtension* const extension = HeapExtension(heap);
-    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return -1;
-    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    const ObjList* const all = ControllersOf(heap);
     return all ? ObjListSearch(all, this) : -1;
 }
 

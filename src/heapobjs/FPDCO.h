@@ -76,3 +76,6 @@ public:
 private:
     MgErr TakeNewType();
 };
+
+// The data controllers of a panel, in the order of its VI's table. Null for other heaps, and for null.
+const ObjList* ControllersOf(const ObjectHeap* heap);

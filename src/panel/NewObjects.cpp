@@ -134,9 +134,7 @@ BasicObject* NewPanelObject(ObjectHeap* heap, Point place, ConstPStr className, 
 
 static BasicObject* CopyControlOf(VirtualInstrument& definition, ObjectHeap* heap) {
     if (definition.GetKind() != kControlVI || LoadPanelHeap(definition)) return nullptr;
-    const BasicObject* const root = HeapExtension(definition.GetFPHeap())->root;
-    const ObjList* const controls =
-        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
+    const ObjList* const controls = ControllersOf(definition.GetFPHeap());
     const BasicObject* const first = controls && controls->count ? controls->At(0) : nullptr;
     BasicObject* const control = ObjIsKindOf(first, kFPDCOClass) ? static_cast<const FPDCO*>(first)->ddo : nullptr;
     VISettingsRecord& types = HeapGetVI(heap)->Settings();

@@ -226,9 +226,7 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     BindPanelLinks(clone);
     const OHExtension* const extension = HeapExtension(copy);
     if (extension->root) extension->root->objFlags &= ~kPanelDrawingWaits;  // only the master's program can end that
-    const ObjList* const controllers = ObjIsKindOf(extension->root, kFrontPanelClass)
-                                           ? static_cast<const StdCluster*>(extension->root)->ddoList
-                                           : nullptr;
+    const ObjList* const controllers = ControllersOf(copy);
     for (int32_t i = 0; controllers && i < controllers->count; i++) {
         BasicObject* const controller = controllers->At(i);
         if (!ObjIsKindOf(controller, kFPDCOClass)) continue;

@@ -195,10 +195,7 @@ MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
 }
 
 const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // null when the panel has no such control
-    const ObjectHeap* const heap = vi.GetFPHeap();
-    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
-    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
-    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    const ObjList* const all = ControllersOf(vi.GetFPHeap());
     const BasicObject* const controller = all && index < all->count ? all->At(index) : nullptr;
     return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
 }

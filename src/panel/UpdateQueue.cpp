@@ -410,13 +410,10 @@ MgErr EnsureQueue(DataSpace* space) {
 }  // namespace
 
 BasicObject* ControllerAt(const VirtualInstrument& vi, int32_t index) {
-    const ObjectHeap* const heap = vi.GetFPHeap();
-    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
-    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
-    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
-    if (all && index >= 0 && index < all->count) return all->At(index);
-    DbgMsg(kDWarn) << "Out of bounds TypedObjList access (index: " << index << ", nObj: " << (all ? all->count : 0)
-                   << ")";
+    const ObjList* const all = ControllersOf(vi.GetFPHeap());
+    if (!all) return nullptr;
+    if (index >= 0 && index < all->count) return all->At(index);
+    DbgMsg(kDWarn) << "Out of bounds TypedObjList access (index: " << index << ", nObj: " << all->count << ")";
     return nullptr;
 }
 
@@ -587,13 +584,10 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
 bool ShowNewestValue(BasicObject* inControl) {
     const ObjWatcher lives(inControl);
     VirtualInstrument* const vi = HeapGetVI(inControl->heap);
-    DataSpace* const space = vi ? vi->Execution().DataBlock() : nullptr;
-    const BasicObject* const controller = space ? FindDCOOwner(inControl) : nullptr;
-    const OHExtension* const extension = HeapExtension(inControl->heap);
-    if (!controller || !extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return true;
-    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
-    const int32_t index = all ? ObjListSearch(all, controller) : -1;
-    if (index >= 0 && GetFPDCOInfo(space->Header(), index)) DCOExecValueChanged(space->Header(), index, true);
+    DSHeader* const program = vi ? ProgramOf(vi) : nullptr;
+    const auto* const controller = program ? static_cast<const FPDCO*>(FindDCOOwner(inControl)) : nullptr;
+    const int32_t index = controller ? controller->GetDCOIndex() : -1;
+    if (index >= 0 && GetFPDCOInfo(program, index)) DCOExecValueChanged(program, index, true);
     return bool(lives);
 }
 

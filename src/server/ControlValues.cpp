@@ -157,9 +157,7 @@ MgErr GiveAll(const VIRef& ref, MethodRequest& request, Give give) {
     VirtualInstrument* const vi = ref.TargetVI();
     if (!target) return kErrBadArg;
     if (MgErr err = EnsurePanel(*vi)) return err;
-    const BasicObject* const root = HeapExtension(vi->GetFPHeap())->root;
-    const ObjList* const controls =
-        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const SuperCluster*>(root)->ddoList : nullptr;
+    const ObjList* const controls = ControllersOf(vi->GetFPHeap());
     std::vector<NamedControl> found;
     for (int32_t i = 0; controls && i < controls->count; i++) {
         const BasicObject* const one = controls->At(i);

@@ -106,10 +106,7 @@ MgErr GiveDefinition(const QXDataPtr& to, const TDImpPtr& type, const VirtualIns
 }
 
 BasicObject* ControlOf(const VirtualInstrument& vi, const PictureTerminal& terminal) {
-    const OHExtension* const panel = vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr;
-    const ObjList* const all = panel && ObjIsKindOf(panel->root, kFrontPanelClass)
-                                   ? static_cast<const StdCluster*>(panel->root)->ddoList
-                                   : nullptr;
+    const ObjList* const all = ControllersOf(vi.GetFPHeap());
     for (int32_t i = 0; all && i < all->count; i++) {
         const BasicObject* const one = all->At(i);
         if (ObjIsKindOf(one, kFPDCOClass) && static_cast<const FPDCO*>(one)->conNum == terminal.index)
