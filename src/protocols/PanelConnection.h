@@ -188,6 +188,8 @@ public:
     // Takes over the socket, and greets the other end; the bytes in before are sent first.
     void Connected(uint32_t socket, const FPBytes& before = {});
     void RequestVIs();  // asks for VIs that haven't been requested yet, once the other end has greeted
+    FPClientVIRec* AddPanel(const std::string& name);
+    FPClientVIRec* FindPanel(const std::string& name) const;  // null: there is none
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;

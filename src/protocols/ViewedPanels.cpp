@@ -164,16 +164,6 @@ FPClientVIRec* FindByKey(const FPClientConnection& connection, uint32_t viKey) {
         if (one->viKey == viKey && one->vi) return one.get();
     return nullptr;
 }
-FPClientVIRec* FindByName(const FPClientConnection& connection, const std::string& name) {
-    for (const auto& one : connection.shown)
-        if (one->name == name) return one.get();
-    return nullptr;
-}
-FPClientVIRec* AddRecord(FPClientConnection& connection, const std::string& name) {
-    connection.shown.push_back(std::make_unique<FPClientVIRec>());
-    connection.shown.back()->name = name;
-    return connection.shown.back().get();
-}
 
 // A panel shows in one place only. Answers whether it was in a window. Who works there goes along to the next place:
 // otherwise his keys would go to any other window.
@@ -373,7 +363,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         const MgErr err = record->plugin ? MgErr{kErrIsInWindow} : ShowInItsPlace(*record, *same->vi);
         return Remove(connection, *record, err);
     }
-    if (!record) record = AddRecord(connection, name);
+    if (!record) record = connection.AddPanel(name);
     record->takesControl |= !isAsked;  // the program there shows it to its user, who is to operate it
     record->isOfProgram = !isAsked;
     const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
@@ -408,7 +398,7 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
         subPanel->Insert(*followed->vi);
         return;
     }
-    FPClientVIRec& record = *AddRecord(connection, {});
+    FPClientVIRec& record = *connection.AddPanel({});
     if (!err) {
         record.subPanel = KeptObject(object);
         err = Show(connection, record, message.viKey, sent.image, true);
@@ -608,7 +598,7 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
                          Held<FPClientConnection>* connection, MgErr* err) {
     const auto find = [&](const auto& isMeant) -> FPClientVIRec* {
         for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
-            FPClientVIRec* const record = isMeant(*one) ? FindByName(*one, viName) : nullptr;
+            FPClientVIRec* const record = isMeant(*one) ? one->FindPanel(viName) : nullptr;
             if (!record) continue;
             *connection = one;
             return record;
@@ -636,6 +626,16 @@ void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, co
     PostWork([notice = PanelNotice(text, {connection.peerName, vis})] { OneButtonAlertStd(notice, {}, {}); });
 }
 
+FPClientVIRec* FPClientConnection::AddPanel(const std::string& name) {
+    shown.push_back(std::make_unique<FPClientVIRec>());
+    shown.back()->name = name;
+    return shown.back().get();
+}
+FPClientVIRec* FPClientConnection::FindPanel(const std::string& name) const {
+    for (const auto& one : shown)
+        if (one->name == name) return one.get();
+    return nullptr;
+}
 void FPClientConnection::RequestVIs() {
     for (const auto& one : shown) {
         if (one->state != FPClientVIRec::kNew) continue;
@@ -656,7 +656,7 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             TakeVI(*this, message);
             break;
         case kFPDownloadVIFailed:
-            if (FPClientVIRec* const record = FindByName(*this, message.As<FPName>().name);
+            if (FPClientVIRec* const record = FindPanel(message.As<FPName>().name);
                 record && record->state == FPClientVIRec::kRequested) {
                 Remove(*this, *record, message.error ? message.error : MgErr{kErrVINotLoaded});
                 if (!NumInstruments()) Close();
@@ -795,7 +795,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
     Held<FPClientConnection> connection;
     // Each browser window has a panel of its own, so a VI that is shown already needs another connection.
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
-        if (NCAddrEqual(&one->peer, &address) && !(plugin && FindByName(*one, viName))) connection = one;
+        if (NCAddrEqual(&one->peer, &address) && !(plugin && one->FindPanel(viName))) connection = one;
     const bool isNew = !connection;
     if (isNew) {
         MgErr err = kErrNone;
@@ -803,14 +803,14 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         if (err) return err;
         SendButtonsOfPanels(*connection);
     }
-    FPClientVIRec* record = FindByName(*connection, viName);
+    FPClientVIRec* record = connection->FindPanel(viName);
     if (record && record->state == FPClientVIRec::kOpen) {
         if (subPanel) return subPanel->Insert(*record->vi);
         OpenFrontPanel(record->vi, true);
         return kErrNone;
     }
     if (!record) {
-        record = AddRecord(*connection, viName);
+        record = connection->AddPanel(viName);
         record->subPanel = KeptObject(subPanel);
         record->plugin = plugin;
         if (plugin) connection->showsOnPages = true;
@@ -889,9 +889,9 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
 }
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
     const std::string& name = vi.Identity().GetDisplayString();
-    if (FindByName(target, name)) return kErrNone;
+    if (target.FindPanel(name)) return kErrNone;
     return TryMgErr([&] {
-        AddRecord(target, name)->takesControl = true;
+        target.AddPanel(name)->takesControl = true;
         if (target.IsGreeted()) target.RequestVIs();
     });
 }
@@ -918,7 +918,7 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
     return err;
 }
 
-static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
+MgErr CloseViewedPanel(FPClientConnection& connection, FPClientVIRec& record) {
     const uint32_t viKey = record.viKey;
     if (record.vi) {
         FinishKeyFocusEdit(record.vi->GetFPHeap());  // while what the user has typed can still be sent
@@ -929,20 +929,19 @@ static MgErr CloseShown(FPClientConnection& connection, FPClientVIRec& record) {
     if (connection.shown.empty()) connection.CloseNow(kErrConnectionClosed);  // no panel needs the connection any more
     return kErrNone;
 }
-template <class Is>
-static void CloseShownIf(Is is) {
-    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
-        const auto found = std::ranges::find_if(connection->shown, is);
-        if (found != connection->shown.end()) CloseShown(*connection, **found);
-    }
-}
 void LetGoOfOwnPanel(VirtualInstrument& vi) {
-    CloseShownIf([&vi](const auto& one) { return one->vi == &vi && one->isOwn; });
+    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
+        const auto found = std::ranges::find(connection->shown, &vi, &FPClientVIRec::vi);
+        if (found != connection->shown.end() && (*found)->isOwn) CloseViewedPanel(*connection, **found);
+    }
 }
 void ClosePanelElsewhere(const PluginInstance& plugin) {
     for (NamedPanel* const one : gNamedPanels)
         if (one->plugin == &plugin) one->requester = {};
-    CloseShownIf([&plugin](const auto& one) { return one->plugin == &plugin; });
+    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
+        const auto found = std::ranges::find(connection->shown, &plugin, &FPClientVIRec::plugin);
+        if (found != connection->shown.end()) CloseViewedPanel(*connection, **found);
+    }
 }
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
     if (NamedPanel* const named = FindNamed(viName, server, port)) {
@@ -952,7 +951,7 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    return record ? CloseShown(*connection, *record) : err;
+    return record ? CloseViewedPanel(*connection, *record) : err;
 }
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
     if (NamedPanel* const named = FindNamed(viName, server, port)) {

@@ -12,6 +12,7 @@ class FPClientConnection;
 class RemoteFPObserver;
 class StdSubPanel;
 class VirtualInstrument;
+struct FPClientVIRec;
 
 // Opens a panel through the web server of its machine, in a subpanel, in a browser window, or else in a window of its
 // own. kErrInProgress: it goes on, and the requester, who may be null, is told how it ends. kErrIsOwnServer: the web
@@ -38,6 +39,8 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
 // Lets a VI of this machine show its program that runs on a real-time target, where the user operates it through this
 // panel. Does nothing when the VI does so already.
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
+// The user closes a panel, or nobody waits for it any more. What he has typed there is sent before.
+MgErr CloseViewedPanel(FPClientConnection& connection, FPClientVIRec& record);
 MgErr FPClientRequestControl(RemoteFPObserver& viewer);
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
