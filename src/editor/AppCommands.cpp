@@ -37,7 +37,7 @@
 #include "panel/VIWindows.h"
 #include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
-#include "protocols/ViewedPanels.h"
+#include "protocols/PanelsByName.h"
 #include "server/VIFlagWords.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"

@@ -7,7 +7,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "protocols/ViewedPanels.h"
+#include "protocols/PanelsByName.h"
 #include "server/References.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"

@@ -12,7 +12,7 @@
 #include "network/connect.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
-#include "protocols/ViewedPanels.h"
+#include "protocols/PanelsByName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/Windows.h"

@@ -1,14 +1,10 @@
 #include "protocols/ViewedPanels.h"
 
-#include <netinet/in.h>
-
 #include <algorithm>
 #include <cstring>
 
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
-#include "data/DataManager.h"
-#include "debugger/ErrorTools.h"
 #include "dialogs/Alerts.h"
 #include "execsupp/Above.h"
 #include "heapobjs/Above.h"
@@ -18,12 +14,10 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
-#include "network/connect.h"
 #include "panel/Above.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
-#include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "panel/VIWindows.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -44,10 +38,8 @@
 #include "protocols/ServedVIs.h"
 #include "protocols/VIImage.h"
 #include "protocols/ViewedEvents.h"
-#include "server/WebServer.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
-#include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "vicontrols/SubPanel.h"
@@ -57,78 +49,6 @@
 #include "windows/Windows.h"
 
 namespace {
-
-// Opens a connection through the web server of the other machine: a request asks it for panels, and after its reply the
-// same line carries them.
-class Opening {
-public:
-    static void Begin(FPClientConnection& connection) {
-        auto* const its = new Opening(connection);
-        uint32_t socket = 0;
-        const auto connected = [](const NCEvt* event, uint32_t made) {
-            auto* const opening = Of(event);
-            opening->m_socket = made;
-            opening->HasConnected(event->err);
-            return 0;
-        };
-        const MgErr err = NCConnectLow(nullptr, &connection.peer, connected, reinterpret_cast<uint64_t>(its),
-                                       kTimeoutMs, &socket, 0, nullptr, 0);
-        if (err == kErrInProgress) return;
-        its->m_socket = socket;
-        its->HasConnected(err);
-    }
-
-private:
-    explicit Opening(FPClientConnection& connection) : m_connection(&connection) {}
-    static Opening* Of(const NCEvt* event) { return reinterpret_cast<Opening*>(event->refcon); }
-
-    void HasConnected(MgErr err) {
-        static constexpr char kRequest[] = "GET /Qarnix.FrontPanelProtocol HTTP/1.0\r\nQXFPREQUEST:TRUE\r\n\r\n";
-        if (err) return End(err);
-        uint32_t count = sizeof kRequest - 1;
-        const auto written = [](const NCEvt* event, uint32_t) { return Of(event)->HasWritten(event->err), 0; };
-        err = NCWrite2(m_socket, kRequest, &count, kTimeoutMs, written, reinterpret_cast<uint64_t>(this));
-        if (err != kErrInProgress) HasWritten(err);
-    }
-    void HasWritten(MgErr err) {
-        if (err) return End(err);
-        for (uint32_t count = sizeof m_line;; count = sizeof m_line) {
-            const auto read = [](const NCEvt* event, uint32_t) {
-                if (Of(event)->TakeLine(event->done, event->err)) Of(event)->HasWritten(kErrNone);
-                return 0;
-            };
-            err = NCRead2(m_socket, m_line, &count, kTimeoutMs, read, reinterpret_cast<uint64_t>(this), kNCReadCRLF);
-            if (err == kErrInProgress || !TakeLine(count, err)) return;
-        }
-    }
-    bool TakeLine(uint32_t size, MgErr err) {  // false: this object has been deleted
-        if (err || m_connection->GetState() != Connection::kConnecting)
-            return End(err ? err : MgErr{kErrConnectionClosed}), false;
-        if (std::exchange(m_isFirst, false)) {
-            const FPWebReply reply = ParseWebServerReply(m_line, size);
-            if (reply == FPWebReply::kAccepts) return true;
-            return End(reply == FPWebReply::kForbids ? kErrForbiddenThere : kErrNoPanelsThere), false;
-        }
-        if (size != 2 || std::memcmp(m_line, "\r\n", 2))
-            return ++m_lines < kMostLines || (End(kErrNoPanelsThere), false);
-        m_connection->Connected(std::exchange(m_socket, 0u));
-        delete this;
-        return false;
-    }
-    void End(MgErr err) {
-        if (m_socket) NCClose(m_socket);
-        m_connection->CloseNow(err);
-        delete this;
-    }
-
-    static constexpr int32_t kTimeoutMs = 600000;
-    const Held<FPClientConnection> m_connection;
-    uint32_t m_socket = 0;
-    static constexpr uint32_t kMostLines = 1000;  // in the reply's header
-    uint32_t m_lines = 0;
-    bool m_isFirst = true;
-    char m_line[1024];
-};
 
 // The buttons of viewed panels send their clicks to the other machine.
 class ViewersBehavior final : public DefaultExecBehavior {
@@ -593,31 +513,6 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
     }
 }
 
-// Looks first for panels opened by the same server name: asking the resolver would block all windows.
-FPClientVIRec* FindShown(const std::string& viName, const std::string& server, uint16_t port,
-                         Held<FPClientConnection>* connection, MgErr* err) {
-    const auto find = [&](const auto& isMeant) -> FPClientVIRec* {
-        for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
-            FPClientVIRec* const record = isMeant(*one) ? one->FindPanel(viName) : nullptr;
-            if (!record) continue;
-            *connection = one;
-            return record;
-        }
-        return nullptr;
-    };
-    *err = kErrNone;
-    const auto hasName = [&](const FPConnection& its) { return its.peerName == server && its.peer.port == port; };
-    if (FPClientVIRec* const record = find(hasName)) return record;
-    uint8_t text[256];
-    NCAddr address = {};
-    int32_t patienceMs = 2000;
-    *err = StrToNCAddrInTime(StdStringToPStr(server, text), port, &patienceMs, &address);
-    if (*err) return nullptr;
-    FPClientVIRec* const record = find([&](const FPConnection& its) { return NCAddrEqual(&its.peer, &address); });
-    *err = record ? MgErr{kErrNone} : MgErr{kErrPanelNotShown};
-    return record;
-}
-
 }  // namespace
 
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
@@ -724,8 +619,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     std::string closed;
     for (const auto& one : shown)
-        if (one->vi && !one->subPanel.Uid())
-            closed += (closed.empty() ? "" : ", ") + NameForUsers(*one->vi);
+        if (one->vi && !one->subPanel.Uid()) closed += (closed.empty() ? "" : ", ") + NameForUsers(*one->vi);
     for (const auto& one : shown)
         if (one->vi && one->plugin && hasSaidSo)
             FPSetPluginError(*one->plugin, kErrBadArg,
@@ -775,117 +669,9 @@ void ViewedPanelLeavesSubPanel(VirtualInstrument& vi) {
     if (PostUserProcEvent(reopen, reinterpret_cast<uint64_t>(&vi), 0, 0, 0)) SetPurgeability(vi, true);
 }
 
-static bool IsOwnWebServer(const NCAddr& address) {
-    if (!WebServerIsEnabled() || address.port != GetInUseWebServerPort()) return false;
-    NCAddressList** own = nullptr;
-    bool isOwn = address.ip == INADDR_LOOPBACK;
-    if (!isOwn && !NCStrToIPArray(nullptr, nullptr, &own))
-        isOwn = std::count((*own)->ip, (*own)->ip + (*own)->cnt, address.ip) != 0;
-    DSDisposeHandle(reinterpret_cast<UHandle>(own));
-    return isOwn;
-}
-
 void SendButtonsOfPanels(const FPClientConnection& server) {
     if (QXContext* const context = QXContext::Find(server.GetAppContext()))
         SetTargetExecBehavior(*context, std::make_unique<ViewersBehavior>());
-}
-static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std::string& server, bool takesControl,
-                    AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
-    if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
-    Held<FPClientConnection> connection;
-    // Each browser window has a panel of its own, so a VI that is shown already needs another connection.
-    for (const Held<FPClientConnection>& one : AllFPClientConnections())
-        if (NCAddrEqual(&one->peer, &address) && !(plugin && one->FindPanel(viName))) connection = one;
-    const bool isNew = !connection;
-    if (isNew) {
-        MgErr err = kErrNone;
-        connection = FPClientConnection::Make(GetFPProtocolGlobals(), address, server, &err);
-        if (err) return err;
-        SendButtonsOfPanels(*connection);
-    }
-    FPClientVIRec* record = connection->FindPanel(viName);
-    if (record && record->state == FPClientVIRec::kOpen) {
-        if (subPanel) return subPanel->Insert(*record->vi);
-        OpenFrontPanel(record->vi, true);
-        return kErrNone;
-    }
-    if (!record) {
-        record = connection->AddPanel(viName);
-        record->subPanel = KeptObject(subPanel);
-        record->plugin = plugin;
-        if (plugin) connection->showsOnPages = true;
-    } else if (subPanel ? !record->subPanel.Is(subPanel) : record->subPanel.Uid() != 0) {
-        return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // it is on its way to another place
-    }
-    record->takesControl |= takesControl;
-    if (requester) record->waiting.emplace_back(requester);
-    if (isNew) Opening::Begin(*connection);
-    if (connection->IsGreeted()) connection->RequestVIs();
-    return kErrInProgress;
-}
-
-namespace {
-
-// A panel whose server name is being looked up, which may take half a minute. It belongs to the thread that does so,
-// and afterwards to the event that continues.
-struct NamedPanel {
-    std::string vi, server;
-    uint16_t port;
-    bool takesControl;
-    Held<AsyncRef> requester;  // null: the panel isn't wanted any more
-    KeptObject subPanel;
-    PluginInstance* plugin;
-    NCAddr address = {};  // the results, set by the thread that looks up the name
-    MgErr err = kErrNone;
-};
-std::vector<NamedPanel*> gNamedPanels;  // used on the UI thread
-
-NamedPanel* FindNamed(const std::string& viName, const std::string& server, uint16_t port) {
-    for (NamedPanel* const one : gNamedPanels)
-        if (one->requester && one->vi == viName && one->server == server && one->port == port) return one;
-    return nullptr;
-}
-void OpenNamed(uint64_t its, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<NamedPanel> panel(reinterpret_cast<NamedPanel*>(its));
-    std::erase(gNamedPanels, panel.get());
-    if (!panel->requester) return;
-    auto* const subPanel = static_cast<StdSubPanel*>(panel->subPanel.Get());
-    MgErr err = panel->subPanel.Uid() && !subPanel ? MgErr{kErrSubPanelIsEmpty} : panel->err;
-    if (!err)
-        err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel,
-                     panel->plugin);
-    if (err != kErrInProgress) panel->requester->Finish(err, {});
-}
-void LookUpNamed(void* argument) {
-    auto* const panel = static_cast<NamedPanel*>(argument);
-    uint8_t text[256];
-    panel->err = StrToNCAddrWithPort(StdStringToPStr(panel->server, text), panel->port, &panel->address);
-    PostUserProcEvent(OpenNamed, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
-}
-bool NeedsResolver(const std::string& server) {
-    return server.find_first_not_of("0123456789.") != std::string::npos && server != "localhost";
-}
-
-}  // namespace
-
-MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
-    if (server.empty()) return kErrBadAddress;
-    if (viName.empty() || viName.size() > 255) return kErrBadArg;
-    if (requester && NeedsResolver(server)) {
-        auto panel = std::make_unique<NamedPanel>(
-            NamedPanel{viName, server, port, takesControl, Held<AsyncRef>(requester), KeptObject(subPanel), plugin});
-        gNamedPanels.push_back(panel.get());
-        if (NCLookUpForProgram(LookUpNamed, panel.get())) {
-            panel.release();
-            return kErrInProgress;
-        }
-        gNamedPanels.pop_back();
-    }
-    uint8_t text[256];
-    NCAddr address = {};
-    if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
-    return OpenAt(address, viName, server, takesControl, requester, subPanel, plugin);
 }
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
     const std::string& name = vi.Identity().GetDisplayString();
@@ -894,28 +680,6 @@ MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
         target.AddPanel(name)->takesControl = true;
         if (target.IsGreeted()) target.RequestVIs();
     });
-}
-
-namespace {
-
-class FPNewClientAsyncRef final : public MethAsyncRef {
-public:
-    FPNewClientAsyncRef() : MethAsyncRef(nullptr) {}
-    const char* GetClassName() const override { return "FPNewClientAsyncRef"; }
-};
-
-}  // namespace
-
-MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending, StdSubPanel* subPanel) {
-    if (!panel.IsValid()) return kErrBadArg;
-    const auto made = Held<FPNewClientAsyncRef>::Adopt(new (std::nothrow) FPNewClientAsyncRef);
-    if (!made) return kErrNoMemory;
-    const MgErr err = FPOpenRemotePanel(panel.vi, panel.server, static_cast<uint16_t>(panel.port), takesControl,
-                                        pending ? made.get() : nullptr, subPanel);
-    if (err != kErrInProgress || !pending) return err == kErrInProgress ? MgErr{kErrNone} : err;
-    made->AddRef();
-    *pending = made.get();
-    return err;
 }
 
 MgErr CloseViewedPanel(FPClientConnection& connection, FPClientVIRec& record) {
@@ -934,42 +698,6 @@ void LetGoOfOwnPanel(VirtualInstrument& vi) {
         const auto found = std::ranges::find(connection->shown, &vi, &FPClientVIRec::vi);
         if (found != connection->shown.end() && (*found)->isOwn) CloseViewedPanel(*connection, **found);
     }
-}
-void ClosePanelElsewhere(const PluginInstance& plugin) {
-    for (NamedPanel* const one : gNamedPanels)
-        if (one->plugin == &plugin) one->requester = {};
-    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
-        const auto found = std::ranges::find(connection->shown, &plugin, &FPClientVIRec::plugin);
-        if (found != connection->shown.end()) CloseViewedPanel(*connection, **found);
-    }
-}
-MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
-    if (NamedPanel* const named = FindNamed(viName, server, port)) {
-        std::exchange(named->requester, {})->Finish(kErrConnectionClosed, {});
-        return kErrNone;
-    }
-    MgErr err = kErrNone;
-    Held<FPClientConnection> connection;
-    FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    return record ? CloseViewedPanel(*connection, *record) : err;
-}
-MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
-    if (NamedPanel* const named = FindNamed(viName, server, port)) {
-        named->takesControl = takes;
-        return kErrNone;
-    }
-    MgErr err = kErrNone;
-    Held<FPClientConnection> connection;
-    FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
-    if (!record) return err == kErrPanelNotShown ? MgErr{kErrBadArg} : err;
-    if (!record->vi) {  // the panel is still on its way, and gets or loses control when it has come
-        record->takesControl = takes;
-        return kErrNone;
-    }
-    RemoteFPObserver* const viewer = FindRemoteFPObserver(*record->vi, *connection);
-    if (viewer && takes) return FPClientRequestControl(*viewer);
-    if (viewer) FPClientReleasePanelControl(*viewer, *record->vi);
-    return kErrNone;
 }
 MgErr FPClientRequestControl(RemoteFPObserver& viewer) {
     viewer.hasGivenUp = false;

@@ -2,7 +2,7 @@
 
 #include "mgcore/ConfigManager.h"
 #include "protocols/PanelReports.h"
-#include "protocols/ViewedPanels.h"
+#include "protocols/PanelsByName.h"
 #include "qxrt/Time.h"
 #include "server/AccessListProperties.h"
 #include "server/AppCalls.h"

@@ -36,6 +36,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneSizing.h"
+#include "protocols/PanelsByName.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"

@@ -8,8 +8,8 @@
 #include "network/connect.h"
 #include "panel/VIWindows.h"
 #include "protocols/PanelService.h"
+#include "protocols/PanelsByName.h"
 #include "protocols/PumpedSocket.h"
-#include "protocols/ViewedPanels.h"
 
 namespace {
 

@@ -62,6 +62,7 @@
 #include "protocols/PanelNews.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
+#include "protocols/PanelsByName.h"
 #include "protocols/PluginPanels.h"
 #include "protocols/ServedPanels.h"
 #include "protocols/ServedVIs.h"

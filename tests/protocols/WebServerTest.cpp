@@ -12,7 +12,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/StringUtils.h"
 #include "protocols/PanelViewer.h"
-#include "protocols/ViewedPanels.h"
+#include "protocols/PanelsByName.h"
 
 namespace {
 
