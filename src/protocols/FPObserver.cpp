@@ -178,6 +178,12 @@ RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInst
     return nullptr;
 }
 
+RemoteFPObserver* FindViewerHere(const VirtualInstrument& vi) {
+    for (const auto& one : ObserversOf(vi))
+        if (const FPConnection* const its = one->GetConnection(); its && !its->IsServingEnd())
+            return static_cast<RemoteFPObserver*>(one.get());
+    return nullptr;
+}
 bool VIHasRemoteFPObserver(const VirtualInstrument* vi) {
     if (!vi || !ShowsAnother(*vi) || ObserversOf(*vi).empty()) return false;
     const FPObserver& first = *ObserversOf(*vi).front();

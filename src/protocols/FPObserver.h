@@ -104,6 +104,7 @@ void RemoveObserver(VirtualInstrument& vi, const FPObserver* observer);
 void RemoveObservers(VirtualInstrument& vi);  // all observers, and what others know of the VI
 // Null when the connection doesn't view the VI.
 RemoteFPObserver* FindRemoteFPObserver(const VirtualInstrument& vi, const FPConnection& connection);
+RemoteFPObserver* FindViewerHere(const VirtualInstrument& vi);  // null: the program runs here
 LocalFPObserver* FindOwnObserver(const VirtualInstrument& vi);
 LocalFPObserver* EnsureOwnObserver(VirtualInstrument& vi);  // null for kinds of VIs without a panel to operate
 

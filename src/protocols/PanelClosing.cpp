@@ -164,13 +164,11 @@ bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kGivesUpControl = 3002, kEndsDebugging = 3006, kCloseForAll = 44;
     // In a plug-in window the page that showed the panel has gone already.
     if (gDebugSwitches.unattended || FPIsVIInPluginWindow(vi)) return true;
-    if (vi.flags7 &
-        vi7ShowsRemoteVI) {  // the observer is the machine that runs the VI: a target has no panel of its own
-        const FPConnection* const there =
-            VIHasRemoteFPObserver(&vi) ? ObserversOf(vi).front()->GetConnection() : nullptr;
-        if (there && !static_cast<const FPClientConnection*>(there)->showsOwnVIs)
-            return AskToClose(vi, kGivesUpControl);
-        return true;
+    if (vi.flags7 & vi7ShowsRemoteVI) {
+        const RemoteFPObserver* const viewer = FindViewerHere(vi);
+        if (!viewer || !viewer->HasControl()) return true;
+        const bool isOfTarget = static_cast<const FPClientConnection&>(viewer->connection).showsOwnVIs;
+        return isOfTarget || AskToClose(vi, kGivesUpControl);  // a target has no other user
     }
     if (GetVIRemoteStatus(vi).isDebugged) return !IsLastPanelOfApplication(vi) || AskToClose(vi, kEndsDebugging);
     // A clone closes alone, while its master stands for all that viewers see.

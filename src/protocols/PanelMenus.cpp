@@ -35,12 +35,6 @@ enum MenuID : int32_t { kServerMenu = 200, kClientMenu = 201, kDebugMenu = 237 }
 VirtualInstrument* VIOf(ObjectHeap* panel) {
     return HeapGetVI(HeapGetTop(panel));
 }
-// The observer that stands for the other machine, when the panel runs there.
-RemoteFPObserver* ViewerOf(const VirtualInstrument* vi) {
-    const FPObservers* const its = vi && vi->flags7 & vi7ShowsRemoteVI ? &ObserversOf(*vi) : nullptr;
-    return its && !its->empty() && its->front()->IsActive() ? static_cast<RemoteFPObserver*>(its->front().get())
-                                                            : nullptr;
-}
 
 BaseMenu* ClientMenu(ObjectHeap* panel, const RemoteFPObserver& viewer) {
     BaseMenu* const menu = MenuMgrGetMenu(kClientMenu);
@@ -56,7 +50,7 @@ BaseMenu* ClientMenu(ObjectHeap* panel, const RemoteFPObserver& viewer) {
 }
 void FPClientPopupSelected(ObjectHeap* panel, int32_t command) {
     VirtualInstrument* const vi = VIOf(panel);
-    RemoteFPObserver* const viewer = ViewerOf(vi);
+    RemoteFPObserver* const viewer = vi ? FindViewerHere(*vi) : nullptr;
     if (!viewer) return;
     switch (command) {
         case kShowAlert:
@@ -90,7 +84,7 @@ BaseMenu* RemoteMenuOf(ObjectHeap* panel, int32_t* item) {
         return MenuMgrGetMenu(kDebugMenu);
     }
     if (GetSetting("hideRemotePopupMenus") && vi->flags7 & vi7ShowsRemoteVI) return nullptr;
-    if (const RemoteFPObserver* const viewer = ViewerOf(vi)) {
+    if (const RemoteFPObserver* const viewer = FindViewerHere(*vi)) {
         *item = kClientItem;
         return ClientMenu(panel, *viewer);
     }
@@ -123,7 +117,7 @@ bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
     VirtualInstrument* const vi = VIOf(heap);
     if (HidePanelNotice(vi, where)) return true;
     if (!IsControlledElsewhere(vi) && !IsOnPanelStatus(heap, where)) return false;
-    const RemoteFPObserver* const viewer = ViewerOf(vi);
+    const RemoteFPObserver* const viewer = FindViewerHere(*vi);
     BaseMenu* const menu = viewer ? ClientMenu(heap, *viewer) : FPServerPanelMenu(heap);
     const KeptHeap kept(heap);
     int32_t menuID = 0, item = 0;

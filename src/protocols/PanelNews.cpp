@@ -57,11 +57,6 @@ MgErr SendToViewers(const VirtualInstrument& vi, uint32_t opCode,
                          [](const RemoteFPObserver& viewer) { return viewer.connection.IsServingEnd(); });
 }
 
-// The observer of a panel that shows a VI elsewhere; it stands for the machine there.
-const RemoteFPObserver* FirstWithConnection(const VirtualInstrument& vi) {
-    const FPObservers& its = ObserversOf(vi);
-    return its.empty() || !its.front()->IsActive() ? nullptr : static_cast<const RemoteFPObserver*>(its.front().get());
-}
 MgErr SendFromViewer(const FPObserver* observer, uint32_t opCode, std::shared_ptr<const FPMsgContent> content = {}) {
     if (!observer || !observer->IsActive()) return kErrNone;
     const auto& viewer = static_cast<const RemoteFPObserver&>(*observer);
@@ -186,7 +181,7 @@ bool ClearChartElsewhere(const StdGraph* chart) {
     int32_t control = 0;
     if (!FPGetChartOfDDO(chart, &control, &message->chart)) return false;
     message->control = static_cast<uint32_t>(control);
-    if (isFromElsewhere) return !SendFromViewer(FirstWithConnection(*vi), kFPOpClearChartHistory, message);
+    if (isFromElsewhere) return !SendFromViewer(FindViewerHere(*vi), kFPOpClearChartHistory, message);
     SendToViewers(*vi, kFPOpClearChartHistory, message);
     // Sends the new points later: now the chart still has the old ones.
     const auto update = [](uint64_t address, uint64_t index, uint64_t, uint64_t) {
@@ -322,7 +317,7 @@ MgErr FPSendRunButtonClick(const FPObserver& observer) {
     return SendFromViewer(&observer, kFPClientRunButtonClick);
 }
 MgErr FPSendFreeRunButtonClick(const VirtualInstrument& vi) {
-    return SendFromViewer(FirstWithConnection(vi), kFPClientFreeRunButtonClick);
+    return SendFromViewer(FindViewerHere(vi), kFPClientFreeRunButtonClick);
 }
 MgErr FPSendResetButtonClick(const FPObserver& observer) {
     return SendFromViewer(&observer, kFPClientResetButtonClick);
@@ -335,14 +330,14 @@ MgErr FPPCodeSetAllDfltMsg(const VirtualInstrument& vi, uint32_t value) {
     if (ObserversOf(vi).size() > 1)
         DbgMsg(kDWarnInternal)
             << "FPPCodeSetAllDfltMsg: This function should be called on a remote controller client panel";
-    return SendFromViewer(FirstWithConnection(vi), kFPClientCodeSetAllDfltMsg, std::make_shared<FPNumber>(value));
+    return SendFromViewer(FindViewerHere(vi), kFPClientCodeSetAllDfltMsg, std::make_shared<FPNumber>(value));
 }
 MgErr FPSendRTMHandleMenuSelection(const VirtualInstrument& vi, const std::string& tag) {
-    return SendFromViewer(FirstWithConnection(vi), kFPClientRTMHandleMenuSelection, std::make_shared<FPName>(tag));
+    return SendFromViewer(FindViewerHere(vi), kFPClientRTMHandleMenuSelection, std::make_shared<FPName>(tag));
 }
 MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid) {
     if (!(vi.flags7 & vi7ShowsRemoteVI)) return kErrNone;
-    return SendFromViewer(FirstWithConnection(vi), kFPClientSetTrackingObj, std::make_shared<FPNumber>(uid));
+    return SendFromViewer(FindViewerHere(vi), kFPClientSetTrackingObj, std::make_shared<FPNumber>(uid));
 }
 MgErr FPSendRTMAck(FPConnection& connection, uint32_t viKey, uint32_t requestNumber, uint32_t cookie) {
     return connection.PostMessage(kFPClientRTMAck, viKey, std::make_shared<FPCookie>(cookie), requestNumber);

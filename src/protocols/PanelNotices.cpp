@@ -48,13 +48,9 @@ std::string StatusText(int32_t entry, std::initializer_list<std::string> argumen
     return Fill(GetAppIndString(kStatusTexts, entry), arguments);
 }
 
-// The observer whose alert the panel shows: the connection of a panel that runs elsewhere, or else the panel's own
-// window.
-FPObserver* NoticeHolder(const VirtualInstrument& vi) {
-    const bool isFromElsewhere = ShowsAnother(vi);
-    for (const auto& one : ObserversOf(vi))
-        if (isFromElsewhere ? one->IsActive() : one->IsOwnPanel()) return one.get();
-    return nullptr;
+FPObserver* NoticeHolder(const VirtualInstrument& vi) {  // the observer whose alert the panel shows
+    if (ShowsAnother(vi)) return FindViewerHere(vi);
+    return FindOwnObserver(vi);
 }
 void Invalidate(const VirtualInstrument& vi) {
     if (ObjectHeap* const heap = vi.GetFPHeap()) InvalidateHeap(HeapGetTop(heap));
@@ -139,9 +135,9 @@ bool HidePanelNotice(VirtualInstrument* vi, Point click) {
     return DPtInRect(PackPoint(click), &frame);
 }
 void ShowControlTimeLeft(VirtualInstrument& vi) {
-    const FPObservers& its = ObserversOf(vi);
-    if (its.empty()) return;
-    const uint32_t ends = its.front()->controlEnds, now = MonotonicSeconds();
+    const RemoteFPObserver* const viewer = FindViewerHere(vi);
+    if (!viewer) return;
+    const uint32_t ends = viewer->controlEnds, now = MonotonicSeconds();
     SetAlertString(vi, ends == kNoControlLimit ? PanelNotice(kControlWithoutLimit)
                        : ends > now            ? PanelNotice(kControlFor, {DurationText(ends - now)})
                                                : PanelNotice(kTimeIsOver));

@@ -70,9 +70,8 @@ class ViewersBehavior final : public DefaultExecBehavior {
     bool RunsLocally() const override { return false; }
 
     static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null when the viewer has no control
-        for (const auto& one : ObserversOf(vi))
-            if (one->IsActive() && one->HasControl()) return static_cast<const RemoteFPObserver*>(one.get());
-        return nullptr;
+        const RemoteFPObserver* const viewer = FindViewerHere(vi);
+        return viewer && viewer->HasControl() ? viewer : nullptr;
     }
 };
 
