@@ -337,23 +337,62 @@ void TakeSubPanelVI(FPClientConnection& connection, const FPMsgInfo& message) {
 
 // Control.
 
-void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t viKey, ControlState state,
-                const std::string& notice) {
-    RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
-    if (!own) return;
+// The user operates the program from now on, waits for that, or only watches.
+void SetControl(RemoteFPObserver& viewer, VirtualInstrument& vi, ControlState state, const std::string& notice) {
+    auto& connection = static_cast<FPClientConnection&>(viewer.connection);
     if (state != kControls) {
         EndUsersWork(vi);
-        TakeBackQuestions(connection, viKey);
+        TakeBackQuestions(connection, viewer.viKey);
     }
-    own->SetState(state);
-    own->controlEnds = kNoControlLimit;
+    viewer.SetState(state);
+    viewer.controlEnds = kNoControlLimit;
     if (state == kControls)
-        connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
-    else if (FPClientVIRec* const record = FindByKey(connection, viKey))
+        connection.PostMessage(kFPClientReceiveControlPrivAck, viewer.viKey);
+    else if (FPClientVIRec* const record = FindByKey(connection, viewer.viKey))
         ForgetViewedEvents(*record);  // the program tells the next viewer in control which events it wants
     ForgetViewedInput(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);
+}
+
+void FollowControl(RemoteFPObserver& viewer, FPClientVIRec& record, const FPMsgInfo& message) {
+    VirtualInstrument& vi = *record.vi;
+    switch (message.opCode) {
+        case kFPServerReplyControllerPriv: {
+            constexpr uint32_t kQueued = 1, kGranted = 2;
+            const uint32_t answer = message.As<FPPair>().first;
+            if (viewer.hasGivenUp) break;
+            record.isOfProgram = false;
+            // Who gets control at once wants to work: a notice would cover the panel.
+            const bool hasWaited = viewer.GetState() == kWaits;
+            if (answer == kGranted)
+                SetControl(viewer, vi, kControls, hasWaited ? PanelNotice(kGotControl) : "");
+            else
+                SetControl(viewer, vi, answer == kQueued ? kWaits : kViews,
+                           PanelNotice(answer == kQueued ? kRequestWaits : kRequestRefused));
+            break;
+        }
+        case kFPServerTakeBackControl:
+            SetControl(viewer, vi, kViews, PanelNotice(kLostControl));
+            break;
+        case kFPServerChangeClientStatus:
+            if (message.As<FPPair>().first) {
+                SetControl(viewer, vi, kControls, PanelNotice(kGotControl));
+            } else if (viewer.HasControl()) {
+                viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
+                SetControl(viewer, vi, kViews, PanelNotice(kLostControl));
+            }
+            break;
+        case kFPServerSetControlTime: {
+            const uint32_t seconds = message.As<FPNumber>().value;
+            if (viewer.GetState() != kControls) break;
+            viewer.controlEnds = seconds == kNoControlLimit ? seconds : MonotonicSeconds() + seconds;
+            ShowControlTimeLeft(vi);
+            break;
+        }
+        default:
+            break;
+    }
 }
 
 // Shows a dialog of a program whose user sits here. Other messages are handled meanwhile.
@@ -429,40 +468,13 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerDrawSetVIReserved:
             RedrawAfterRemoteChange(vi);
             break;
-        case kFPServerReplyControllerPriv: {
-            constexpr uint32_t kQueued = 1, kGranted = 2;
-            const uint32_t answer = message.As<FPPair>().first;
-            const RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
-            if (own && own->hasGivenUp) break;
-            record.isOfProgram = false;
-            // Who gets control at once wants to work: a notice would cover the panel.
-            const bool hasWaited = own && own->GetState() == kWaits;
-            if (answer == kGranted)
-                SetControl(connection, vi, record.viKey, kControls, hasWaited ? PanelNotice(kGotControl) : "");
-            else
-                SetControl(connection, vi, record.viKey, answer == kQueued ? kWaits : kViews,
-                           PanelNotice(answer == kQueued ? kRequestWaits : kRequestRefused));
-            break;
-        }
+        case kFPServerReplyControllerPriv:
         case kFPServerTakeBackControl:
-            SetControl(connection, vi, record.viKey, kViews, PanelNotice(kLostControl));
-            break;
         case kFPServerChangeClientStatus:
-            if (message.As<FPPair>().first) {
-                SetControl(connection, vi, record.viKey, kControls, PanelNotice(kGotControl));
-            } else if (const FPObserver* const own = FindRemoteFPObserver(vi, connection); own && own->HasControl()) {
-                connection.PostMessage(kFPClientRelinquishControllerPriv, record.viKey);
-                SetControl(connection, vi, record.viKey, kViews, PanelNotice(kLostControl));
-            }
+        case kFPServerSetControlTime:
+            if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection))
+                FollowControl(*viewer, record, message);
             break;
-        case kFPServerSetControlTime: {
-            const uint32_t seconds = message.As<FPNumber>().value;
-            RemoteFPObserver* const own = FindRemoteFPObserver(vi, connection);
-            if (!own || own->GetState() != kControls) break;
-            own->controlEnds = seconds == kNoControlLimit ? seconds : MonotonicSeconds() + seconds;
-            ShowControlTimeLeft(vi);
-            break;
-        }
         case kFPServerBringToFront:
             if (!IsPanelOpen(vi)) {
                 record.wasClosed = true;
@@ -703,13 +715,7 @@ MgErr FPClientRequestControl(RemoteFPObserver& viewer) {
     return viewer.connection.PostMessage(kFPClientRequestControllerPriv, viewer.viKey);
 }
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
-    EndUsersWork(vi);
-    TakeBackQuestions(viewer.connection, viewer.viKey);
-    viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
     viewer.hasGivenUp = true;
-    viewer.SetState(kViews);
-    viewer.controlEnds = kNoControlLimit;
-    ForgetViewedInput(vi);
-    SetAlertString(vi, {});  // it would cover the panel that he goes on watching
-    RedrawAfterRemoteChange(vi);
+    SetControl(viewer, vi, kViews, {});  // a notice would cover the panel that he goes on watching
+    viewer.connection.PostMessage(kFPClientRelinquishControllerPriv, viewer.viKey);
 }

@@ -1119,6 +1119,7 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_TRUE(RaiseQuestion<MouseEventD>(source, kMouseDownQuestion, hold, Point{3, 4}, 1u, 0u));
     FPClientReleasePanelControl(*FindRemoteFPObserver(*shown, *viewer), *shown);
     EXPECT_TRUE(isFree()) << "the program may never answer who has no control any more";
+    EXPECT_FALSE(IsEventRegistered(source, kMouseDownQuestion)) << "nor is it asked any more";
 }
 
 // Each machine has references of its own to the controls of a panel.
