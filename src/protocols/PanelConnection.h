@@ -157,13 +157,29 @@ MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi
                            uint32_t viKey, AutoDSHandle<>* packet);
 
 // The viewer's end.
-struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, or will be
+
+// A VI of the other machine whose panel shows here, or will:
+//
+//     kNew ── the other machine is asked ──► kRequested ── the VI has come ──► kOpen ◄── a program there shows it
+//
+// The panel has one place, a page of a browser, a subpanel or a window. Programs may change it:
+//
+//               the program opens it: wasClosed            a subpanel shows it: hadWindow
+//     no window ───────────────────────────────► window ◄─────────────────────────────────► subpanel
+//                                                         the subpanel shows it no more
+//
+// One that a subpanel shows without hadWindow closes with it. When the record goes, the first of these counts:
+//
+//     not isOwn    the VI closes: it is a copy, sent to be shown
+//     wasClosed    its window closes again
+//     hadWindow    it returns to its window
+//     otherwise    it stays where it is
+struct FPClientVIRec {
     enum State : uint8_t { kNew, kRequested, kOpen } state = kNew;
     bool takesControl = false;  // asks for control as soon as the panel is open
     bool isOfProgram = false;   // a program opened the panel: its user hasn't asked for control himself
-    bool isOwn = false;         // a target runs a VI of this machine, which stays when its panel is no longer shown
-    bool wasClosed = false;     // the panel of such a VI, and will be again
-    bool hadWindow = false;     // a subpanel has taken such a panel from its window, to which it will return
+    bool isOwn = false;         // the VI is one of this machine, and runs on a target
+    bool wasClosed = false, hadWindow = false;
     std::string name;
     uint32_t viKey = 0;
     VirtualInstrument* vi = nullptr;   // the VI made here to show the panel; reset before it is disposed of
