@@ -139,13 +139,12 @@ void CloseForDebugger(FPServerConnection& connection, const ServedVI& served) {
 
 void SendAutoProbeValues(VirtualInstrument& vi, int32_t firstSlot, int32_t count) {
     if (firstSlot < 1 || count < 1) return;
-    for (const auto& one : ObserversOf(vi)) {
-        FPConnection* const connection = one->GetConnection();
-        if (!connection || !connection->IsServingEnd() || !connection->isDebugging) continue;
+    for (const auto& [connection, viKey] : ViewersOf(vi)) {
+        if (!connection->isDebugging) continue;
         for (int32_t i = 0; i < count; i++) {
             auto probe = std::make_shared<FPProbeRequest>();
             probe->probe = static_cast<uint32_t>(firstSlot + i);
-            connection->PostMessage(kFPServerAutoProbeVal, static_cast<const RemoteFPObserver&>(*one).viKey, probe);
+            connection->PostMessage(kFPServerAutoProbeVal, viKey, probe);
         }
     }
 }

@@ -21,20 +21,20 @@ std::unordered_map<const VirtualInstrument*, FPObservers>& All() {
     return all;
 }
 
-bool HasViewers(const VirtualInstrument& vi) {
+bool IsConnected(const VirtualInstrument& vi) {  // others view its panel, or it shows one of theirs
     const FPObservers& its = ObserversOf(vi);
     return std::any_of(its.begin(), its.end(), [](const auto& one) { return one->IsActive(); });
 }
 // Notes in a VI's master whether anybody views one of its clones: each new value asks for that.
 void NoteViewers(VirtualInstrument& of) {
     VirtualInstrument& master = *of.GetMasterVI();
-    bool isViewed = HasViewers(master);
+    bool isViewed = IsConnected(master);
     for (const VirtualInstrument* one = master.HasClones() ? master.NextClone() : nullptr; one && !isViewed;
          one = one->NextClone())
-        isViewed = HasViewers(*one);
+        isViewed = IsConnected(*one);
     master.flags7 = isViewed ? master.flags7 | vi7HasViewers : master.flags7 & ~vi7HasViewers;
     const bool isAnyViewed =
-        isViewed || std::any_of(All().begin(), All().end(), [](const auto& one) { return HasViewers(*one.first); });
+        isViewed || std::any_of(All().begin(), All().end(), [](const auto& one) { return IsConnected(*one.first); });
     FollowViewedPanels(isAnyViewed);
     WatchViewersEvents(isAnyViewed);
 }
@@ -200,8 +200,8 @@ uint32_t CountViewers(const VirtualInstrument& vi) {
     const FPObservers& its = ObserversOf(vi);
     return uint32_t(std::count_if(its.begin(), its.end(), [](const auto& one) { return one->IsActive(); }));
 }
-bool HasActiveObserver(const VirtualInstrument* vi) {
-    return vi && !ShowsAnother(*vi) && HasViewers(*vi);
+bool HasViewers(const VirtualInstrument* vi) {
+    return vi && !ShowsAnother(*vi) && IsConnected(*vi);
 }
 bool VIHasRemoteClients(const VirtualInstrument* vi) {
     return vi && vi->GetMasterVI()->flags7 & vi7HasViewers;
@@ -218,11 +218,7 @@ VIRemoteStatus GetVIRemoteStatus(const VirtualInstrument& vi) {
         return status;
     }
     if (vi.flags3 & vi3IsDebuggedElsewhere) return status;
-    for (const auto& one : ObserversOf(vi)) {
-        const FPConnection* const connection = one->GetConnection();
-        if (connection && connection->IsServingEnd())
-            (connection->isDebugging ? status.isDebugged : status.isServed) = true;
-    }
+    for (const Viewer& one : ViewersOf(vi)) (one.connection->isDebugging ? status.isDebugged : status.isServed) = true;
     if (!status) status.isServed = VIHasRemoteClients(&vi);
     return status;
 }

@@ -1,5 +1,17 @@
-// An observer is somebody who sees the front panel of a VI: the panel's own window, or a viewer on another machine, who
-// has a connection. One of them has the right to operate the panel. The own panel has it as long as no viewer does:
+// An observer is somebody who sees the front panel of a VI: the panel's own window, or a viewer on another machine. For
+// a viewer both machines have an object, and a connection between them.
+//
+//     question                   where the program runs                   where a viewer sees it (ShowsAnother)
+//     who sees the panel?        ObserversOf: viewers, the own window     ObserversOf: the viewer here comes first
+//     who are the viewers?       ViewersOf, CountViewers                  FindViewerHere
+//     are there any?             HasViewers                               false
+//     ... or of its clones?      VIHasRemoteClients                       true
+//     who has control?           FindController                           only known of the viewer here
+//     which viewer has it?       GetFirstRemoteFPObserver                 null
+//     has the user here?         !IsControlledElsewhere                   the same, or VIHasRemoteFPObserver
+//     who gets its dialogs?      FindRemoteObserverOfCallers              null
+//
+// One observer has control, the right to operate the panel. The own panel has it as long as no viewer does:
 //
 //     viewer      kViews ── asks ──► kWaits ── its turn ──► kControls ── gives up, or its time is up ──► kViews
 //     own panel   kYields ── a viewer asks ──► kViews ── no viewer wants control any more ──► kYields
@@ -38,7 +50,7 @@ struct PanelAlert {  // a text over the middle of the panel
 class FPObserver {
 public:
     virtual ~FPObserver() = default;
-    virtual bool IsActive() const { return false; }  // true for viewers on other machines
+    virtual bool IsActive() const { return false; }  // true for viewers, who always have a connection
     virtual bool IsOwnPanel() const { return false; }
     virtual FPConnection* GetConnection() const { return nullptr; }
     virtual void SetState(ControlState state);
@@ -82,16 +94,18 @@ public:
     bool isInSubPanel = false;
     VirtualInstrument* subPanelOwner = nullptr;   // the VI whose subpanel shows this one; null when that isn't known
     std::vector<VirtualInstrument*> subPanelVIs;  // the VIs that the viewer sees in subpanels of this one
-    std::vector<EventRegistration> toldEvents;    // the wanted events that the viewer has been told of
+    bool hasGivenUp = false;  // the viewer wants control no more; answers to former requests are void
+    NetLoad load;
+
+    // Only where the program runs.
+    std::vector<EventRegistration> toldEvents;  // the wanted events that the viewer has been told of
     struct {
         uint32_t uid = 0;      // the button that the viewer holds down, until it is back; 0: none that goes back
         uint8_t before = 0;    // the button's value before
         int32_t element = -1;  // for a button in an array, the first element that changed
     } held;
     std::shared_ptr<const FPEvent> mouseDown;  // the last that programs heard of, until they hear "Mouse Up"
-    NetLoad load;
-    bool hasGivenUp = false;  // the viewer wants control no more; answers to former requests are void
-    bool isLocked = false;    // the panel there, until programs have handled what the viewer has done
+    bool isLocked = false;                     // the panel there, until programs have handled what the viewer has done
 };
 
 using FPObservers = std::vector<std::unique_ptr<FPObserver>>;  // the newest observer first
@@ -119,7 +133,7 @@ RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInst
 
 uint32_t CountViewers(const VirtualInstrument& vi);
 bool ShowsAnother(const VirtualInstrument& vi);  // true when the VI here only shows or debugs one that runs elsewhere
-bool HasActiveObserver(const VirtualInstrument* vi);
+bool HasViewers(const VirtualInstrument* vi);    // also false for null
 
 struct VIRemoteStatus {
     bool isServed = false, isRemote = false, isDebugged = false;

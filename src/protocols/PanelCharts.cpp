@@ -73,8 +73,7 @@ void SendWholeHistory(const StdGraph* chart) {
     const VirtualInstrument* const vi = HeapGetVI(chart->heap);
     int32_t control;
     uint32_t place;
-    if (HasActiveObserver(vi) && FPGetChartOfDDO(chart, &control, &place))
-        FPClearRemoteChartHistory(*vi, control, place);
+    if (HasViewers(vi) && FPGetChartOfDDO(chart, &control, &place)) FPClearRemoteChartHistory(*vi, control, place);
 }
 
 void ShowSentPoints(const VirtualInstrument& vi, int32_t control, uint32_t histories, const uint8_t* descriptors,

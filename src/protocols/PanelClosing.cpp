@@ -172,7 +172,7 @@ bool MayClosePanelForViewers(VirtualInstrument& vi) {
     }
     if (GetVIRemoteStatus(vi).isDebugged) return !IsLastPanelOfApplication(vi) || AskToClose(vi, kEndsDebugging);
     // A clone closes alone, while its master stands for all that viewers see.
-    const bool isViewed = vi.IsClone() ? HasActiveObserver(&vi) : VIHasRemoteClients(&vi);
+    const bool isViewed = vi.IsClone() ? HasViewers(&vi) : VIHasRemoteClients(&vi);
     const bool isInUse = !vi.Settings().callers.All().empty() || CountVIReferences(vi) > CountViewers(vi);
     return !isViewed || isInUse || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }

@@ -159,7 +159,7 @@ MgErr FPSendUserUpdateDCODisplay(const VirtualInstrument& vi, int32_t control) {
 }
 
 MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t chartUID, uint32_t value) {
-    if (!HasActiveObserver(&vi)) return kErrNone;
+    if (!HasViewers(&vi)) return kErrNone;
     auto chart = std::make_shared<FPChart>();
     const BasicObject* const object = vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), chartUID) : nullptr;
     int32_t control = 0;
@@ -176,7 +176,7 @@ MgErr HQXInitDisposeProtectedStripChartRec(const VirtualInstrument& vi, uint32_t
 bool ClearChartElsewhere(const StdGraph* chart) {
     const VirtualInstrument* const vi = HeapGetVI(chart->heap);
     const bool isFromElsewhere = vi && ShowsAnother(*vi);
-    if (!isFromElsewhere && !HasActiveObserver(vi)) return false;
+    if (!isFromElsewhere && !HasViewers(vi)) return false;
     auto message = std::make_shared<FPChart>();
     int32_t control = 0;
     if (!FPGetChartOfDDO(chart, &control, &message->chart)) return false;
@@ -307,7 +307,7 @@ bool ResetValuesElsewhere(const VirtualInstrument& vi) {
 }
 
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {
-    if (!HasActiveObserver(&vi)) return kErrNone;
+    if (!HasViewers(&vi)) return kErrNone;
     return SendToViewers(vi, kFPServerRTMLockVIMenuBar, std::make_shared<FPPair>(lock, 0));
 }
 

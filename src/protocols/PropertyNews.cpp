@@ -400,13 +400,13 @@ void TellViewersOfTexts(const BasicObject& object) {
             entry.id = property;
             entry.type = dimensions ? MakeArrayTD(dimensions, GetStringTDR()).Canonical() : GetStringTDR();
             NoteWritten(ref, entry);
-            if (HasActiveObserver(vi)) now.Add(entry);
+            if (HasViewers(vi)) now.Add(entry);
         }
         now.TellViewers();
     });
 }
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count) {
-    if (!HasActiveObserver(ref.GetVI())) return;
+    if (!HasViewers(ref.GetVI())) return;
     std::vector<PropEntry> written;
     std::copy_if(entries, entries + count, std::back_inserter(written), CanBeTold);
     if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
@@ -467,7 +467,7 @@ void ForgetWrittenProperties(const VirtualInstrument& vi) {
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     if (ChangesItems(request.id) && ref.GetVI()) AllWritten()[ref.GetVI()].ofObjects[WordsOf(ref)].hasCells = true;
-    if (!HasActiveObserver(ref.GetVI())) return;
+    if (!HasViewers(ref.GetVI())) return;
     if (IsForViewers(request.id) && !SetsValue(request)) Tell(ref, request.id, request.parameters, request.count);
     if (request.id == StdSubPanel::kInsert || request.id == StdSubPanel::kRemove) FPServerUpdateSubPanels(*ref.GetVI());
 }

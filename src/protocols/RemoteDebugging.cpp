@@ -237,11 +237,8 @@ void StartDebugServerIfEnabled(uint64_t context) {
 }
 
 FPServerConnection* GetDebugConnectionOfVI(const VirtualInstrument& vi) {
-    for (const auto& one : ObserversOf(vi)) {
-        FPConnection* const connection = one->GetConnection();
-        if (connection && connection->IsServingEnd() && connection->isDebugging)
-            return static_cast<FPServerConnection*>(connection);
-    }
+    for (const Viewer& one : ViewersOf(vi))
+        if (one.connection->isDebugging) return one.connection.get();
     return nullptr;
 }
 Held<FPServerConnection> GetDebugConnectionOfContext(uint64_t context) {

@@ -139,7 +139,7 @@ MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
     return StdSubPanel::CompleteCopy(source, mode);
 }
 static bool IsSeenElsewhere(const DIdereda& control) {  // by viewers on other machines
-    return HasActiveObserver(HeapGetVI(HeapGetTop(control.heap)));
+    return HasViewers(HeapGetVI(HeapGetTop(control.heap)));
 }
 uint32_t DIdereda::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
