@@ -13,6 +13,7 @@
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
 #include "server/WebServerModule.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -53,8 +54,7 @@ ssize_t FPPAdoptedSocket::Send(const void* buffer, size_t length) {
     return Note(m_connection->Write(buffer, length));
 }
 
-static void FPPTakeOverConnection(uint64_t object, uint64_t, uint64_t, uint64_t) {
-    auto* const connection = reinterpret_cast<IWebConnection*>(object);
+static void FPPTakeOverConnection(IWebConnection* connection) {
     if (GetFPProtocolGlobals().isShuttingDown) return connection->Release();
     const char* const address = connection->GetPeerAddress();
     NCAddr peer = {};
@@ -72,7 +72,7 @@ static void FPPTakeOverConnection(uint64_t object, uint64_t, uint64_t, uint64_t)
 }
 int32_t FPPHandOverConnection(IWebConnection* connection) {
     if (!connection) return kErrBadArg;
-    return PostUserProcEvent(FPPTakeOverConnection, reinterpret_cast<uint64_t>(connection), 0, 0, 0);
+    return PostWork([connection] { FPPTakeOverConnection(connection); });
 }
 
 void FPReleaseAdoptedConns() {

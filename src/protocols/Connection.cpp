@@ -10,6 +10,7 @@
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -223,14 +224,7 @@ void Connection::ReadOn() {
         }
         Uncork();
         if (!goesOn || MustWait()) return;
-        if (++turn > kMostReadsInARow) {
-            const auto readOn = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-                Held<Connection>::Adopt(reinterpret_cast<Connection*>(its))->ReadOn();
-            };
-            AddRef();
-            if (!PostUserProcEvent(readOn, reinterpret_cast<uint64_t>(this), 0, 0, 0)) return;
-            Release();
-        }
+        if (++turn > kMostReadsInARow && !PostWork([self = Held(this)] { self->ReadOn(); })) return;
         const MgErr err = ReadSome();
         if (err == kErrInProgress) return;
         if (err) return Close(err);
@@ -374,11 +368,7 @@ void Connection::EndWrite() {
         if (!m_readsWhenWritten || m_queue.Bytes() + m_small.size() > kMostQueued / 2) return;
         m_readsWhenWritten = false;
     }
-    const auto readOn = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        Held<Connection>::Adopt(reinterpret_cast<Connection*>(its))->ReadOn();
-    };
-    AddRef();
-    if (PostUserProcEvent(readOn, reinterpret_cast<uint64_t>(this), 0, 0, 0)) Release();
+    PostWork([self = Held(this)] { self->ReadOn(); });
 }
 
 // How connections end.
@@ -434,13 +424,8 @@ void Connection::CloseNow(MgErr error) {
         socket = std::exchange(m_socket, 0u);
     }
     if (socket) NCClose(socket);
-    const auto giveUp = [](uint64_t its, uint64_t err, uint64_t, uint64_t) {
-        Held<Connection>::Adopt(reinterpret_cast<Connection*>(its))->GiveUp(static_cast<MgErr>(err));
-    };
-    AddRef();
-    if (PostUserProcEvent(giveUp, reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0))
-        // The UI thread can't be reached any more.
-        giveUp(reinterpret_cast<uint64_t>(this), static_cast<uint64_t>(error), 0, 0);
+    // If the UI thread can't be reached any more, it happens here.
+    if (PostWork([self = Held(this), error] { self->GiveUp(error); })) Held(this)->GiveUp(error);
 }
 void Connection::GiveUp(MgErr error) {
     CloseSelf(error);

@@ -20,7 +20,7 @@
 #include "protocols/ServedVIs.h"
 #include "undo/Transactions.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 // The charts of a control in the order in which they lie on the panel: viewers have no code that numbers them.
 static std::vector<StdGraph*> ChartsOfControl(const VirtualInstrument& vi, int32_t control) {
@@ -103,10 +103,7 @@ void DropSentPoints(const VirtualInstrument& vi) {
 
 void TellViewersOfChartReset(const void* dataSpace, int32_t terminal, int32_t object) {
     if (!dataSpace || terminal < 0 || object < 0) return;
-    const auto clear = [](uint64_t vi, uint64_t control, uint64_t chart, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
-        if (IsValidVI(its)) FPClearRemoteChartHistory(*its, int32_t(control), uint32_t(chart));
-    };
-    const VirtualInstrument* const vi = static_cast<const DSHeader*>(dataSpace)->vi;
-    PostUserProcEvent(clear, reinterpret_cast<uint64_t>(vi), uint64_t(terminal), uint64_t(object), 0);
+    PostWork([vi = static_cast<const DSHeader*>(dataSpace)->vi, terminal, object] {
+        if (IsValidVI(vi)) FPClearRemoteChartHistory(*vi, terminal, uint32_t(object));
+    });
 }

@@ -19,6 +19,7 @@
 #include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -386,16 +387,14 @@ Connection::Handled FPServerConnection::Greet(const FPMsgInfo& message) {
         std::string name;
     };
     const auto isChecked = [](bool allowed, ConstPStr name, uint64_t refcon) {
-        auto* const check = reinterpret_cast<Check*>(refcon);
+        std::unique_ptr<Check> check(reinterpret_cast<Check*>(refcon));
         if (!allowed) check->verdict = kErrMayNotView;
         if (name) check->name = PStrToStdString(name);
-        const auto answer = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-            const std::unique_ptr<Check> done(reinterpret_cast<Check*>(its));
+        PostWork([done = std::move(check)] {
             if (done->connection->isAdopted && !done->name.empty()) done->connection->peerName = done->name;
             done->connection->AnswerGreeting(done->verdict);
             if (!done->verdict) done->connection->ReadOn();
-        };
-        if (PostUserProcEvent(answer, refcon, 0, 0, 0)) delete check;
+        });
     };
     CheckTCPPeer(PanelTCPAccess(), peer.ip, true, isChecked,
                  reinterpret_cast<uint64_t>(new Check{Held<FPServerConnection>(this), verdict, {}}));

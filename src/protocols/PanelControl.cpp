@@ -26,6 +26,7 @@
 #include "vi/Above.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -137,15 +138,13 @@ void RequestControl(FPServerConnection& connection, VirtualInstrument& vi) {
     struct Asked {
         Held<FPServerConnection> connection;
         VirtualInstrument* vi;
-        static void Decide(uint64_t address, uint64_t mayControl, uint64_t, uint64_t) {
-            const std::unique_ptr<Asked> its(reinterpret_cast<Asked*>(address));
-            const RemoteFPObserver* const viewer =
-                IsValidVI(its->vi) ? FindRemoteFPObserver(*its->vi, *its->connection) : nullptr;
-            if (viewer && !viewer->hasGivenUp) ::Decide(*its->connection, *its->vi, mayControl);
-        }
     };
     const auto answer = [](bool mayControl, uint64_t refcon) {
-        if (PostUserProcEvent(Asked::Decide, refcon, mayControl, 0, 0)) delete reinterpret_cast<Asked*>(refcon);
+        PostWork([its = std::unique_ptr<Asked>(reinterpret_cast<Asked*>(refcon)), mayControl] {
+            const RemoteFPObserver* const viewer =
+                IsValidVI(its->vi) ? FindRemoteFPObserver(*its->vi, *its->connection) : nullptr;
+            if (viewer && !viewer->hasGivenUp) Decide(*its->connection, *its->vi, mayControl);
+        });
     };
     CheckTCPAccess(PanelTCPAccess(), connection.peer.ip, true, answer,
                    reinterpret_cast<uint64_t>(new Asked{Held<FPServerConnection>(&connection), &vi}), kAccessControls);

@@ -21,7 +21,7 @@
 #include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "windows/Above.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -88,8 +88,9 @@ public:
         if (event.kind == kVIPaused) return TellDebuggers(*event.vi, kFPServerDrawSetVIPaused);
         const auto& news = static_cast<const VINotificationEvent&>(event);
         if (!IsUIThreadContext()) {
-            PostUserProcEvent(Later, reinterpret_cast<uint64_t>(news.vi), uint64_t(news.kind), news.numbers[0],
-                              news.numbers[1]);
+            PostWork([news] {
+                if (IsValidVI(news.vi)) PanelListener().HandleEvent(news);
+            });
             return;
         }
         if (!VIHasRemoteClients(news.vi)) return;
@@ -99,14 +100,6 @@ public:
             FPSendUserUpdateDCODisplay(*news.vi, static_cast<int32_t>(news.numbers[0]));
         else
             TellState(news);
-    }
-
-private:
-    static void Later(uint64_t vi, uint64_t kind, uint64_t first, uint64_t second) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
-        if (!IsValidVI(its)) return;
-        PanelListener().HandleEvent(
-            VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
     }
 };
 
@@ -184,11 +177,9 @@ bool ClearChartElsewhere(const StdGraph* chart) {
     if (isFromElsewhere) return !SendFromViewer(FindViewerHere(*vi), kFPOpClearChartHistory, message);
     SendToViewers(*vi, kFPOpClearChartHistory, message);
     // Sends the new points later: now the chart still has the old ones.
-    const auto update = [](uint64_t address, uint64_t index, uint64_t, uint64_t) {
-        const auto* const its = reinterpret_cast<const VirtualInstrument*>(address);
-        if (IsValidVI(its)) FPSendScheduleUpdateDCODisplay(*its, static_cast<int32_t>(index));
-    };
-    PostUserProcEvent(update, reinterpret_cast<uint64_t>(vi), static_cast<uint64_t>(control), 0, 0);
+    PostWork([vi, control] {
+        if (IsValidVI(vi)) FPSendScheduleUpdateDCODisplay(*vi, control);
+    });
     return false;
 }
 

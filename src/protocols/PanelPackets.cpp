@@ -20,7 +20,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "vi/VI.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -169,14 +169,12 @@ MgErr SayLibrary(const LinkIdentity& library, FPMsgInfo* message) {
 }
 
 // Gives up a VI that couldn't be sent, so that nobody waits for the viewer to open it.
-void GiveUpVI(uint64_t address, uint64_t viKey, uint64_t, uint64_t) {
-    const auto connection = Held<FPServerConnection>::Adopt(reinterpret_cast<FPServerConnection*>(address));
-    const auto key = static_cast<uint32_t>(viKey);
-    const ServedVI served = FindServedVI(*connection, key);
+void GiveUpVI(FPServerConnection& connection, uint32_t viKey) {
+    const ServedVI served = FindServedVI(connection, viKey);
     // The viewer has the VI already.
-    if (!served.record || (served && FindRemoteFPObserver(*served.vi, *connection))) return;
-    FPServerReleaseVIRef(*connection, key);
-    FPServerFinishDbgDownload(*connection, key, false);
+    if (!served.record || (served && FindRemoteFPObserver(*served.vi, connection))) return;
+    FPServerReleaseVIRef(connection, viKey);
+    FPServerFinishDbgDownload(connection, viKey, false);
 }
 
 }  // namespace
@@ -234,8 +232,7 @@ MgErr FPServerConnection::BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet
             const std::string name = asked ? asked->name : GetVIDisplayName(of.vi);
             const MgErr err = FPServerBuildVIImage(*this, of.vi, name, message->viKey, packet);
             if (err) {
-                AddRef();
-                if (PostUserProcEvent(GiveUpVI, reinterpret_cast<uint64_t>(this), message->viKey, 0, 0)) Release();
+                PostWork([self = Held(this), viKey = message->viKey] { GiveUpVI(*self, viKey); });
             } else if (FPServerVIRecord* const its = record()) {
                 its->flags |= kWasSent;
             }

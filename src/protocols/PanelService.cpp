@@ -16,6 +16,7 @@
 #include "vi/Notifications.h"
 #include "windows/Display.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 bool LogsFPMessages() {
     return GetSetting("FPProtocol.EnableMessageLog");
@@ -64,7 +65,7 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
     }
     MgErr Initialize() override {
         // Targets listen as soon as the application has started, so that hosts find them.
-        const auto listen = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        const auto listen = [] {
             if (const MgErr err = StartRTTarget(GetMainContextNumber(), kRealTimePort))
                 std::fprintf(stderr, "No host can reach this target, as it can't listen on port %d (error %d).\n",
                              kRealTimePort, err);
@@ -72,7 +73,7 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         const MgErr err = GetFPProtocolGlobals().Init();
         if (err || !IsRTTarget()) return err;
         if (IsDisplayNamed()) m_panelsOfRuns = OpenPanelsOfRuns();
-        return PostUserProcEvent(listen, 0, 0, 0, 0);
+        return PostWork(listen);
     }
     MgErr Uninitialize() override {
         if (m_panelsOfRuns) DestroyNotifier(std::exchange(m_panelsOfRuns, MagicCookie{}));

@@ -43,12 +43,7 @@ Held<ProxyApp> FindKnown(uint64_t address) {
 // Calls a member function on the UI thread, and keeps the object alive until then.
 template <class T, void (T::*function)()>
 void Post(T& held) {
-    const auto run = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        const auto adopted = Held<T>::Adopt(reinterpret_cast<T*>(its));
-        (adopted.get()->*function)();
-    };
-    held.AddRef();
-    if (PostUserProcEvent(run, reinterpret_cast<uint64_t>(&held), 0, 0, 0)) held.Release();
+    PostWork([its = Held(&held)] { (its.get()->*function)(); });
 }
 
 }  // namespace
@@ -934,12 +929,9 @@ void ProxyApp::NoteAppRefsGone() {
         its = m_connection;
         m_isLost = true;
     }
-    const auto forget = [](uint64_t application, uint64_t, uint64_t, uint64_t) {
-        const auto gone = Held<ProxyApp>::Adopt(reinterpret_cast<ProxyApp*>(application));
+    PostWork([gone = Held(this)] {
         std::erase_if(KnownApps(), [&](const Held<ProxyApp>& one) { return one.get() == gone.get(); });
-    };
-    AddRef();
-    if (PostUserProcEvent(forget, reinterpret_cast<uint64_t>(this), 0, 0, 0)) Release();
+    });
     EndRequests(kErrConnectionClosed);  // some may still wait for a VI there
     if (its) its->Close();
 }

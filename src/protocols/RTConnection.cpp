@@ -8,6 +8,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -138,11 +139,9 @@ Connection::Handled RTConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
     }
     // Handled later, so that whoever waits for an answer meanwhile gets it.
     m_waiting.push_back(std::move(message));
-    const auto handle = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
-        const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
-        if (its) static_cast<RTConnection&>(*its).HandleWaiting();
-    };
-    err = PostUserProcEvent(handle, Cookie(), Serial(), 0, 0);
+    err = PostWork([cookie = Cookie(), serial = Serial()] {
+        if (const Held<Connection> its = Find(cookie, serial)) static_cast<RTConnection&>(*its).HandleWaiting();
+    });
     if (err) CloseNow(err);
     return err ? Handled::kLater : Handled::kYes;
 }

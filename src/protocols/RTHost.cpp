@@ -32,6 +32,7 @@
 #include "tdcore/QXData.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -222,12 +223,10 @@ void ShowWhatRunsOnTarget(VirtualInstrument& vi) {
     if (link && link->Holds(vi)) link->ShowPanel(vi);
     if (!link || link->Holds(vi)) return;
     // Its program may run there since its panel was open before.
-    const auto find = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+    PostWork([its = &vi] {
         const Held<RTHostConnection> now(IsValidVI(its) ? GetRTLink(ContextOfVI(its)) : nullptr);
         if (now && !now->Holds(*its)) now->FindAgain(*its);
-    };
-    PostUserProcEvent(find, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+    });
 }
 MgErr ResetRTTarget(uint64_t context) {
     const Held<RTHostConnection> link(GetRTLink(context));

@@ -33,7 +33,7 @@
 #include "server/AccessLists.h"
 #include "tdcore/QXData.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -68,31 +68,26 @@ struct Newcomer {
     std::string name;
 };
 
-void NewRDServerConnection(uint64_t posted, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<Newcomer> its(reinterpret_cast<Newcomer*>(posted));
-    const Server server = Find(its->context);
-    if (!server || server->listener != its->listener) {
-        NCClose(its->socket);
+void NewRDServerConnection(const Newcomer& its) {
+    const Server server = Find(its.context);
+    if (!server || server->listener != its.listener) {
+        NCClose(its.socket);
         return;
     }
-    const Held<FPServerConnection> made = FPServerConnection::Make(*server, its->peer, its->name, its->socket, true);
+    const Held<FPServerConnection> made = FPServerConnection::Make(*server, its.peer, its.name, its.socket, true);
     if (!made) {
         DbgMsg(kDWarn) << "NewRDServerConnection: Out of memory";
         return;
     }
     made->keptGlobals = server;
     server->accepted++;
-    DbgMsg(kDPrintf) << "Remote debug server: new connection from " << its->name.c_str();
+    DbgMsg(kDPrintf) << "Remote debug server: new connection from " << its.name.c_str();
     made->ReadOn();
 }
 void IsChecked(bool allowed, ConstPStr name, uint64_t refcon) {  // called on any thread
-    std::unique_ptr<Newcomer> its(reinterpret_cast<Newcomer*>(refcon));
+    const std::unique_ptr<Newcomer> its(reinterpret_cast<Newcomer*>(refcon));
     if (name) its->name = PStrToStdString(name);
-    const uint32_t socket = its->socket;
-    if (!allowed || PostUserProcEvent(NewRDServerConnection, reinterpret_cast<uint64_t>(its.get()), 0, 0, 0))
-        NCClose(socket);
-    else
-        its.release();
+    if (!allowed || PostWork([newcomer = *its] { NewRDServerConnection(newcomer); })) NCClose(its->socket);
 }
 
 int32_t HasArrived(const NCEvt* event, uint32_t listener);
@@ -165,7 +160,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
     if (item == kLeave || event->what == weDlgCancel) DlgQuit(dialog, 0);
     return 0;
 }
-void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
+void AskToContinue(uint64_t context) {
     constexpr uint32_t kDialog = 7631;
     if (gContinueDialog || GetDebugConnectionOfContext(context) || !AnyStandsStill(context)) return;
     ObjectHeap* const dialog = gContinueDialog = LoadEngineDialog(kDialog, HandleEvent, nullptr);
@@ -232,8 +227,7 @@ uint32_t CountDebuggers(uint64_t context) {
 }
 void StartDebugServerIfEnabled(uint64_t context) {
     if (!GetContextConfig(context)->debugServerEnabled) return;
-    PostUserProcEvent([](uint64_t its, uint64_t, uint64_t, uint64_t) { StartRemoteDebugServer(its, false); }, context,
-                      0, 0, 0);
+    PostWork([context] { StartRemoteDebugServer(context, false); });
 }
 
 FPServerConnection* GetDebugConnectionOfVI(const VirtualInstrument& vi) {
@@ -251,7 +245,7 @@ void DebuggerHasCome(uint64_t) {
     if (gContinueDialog) DlgQuit(gContinueDialog, 0);
 }
 void DebuggerHasGone(uint64_t context) {
-    PostUserProcEvent(AskToContinue, context, 0, 0, 0);
+    PostWork([context] { AskToContinue(context); });
 }
 void ContinuePausedVIs(uint64_t context) {
     for (TestSetIterator all(context); VirtualInstrument* const vi = all.Next();)

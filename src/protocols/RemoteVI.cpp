@@ -21,7 +21,7 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -336,18 +336,17 @@ class StateListener final : public INotificationEventHandler {
 public:
     void HandleEvent(const NotificationEvent& event) override {
         if (event.kind == kVIPaused) {
-            const auto show = [](uint64_t vi, uint64_t, uint64_t, uint64_t) {
-                auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
-                const RemoteVIObj* const object = IsValidVI(its) ? FindRemoteVIObj(*its) : nullptr;
-                if (object && object->IsServer()) ShowPanelToHost(*its);
-            };
-            PostUserProcEvent(show, reinterpret_cast<uint64_t>(event.vi), 0, 0, 0);
+            PostWork([vi = event.vi] {
+                const RemoteVIObj* const object = IsValidVI(vi) ? FindRemoteVIObj(*vi) : nullptr;
+                if (object && object->IsServer()) ShowPanelToHost(*vi);
+            });
             return;
         }
         const auto& news = static_cast<const VINotificationEvent&>(event);
         if (!IsUIThreadContext()) {
-            PostUserProcEvent(Later, reinterpret_cast<uint64_t>(news.vi), uint64_t(news.kind), news.numbers[0],
-                              news.numbers[1]);
+            PostWork([news] {
+                if (IsValidVI(news.vi)) StateListener().HandleEvent(news);
+            });
             return;
         }
         RemoteVIObj* const object = FindRemoteVIObj(*news.vi);
@@ -358,14 +357,6 @@ public:
             news.kind == kVIExecStateIsChanged && news.vi->GetExecState() & kVIRuns && !(news.numbers[0] & kVIRuns);
         if (begins) TellOfEnd(news.vi);
         TellState(*object, news.numbers[0]);
-    }
-
-private:
-    static void Later(uint64_t vi, uint64_t kind, uint64_t first, uint64_t second) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(vi);
-        if (!IsValidVI(its)) return;
-        StateListener().HandleEvent(
-            VINotificationEvent(NotificationKind(kind), its, uint32_t(first), uint32_t(second)));
     }
 };
 void Listen(bool on) {

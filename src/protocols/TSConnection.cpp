@@ -7,7 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "protocols/TSListener.h"
 #include "protocols/TSRequests.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 // What both ends do.
 
@@ -188,22 +188,15 @@ Connection::Handled ServerConnection::Serve(const TSHeader& header, AutoDSHandle
         return Handled::kYes;
     }
     // Runs on the UI thread. Meanwhile the client may ask whether the server is still there.
-    const auto run = [](uint64_t posted, uint64_t connection, uint64_t, uint64_t) {
-        const auto its = Held<ServerConnection>::Adopt(reinterpret_cast<ServerConnection*>(connection));
-        TCPServerRequestHandler::Run(
-            std::unique_ptr<TCPServerRequestHandler>(reinterpret_cast<TCPServerRequestHandler*>(posted)));
-        its->GoOn();
-    };
     {
         const std::lock_guard lock(m_requestMutex);
         m_isBusy = true;
     }
-    AddRef();
-    if (!PostUserProcEvent(run, reinterpret_cast<uint64_t>(request.get()), reinterpret_cast<uint64_t>(this), 0, 0)) {
-        request.release();
-        return Handled::kYes;
-    }
-    Release();
+    const MgErr err = PostWork([self = Held(this), its = std::move(request)]() mutable {
+        TCPServerRequestHandler::Run(std::move(its));
+        self->GoOn();
+    });
+    if (!err) return Handled::kYes;
     SendError(TSReplyOf(header.message), header.uID, kErrNoMemory);
     const std::lock_guard lock(m_requestMutex);
     m_isBusy = false;

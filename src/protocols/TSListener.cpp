@@ -22,6 +22,7 @@
 #include "server/AccessLists.h"
 #include "server/SerialRequests.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -49,10 +50,7 @@ Listener Get(uint64_t context) {
 }
 
 void Notify(uint64_t context, ContextNews news) {
-    const auto notify = [](uint64_t its, uint64_t what, uint64_t, uint64_t) {
-        NotifyContext(its, static_cast<ContextNews>(what), nullptr);
-    };
-    PostUserProcEvent(notify, context, news, 0, 0);
+    PostWork([context, news] { NotifyContext(context, news, nullptr); });
 }
 
 // A client that isn't checked yet. Looking up its name goes on without the listener.
@@ -278,11 +276,10 @@ class TCPServer_Service final : public RefcountedServiceObject_T<TCPServer_Servi
         for (const QXContext* const one : std::vector<QXContext*>(QXContext::All()))
             if (GetContextConfig(one->GetNumber())->tcpEnabled) StartListening(one->GetNumber());
         // The server starts when the application has started.
-        const auto enable = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        return PostWork([] {
             DbgMsg(kDPrintf) << "Enable Incoming VI Server TCP Connections";
             TakeTSClients(true);
-        };
-        return PostUserProcEvent(enable, 0, 0, 0, 0);
+        });
     }
     MgErr Uninitialize() override {
         TakeTSClients(false);

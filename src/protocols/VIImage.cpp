@@ -36,7 +36,7 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "vi/VIState.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -248,17 +248,15 @@ MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet, boo
 
 // Opens the panel of a library's entry point that is called for the first time, for whoever debugs the library. The
 // host may close the library before the event comes.
-static void ShowEntryPoint(const VirtualInstrument& vi) {
+static void ShowEntryPoint(VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     if (!space || space->Header()->tracksPanelTransfer) return;  // the panel is open
-    const UserProc open = [](uint64_t address, uint64_t number, uint64_t, uint64_t) {
-        auto* const entry = reinterpret_cast<VirtualInstrument*>(address);
-        QXContext* const context = QXContext::Find(number);
+    PostWork([entry = &vi, number = ContextOfVI(&vi)] {
+        const QXContext* const context = QXContext::Find(number);
         if (!context || !GetContextConfig(number)->debugServerOpensEntryPoints) return;
         const std::vector<const VirtualInstrument*>& all = context->Parts().entryPoints;
         if (std::find(all.begin(), all.end(), entry) != all.end()) OpenFrontPanelHeld(entry, true);
-    };
-    PostUserProcEvent(open, reinterpret_cast<uintptr_t>(&vi), ContextOfVI(&vi), 0, 0);
+    });
 }
 
 MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,

@@ -44,7 +44,6 @@
 #include "vi/VISet.h"
 #include "vicontrols/SubPanel.h"
 #include "windows/Background.h"
-#include "windows/EventQueue.h"
 #include "windows/PostWork.h"
 #include "windows/Windows.h"
 
@@ -397,8 +396,7 @@ void FollowControl(RemoteFPObserver& viewer, FPClientVIRec& record, const FPMsgI
 
 // Shows a dialog of a program whose user sits here. Other messages are handled meanwhile.
 void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
-    const auto ask = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<Question> its(reinterpret_cast<Question*>(posted));
+    PostWork([its = std::make_unique<Question>(connection, message)] {
         if (!its->isWanted) return;
         const auto& alert = its->message.As<FPAlert>();
         const bool hasTwo = its->message.opCode == kFPServerTwoButtonAlert;
@@ -415,9 +413,7 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
         }
         its->connection->PostMessage(hasTwo ? kFPClientTwoButtonAlertAck : kFPClientOneButtonAlertAck,
                                      its->message.viKey, answer, its->message.number);
-    };
-    auto* const question = new Question(connection, message);
-    if (PostUserProcEvent(ask, reinterpret_cast<uint64_t>(question), 0, 0, 0)) delete question;
+    });
 }
 
 // The program closes its panel. That of a VI of this machine stays when the user had opened it before, and goes on
@@ -668,8 +664,7 @@ void ViewedPanelLeavesSubPanel(VirtualInstrument& vi) {
         return nullptr;
     };
     if (!find(vi)) return CloseViewedVILater(vi);
-    const auto reopen = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+    const auto reopen = [its = &vi] {
         if (!IsValidVI(its)) return;
         FPClientVIRec* const record = IsPanelOpen(*its) ? nullptr : find(*its);  // another subpanel may show it now
         if (record) record->hadWindow = false;
@@ -677,7 +672,7 @@ void ViewedPanelLeavesSubPanel(VirtualInstrument& vi) {
         SetPurgeability(*its, true);
     };
     SetPurgeability(vi, false);
-    if (PostUserProcEvent(reopen, reinterpret_cast<uint64_t>(&vi), 0, 0, 0)) SetPurgeability(vi, true);
+    if (PostWork(reopen)) SetPurgeability(vi, true);
 }
 
 void SendButtonsOfPanels(const FPClientConnection& server) {

@@ -28,7 +28,7 @@
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -227,7 +227,7 @@ void WatchViewersEvents(bool on) {
 }
 void EventRegistrationsChanged() {
     if (gIsPosted.exchange(true)) return;
-    const auto tell = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+    const auto tell = [] {
         gIsPosted = false;
         for (const Held<FPServerConnection>& connection : AllFPServerConnections())
             for (const auto& one : std::vector(connection->servedVIs)) {
@@ -235,7 +235,7 @@ void EventRegistrationsChanged() {
                 if (ref && ref->VI()) SendEventRegistrations(*connection, *ref->VI());
             }
     };
-    if (PostUserProcEvent(tell, 0, 0, 0, 0)) gIsPosted = false;
+    if (PostWork(tell)) gIsPosted = false;
 }
 
 void SendEventRegistrations(FPServerConnection& connection, const VirtualInstrument& vi) {
@@ -320,13 +320,12 @@ void RaiseMissingMouseUp(RemoteFPObserver& viewer, VirtualInstrument& vi) {
 
 // After the answer to a question that may still be under way.
 void UnlockForViewer(const ObjectHeap* panel) {
-    const auto tell = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        const auto* const its = reinterpret_cast<const ObjectHeap*>(address);
-        if (!IsValidObjHeap(its) || IsPanelLocked(its)) return;
-        RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(its));
+    const auto tell = [panel] {
+        if (!IsValidObjHeap(panel) || IsPanelLocked(panel)) return;
+        RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(panel));
         if (viewer && std::exchange(viewer->isLocked, false))  // for what he has done up to the last message
             viewer->connection.PostMessage(kFPServerEventUnlock, viewer->viKey, nullptr, viewer->connection.lastNumber);
     };
     const RemoteFPObserver* const viewer = GetFirstRemoteFPObserver(HeapGetVI(panel));
-    if (viewer && viewer->isLocked) PostUserProcEvent(tell, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
+    if (viewer && viewer->isLocked) PostWork(tell);
 }
