@@ -14,7 +14,7 @@
 #include "protocols/ViewedPanels.h"
 #include "server/WebServer.h"
 #include "vicontrols/SubPanel.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -115,9 +115,7 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
     return record;
 }
 
-}  // namespace
-
-static bool IsOwnWebServer(const NCAddr& address) {
+bool IsOwnWebServer(const NCAddr& address) {
     if (!WebServerIsEnabled() || address.port != GetInUseWebServerPort()) return false;
     NCAddressList** own = nullptr;
     bool isOwn = address.ip == INADDR_LOOPBACK;
@@ -127,106 +125,70 @@ static bool IsOwnWebServer(const NCAddr& address) {
     return isOwn;
 }
 
-static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std::string& server, bool takesControl,
-                    AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
-    if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
+// A panel that somebody wants to see. Looking up its server's name may take half a minute; meanwhile it belongs to the
+// thread that does so, and afterwards to the event that continues.
+struct WantedPanel {
+    std::string vi, server;
+    uint16_t port;
+    bool takesControl;
+    Held<AsyncRef> requester;  // null while the name is looked up: the panel isn't wanted any more
+    KeptObject subPanel;
+    PluginInstance* plugin;
+    NCAddr address = {};  // the results, set by the thread that looks up the name
+    MgErr err = kErrNone;
+
+    void LookUp() {
+        uint8_t text[256];
+        err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address);
+    }
+};
+std::vector<WantedPanel*> gLookedUp;  // whose names are being looked up; used on the UI thread
+
+WantedPanel* FindLookedUp(const std::string& viName, const std::string& server, uint16_t port) {
+    for (WantedPanel* const one : gLookedUp)
+        if (one->requester && one->vi == viName && one->server == server && one->port == port) return one;
+    return nullptr;
+}
+bool NeedsResolver(const std::string& server) {
+    return server.find_first_not_of("0123456789.") != std::string::npos && server != "localhost";
+}
+
+MgErr Open(const WantedPanel& wanted) {  // kErrInProgress: the requester is told how it ends
+    auto* const subPanel = static_cast<StdSubPanel*>(wanted.subPanel.Get());
+    if (wanted.subPanel.Uid() && !subPanel) return kErrSubPanelIsEmpty;
+    if (wanted.err) return wanted.err;
+    if (!gDebugSwitches.debugging && IsOwnWebServer(wanted.address)) return kErrIsOwnServer;
     Held<FPClientConnection> connection;
     // Each browser window has a panel of its own, so a VI that is shown already needs another connection.
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
-        if (NCAddrEqual(&one->peer, &address) && !(plugin && one->FindPanel(viName))) connection = one;
+        if (NCAddrEqual(&one->peer, &wanted.address) && !(wanted.plugin && one->FindPanel(wanted.vi))) connection = one;
     const bool isNew = !connection;
     if (isNew) {
         MgErr err = kErrNone;
-        connection = FPClientConnection::Make(GetFPProtocolGlobals(), address, server, &err);
+        connection = FPClientConnection::Make(GetFPProtocolGlobals(), wanted.address, wanted.server, &err);
         if (err) return err;
         SendButtonsOfPanels(*connection);
     }
-    FPClientVIRec* record = connection->FindPanel(viName);
+    FPClientVIRec* record = connection->FindPanel(wanted.vi);
     if (record && record->state == FPClientVIRec::kOpen) {
         if (subPanel) return subPanel->Insert(*record->vi);
         OpenFrontPanel(record->vi, true);
         return kErrNone;
     }
     if (!record) {
-        record = connection->AddPanel(viName);
-        record->subPanel = KeptObject(subPanel);
-        record->plugin = plugin;
-        if (plugin) connection->showsOnPages = true;
+        record = connection->AddPanel(wanted.vi);
+        record->subPanel = wanted.subPanel;
+        record->plugin = wanted.plugin;
+        if (wanted.plugin) connection->showsOnPages = true;
     } else if (subPanel ? !record->subPanel.Is(subPanel) : record->subPanel.Uid() != 0) {
         return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // it is on its way to another place
     }
-    record->takesControl |= takesControl;
-    if (requester) record->waiting.emplace_back(requester);
+    record->takesControl |= wanted.takesControl;
+    if (wanted.requester) record->waiting.push_back(wanted.requester);
     if (isNew) Opening::Begin(*connection);
     if (connection->IsGreeted()) connection->RequestVIs();
     return kErrInProgress;
 }
-
-namespace {
-
-// A panel whose server name is being looked up, which may take half a minute. It belongs to the thread that does so,
-// and afterwards to the event that continues.
-struct NamedPanel {
-    std::string vi, server;
-    uint16_t port;
-    bool takesControl;
-    Held<AsyncRef> requester;  // null: the panel isn't wanted any more
-    KeptObject subPanel;
-    PluginInstance* plugin;
-    NCAddr address = {};  // the results, set by the thread that looks up the name
-    MgErr err = kErrNone;
-};
-std::vector<NamedPanel*> gNamedPanels;  // used on the UI thread
-
-NamedPanel* FindNamed(const std::string& viName, const std::string& server, uint16_t port) {
-    for (NamedPanel* const one : gNamedPanels)
-        if (one->requester && one->vi == viName && one->server == server && one->port == port) return one;
-    return nullptr;
-}
-void OpenNamed(uint64_t its, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<NamedPanel> panel(reinterpret_cast<NamedPanel*>(its));
-    std::erase(gNamedPanels, panel.get());
-    if (!panel->requester) return;
-    auto* const subPanel = static_cast<StdSubPanel*>(panel->subPanel.Get());
-    MgErr err = panel->subPanel.Uid() && !subPanel ? MgErr{kErrSubPanelIsEmpty} : panel->err;
-    if (!err)
-        err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel,
-                     panel->plugin);
-    if (err != kErrInProgress) panel->requester->Finish(err, {});
-}
-void LookUpNamed(void* argument) {
-    auto* const panel = static_cast<NamedPanel*>(argument);
-    uint8_t text[256];
-    panel->err = StrToNCAddrWithPort(StdStringToPStr(panel->server, text), panel->port, &panel->address);
-    PostUserProcEvent(OpenNamed, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
-}
-bool NeedsResolver(const std::string& server) {
-    return server.find_first_not_of("0123456789.") != std::string::npos && server != "localhost";
-}
-
-}  // namespace
-
-MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
-    if (server.empty()) return kErrBadAddress;
-    if (viName.empty() || viName.size() > 255) return kErrBadArg;
-    if (requester && NeedsResolver(server)) {
-        auto panel = std::make_unique<NamedPanel>(
-            NamedPanel{viName, server, port, takesControl, Held<AsyncRef>(requester), KeptObject(subPanel), plugin});
-        gNamedPanels.push_back(panel.get());
-        if (NCLookUpForProgram(LookUpNamed, panel.get())) {
-            panel.release();
-            return kErrInProgress;
-        }
-        gNamedPanels.pop_back();
-    }
-    uint8_t text[256];
-    NCAddr address = {};
-    if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
-    return OpenAt(address, viName, server, takesControl, requester, subPanel, plugin);
-}
-
-namespace {
 
 class FPNewClientAsyncRef final : public MethAsyncRef {
 public:
@@ -235,6 +197,34 @@ public:
 };
 
 }  // namespace
+
+MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
+                        AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
+    if (server.empty()) return kErrBadAddress;
+    if (viName.empty() || viName.size() > 255) return kErrBadArg;
+    auto wanted = std::make_unique<WantedPanel>(
+        WantedPanel{viName, server, port, takesControl, Held(requester), KeptObject(subPanel), plugin});
+    if (requester && NeedsResolver(server)) {
+        const auto lookUp = [](void* argument) {
+            auto* const its = static_cast<WantedPanel*>(argument);
+            its->LookUp();
+            PostWork([its] {
+                const std::unique_ptr<const WantedPanel> panel(its);
+                std::erase(gLookedUp, panel.get());
+                const MgErr err = panel->requester ? Open(*panel) : kErrInProgress;
+                if (err != kErrInProgress) panel->requester->Finish(err, {});
+            });
+        };
+        gLookedUp.push_back(wanted.get());
+        if (NCLookUpForProgram(lookUp, wanted.get())) {
+            (void)wanted.release();
+            return kErrInProgress;
+        }
+        gLookedUp.pop_back();
+    }
+    wanted->LookUp();
+    return Open(*wanted);
+}
 
 MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, AsyncRef** pending, StdSubPanel* subPanel) {
     if (!panel.IsValid()) return kErrBadArg;
@@ -249,7 +239,7 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 }
 
 void ClosePanelElsewhere(const PluginInstance& plugin) {
-    for (NamedPanel* const one : gNamedPanels)
+    for (WantedPanel* const one : gLookedUp)
         if (one->plugin == &plugin) one->requester = {};
     for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
         const auto found = std::ranges::find(connection->shown, &plugin, &FPClientVIRec::plugin);
@@ -257,8 +247,8 @@ void ClosePanelElsewhere(const PluginInstance& plugin) {
     }
 }
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
-    if (NamedPanel* const named = FindNamed(viName, server, port)) {
-        std::exchange(named->requester, {})->Finish(kErrConnectionClosed, {});
+    if (WantedPanel* const wanted = FindLookedUp(viName, server, port)) {
+        std::exchange(wanted->requester, {})->Finish(kErrConnectionClosed, {});
         return kErrNone;
     }
     MgErr err = kErrNone;
@@ -267,8 +257,8 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     return record ? CloseViewedPanel(*connection, *record) : err;
 }
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
-    if (NamedPanel* const named = FindNamed(viName, server, port)) {
-        named->takesControl = takes;
+    if (WantedPanel* const wanted = FindLookedUp(viName, server, port)) {
+        wanted->takesControl = takes;
         return kErrNone;
     }
     MgErr err = kErrNone;
