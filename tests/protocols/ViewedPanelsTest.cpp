@@ -1122,6 +1122,22 @@ TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowTheirUserHere) {
     EXPECT_FALSE(IsEventRegistered(source, kMouseDownQuestion)) << "nor is it asked any more";
 }
 
+TEST_F(ViewedPanelsThreadTest, WhoHasGivenUpControlCanCloseThePanelAtOnce) {
+    const OpenTable table;
+    Show();
+    ASSERT_TRUE(own);
+    EXPECT_EQ(0, FPSendRunButtonClick(*own));
+    EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
+    const EventStructure events(program->Execution().DataBlock()->Header(), {{6, 0, kPanelCloseQuestion, kOfVI, 0}});
+    const EventSource panel{shown->GetFPHeap(), 0, kOfVI};
+    EXPECT_TRUE(PumpFor([&] { return IsEventRegistered(panel, kPanelCloseQuestion); }));
+    FPClientReleasePanelControl(*FindViewerHere(*shown), *shown);
+    PostEventToQueue({weCloseBox, 0, HeapGetWindow(shown->GetFPHeap()), 0, 0, {}}, false);
+    EXPECT_TRUE(PumpFor([&] { return !IsValidVI(shown); })) << "its program can't answer any more";
+    program->Execution().Abort();
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
+}
+
 // Each machine has references of its own to the controls of a panel.
 TEST_F(ViewedPanelsThreadTest, ProgramsThereSeeWhichControlHasTheKeysHere) {
     constexpr uint32_t kNumber = 11, kText = 21;
