@@ -124,7 +124,7 @@ void ForgetMove(uint64_t, uint64_t, uint64_t, uint64_t) {
 }
 void FollowMove(const WEvent& event, ObjectHeap* heap) {
     const Point before = HeapExtension(heap)->origin;
-    KeepPanelPosition(heap, !event.size.programmatic && !(*event.window)->mappedOnce);
+    KeepPanelPosition(heap, !event.size.programmatic && !(*event.window)->hasAppeared);
     const Point now = HeapExtension(heap)->origin;
     gMovedBy = {int16_t(now.v - before.v), int16_t(now.h - before.h)};
     PostUserProcEvent(ForgetMove, 0, 0, 0, 0);

@@ -78,7 +78,7 @@ void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool max
     const ValueScope<uint32_t> invalidatesAtOnce(w.collectsInvalidations, 0, w.collectsInvalidations);
     WUpdateVisibleRegion(window);
     WEvent event = MakeEvent(weWindSize, window);
-    event.size = {programmatic, static_cast<int32_t>(w.windowState), dw, dh, maximized};
+    event.size = {programmatic, static_cast<int32_t>(w.shownState), dw, dh, maximized};
     WDispatchEvent(&event);
 }
 
@@ -271,13 +271,13 @@ void ChangeMaximized(WindHandle window, bool on) {
         if (gSupportsNetState) {
             SendToRoot(w.xWindow, gAtoms.netState, {on, gAtoms.netMaximizedHorz, gAtoms.netMaximizedVert, 0, 0}, true);
         } else {
-            w.windowState = on ? kMaximizedWindow : kNormalWindow;
+            w.shownState = on ? kMaximizedWindow : kNormalWindow;
             SendToRoot(w.xWindow, gAtoms.winState, {kWinMaximized, on ? kWinMaximized : 0, 0, 0, 0}, true);
         }
         if (!on) WSize(window, &normal, 0, 0);
         return;
     }
-    w.windowState = on ? kMaximizedWindow : kNormalWindow;
+    w.shownState = on ? kMaximizedWindow : kNormalWindow;
     const HeldWindow held(window);
     WSize(window, on ? &full : &normal, 0, on);
     w.maximized = on;
@@ -286,9 +286,9 @@ void ChangeMaximized(WindHandle window, bool on) {
 // size.
 static void GiveNormalSizeBack(WindHandle window) {
     Wind_t& w = **window;
-    if (w.visible || w.minimized || w.windowState != kMaximizedWindow) return;
+    if (w.visible || w.minimized || w.shownState != kMaximizedWindow) return;
     const Rect normal = w.normalRect;
-    w.windowState = kNormalWindow;
+    w.shownState = kNormalWindow;
     WSize(window, &normal, 0, 0);
 }
 
@@ -303,7 +303,7 @@ void WSetMinimized(WindHandle window, bool on) {
         if (held.IsGone()) return;
         if (w.visible && !WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
         w.minimized = 1;
-        w.mappedOnce = 1;  // else the notification of its first appearance, which may still come, would restore it
+        w.hasAppeared = 1;  // else the notification of its first appearance, which may still come, would restore it
         if (!w.visible) XMapWindow(gDisplay, w.xWindow);
         w.flags |= kMinimizing;
         XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
@@ -314,7 +314,7 @@ void WSetMinimized(WindHandle window, bool on) {
     const HeldWindow held(window);
     WSetMaximized(window, false);
     if (held.IsGone()) return;
-    w.windowState = kNormalWindow;  // else WSetVisible would maximize it again
+    w.shownState = kNormalWindow;  // else WSetVisible would maximize it again
     WSetVisible(window, true, true);
 }
 
@@ -426,7 +426,7 @@ void WHandleConfigureNotify(XEvent* event) {
     NotifySizeChange(window, configured.width, configured.height, w.maximized != 0, false);
     if (held.IsGone()) return;
     InvalidateWhatIsNew(window, before);
-    if (w.visible) w.windowState = w.maximized ? kMaximizedWindow : kNormalWindow;
+    if (w.visible) w.shownState = w.maximized ? kMaximizedWindow : kNormalWindow;
     w.flags &= ~kMaximizing;
     PlaceInputContext(w);
 }
@@ -450,14 +450,14 @@ void HandleState(WindHandle window, unsigned long state) {
     if (held.IsGone()) return;
     if (wasMinimized && w.visible) WInvalRect(window, nullptr);  // some desktops never unmap it, and ask for no drawing
     const uint32_t now = w.minimized ? kMinimizedWindow : w.maximized ? kMaximizedWindow : kNormalWindow;
-    const bool isRestored = wasMinimized && !w.minimized && w.windowState != kMaximizedWindow;
-    const uint32_t before = isRestored ? uint32_t{kMinimizedWindow} : w.windowState;
+    const bool isRestored = wasMinimized && !w.minimized && w.shownState != kMaximizedWindow;
+    const uint32_t before = isRestored ? uint32_t{kMinimizedWindow} : w.shownState;
     if (now != before && (w.visible || before != kMaximizedWindow)) {
         WEvent event = MakeEvent(w.minimized ? weWindMinimize : weWindRestore, window);
         event.size.programmatic = (w.flags & (kMaximizing | kMinimizing)) != 0;
         event.size.previousState = static_cast<int32_t>(before);
         WSendEvent(&event);
-        if (w.visible) w.windowState = now;
+        if (w.visible) w.shownState = now;  // kMinimizedWindow: the handler has shown it again at once
     }
     w.flags &= ~kMinimizing;
 }

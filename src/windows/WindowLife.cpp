@@ -131,9 +131,9 @@ void MapWindow(WindHandle window) {
     int revert;
     XGetInputFocus(gDisplay, &focus, &revert);
     gWM.foreignFocus = focus > 1 && !WFindWindowForXWindow(focus) ? focus : 0;
-    const bool wasMaximized = w.windowState == kMaximizedWindow;
-    if (w.windowState == kMinimizedWindow) w.minimized = 1;
-    if (w.mappedOnce && IsMappedIcon(w.xWindow)) AskForActivation(w);
+    const bool wasMaximized = w.shownState == kMaximizedWindow;
+    if (w.shownState == kMinimizedWindow) w.minimized = 1;
+    if (w.hasAppeared && IsMappedIcon(w.xWindow)) AskForActivation(w);
     XMapWindow(gDisplay, w.xWindow);
     if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
     XSync(gDisplay, 0);
@@ -193,8 +193,8 @@ void HideWindow(WindHandle window) {
     const bool getsOwnSize = w.maximized && gSupportsNetState && !(w.flags & kRestyling);
     const Rect own = w.normalRect;
     const HeldWindow held(window);
-    if (w.visible && !w.mappedOnce && !w.assimilated) AwaitAppearance(w);
-    w.minimized = w.maximized = w.mappedOnce = 0;
+    if (w.visible && !w.hasAppeared && !w.assimilated) AwaitAppearance(w);
+    w.minimized = w.maximized = w.hasAppeared = 0;
     if (w.xWindow) {
         const IgnoreXErrors ignore;
         XWithdrawWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
@@ -445,7 +445,7 @@ void WShowBehind(WindHandle window) {
     const HeldWindow held(window);
     ShowCore(window, false, 0);
     if (held.IsGone()) return;
-    (*window)->mappedOnce = 1;  // new windows are raised once they show
+    (*window)->hasAppeared = 1;  // new windows are raised once they show
     const IgnoreXErrors ignore;
     XLowerWindow(gDisplay, (*window)->xWindow);
 }

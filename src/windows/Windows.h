@@ -31,7 +31,7 @@ constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;  // for tips
 enum WindowFlags : uint32_t {
     // The window is to be maximized, as it was before it was hidden; the window manager has not answered yet.
     kMaximizing = 0x4,
-    kRestyling = 0x8,
+    kRestyling = 0x8,  // WSetStyle gives it another X window
     // The engine has minimized or restored it, and the window manager has not answered yet.
     kMinimizing = 0x10,
     kDisabled = 0x20,
@@ -41,11 +41,26 @@ enum WindowFlags : uint32_t {
     kKept = 0x200,        // the window is destroyed, but its record is in use
 };
 
+// The way of a window. The engine or the user asks for each step; X events tell whether and when the window manager has
+// taken it.
+//
+//                                    visible  hasAppeared  minimized
+//     hidden, or just made <---+        0          0           0
+//       | MapWindow            |
+//     appearing ---------------+        1          0           0       the window manager may still move it
+//       | HandleMapping        | HideWindow
+//     shown -------------------+        1          1           0       visible: 0 while another workspace shows
+//       | ^ WSetMinimized,     |
+//       v | HandleState        |
+//     minimized ---------------+        0          1           1       visible: 1 without a window manager
+//
+// A window that shows can be maximized, too, and stays so while it is minimized. HideWindow clears `maximized`, but not
+// `shownState`, by which MapWindow maximizes it again.
 struct Wind_t {
-    uint32_t visible;
-    uint32_t showPending;
-    uint32_t disposing;
-    uint32_t deferState;
+    uint32_t visible;      // written by WSetVisibleState alone, which tells the handler
+    uint32_t showPending;  // hidden, but to be shown together with the other floaters: see WShowFloaters
+    uint32_t disposing;    // destroyed: gets no more events
+    uint32_t deferState;   // see WSetDeferState
     uint32_t active;
     int16_t depth;
     int16_t setupDepth;
@@ -72,16 +87,16 @@ struct Wind_t {
     Region updateRegion;   // the area that waits to be drawn
     uint32_t assimilated;  // the X window belongs to another program
     _XIC* inputContext;
-    uint32_t minimized;
-    uint32_t maximized;
-    uint32_t mappedOnce;
+    uint32_t minimized;    // set when the engine asks for it, before the window manager answers
+    uint32_t maximized;    // as the window manager tells; where it doesn't, as ChangeMaximized and GuessMaximized find
+    uint32_t hasAppeared;  // and was raised then; also set earlier, so that it isn't
     Rect clipRect;
     uint32_t hasClip;
     Point minimumSize;
     Point maximumSize;
     uint32_t collectsInvalidations;
     Rect collectedRect;
-    uint32_t windowState;
+    uint32_t shownState;  // kNormalWindow, kMaximizedWindow: how it shows, or is to show again
     uint32_t flags;
     uint32_t holds;  // the number of scopes that keep the record
 };

@@ -61,8 +61,8 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     TakeGlobalPosition(window);
     if (held.IsGone()) return;
     Wind_t& w = **window;
-    if (!w.mappedOnce) {
-        w.mappedOnce = 1;
+    if (!w.hasAppeared) {
+        w.hasAppeared = 1;
         const bool isBehind = gWM.frontModal && gWM.frontModal != window;
         if (!isBehind && !w.minimized) WRaise(window, false);  // raising a minimized window would restore it
     }

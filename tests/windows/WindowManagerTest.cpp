@@ -348,7 +348,7 @@ TEST_F(WindowManagerTest, TellsWhoMinimizedAWindowAndWhoBroughtItBack) {
         return 0;
     };
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
-    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window) && (*window)->mappedOnce; }));
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window) && (*window)->hasAppeared; }));
     Pump();
     told.clear();
     XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));

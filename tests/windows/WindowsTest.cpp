@@ -121,7 +121,7 @@ TEST_F(WindowsTest, LeaveTheKeysToTheNextOne) {
     EXPECT_TRUE(hasKeys(panel));
 
     // Some window managers give the keys to a dialog before WShow has ended, and to nobody after it.
-    (*dialog)->windowState = kMaximizedWindow;
+    (*dialog)->shownState = kMaximizedWindow;
     s_onEvent = [dialog](WEvent* event) {
         if (event->what == weWindSize) XSetInputFocus(gDisplay, WGetXWindow(dialog), RevertToParent, CurrentTime);
         return 0;
