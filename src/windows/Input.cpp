@@ -510,75 +510,77 @@ bool WIsOfOtherButton(const XEvent& event) {
     return first && its != first && its <= Button3 && event.xbutton.state & Button1Mask << (first - Button1);
 }
 
-bool WHandleButton(XEvent* xEvent, WEvent* out) {
-    const bool isMotion = xEvent->type == MotionNotify, isPress = xEvent->type == ButtonPress;
-    const WindHandle window = WFindWindowForXWindow(xEvent->xany.window);
-    if (!window) {
-        if (xEvent->type == ButtonRelease && !gKeepsPointer) XUngrabPointer(gDisplay, xEvent->xbutton.time);
-        return false;
-    }
+constexpr unsigned kWheelLeft = 6, kWheelRight = 7;  // missing in the headers of X
+
+// The button that an event is about; for a move the one that is held, or 0.
+static unsigned ButtonOf(const XButtonEvent& mouse) {
+    if (mouse.type != MotionNotify) return mouse.button;
+    return mouse.state & Button3Mask   ? Button3
+           : mouse.state & Button2Mask ? Button2
+           : mouse.state & Button1Mask ? Button1
+                                       : 0;
+}
+// The pressed window keeps the mouse until the release, and gets the keys. False: it has closed meanwhile.
+static bool TakePress(WindHandle window, const XButtonEvent& press, bool tracking) {
     const HeldWindow held(window);
-    // xmotion and xbutton begin with the same fields.
-    const int x = isMotion ? xEvent->xmotion.x : xEvent->xbutton.x,
-              y = isMotion ? xEvent->xmotion.y : xEvent->xbutton.y;
-    const unsigned state = isMotion ? xEvent->xmotion.state : xEvent->xbutton.state;
-    const auto time = static_cast<uint32_t>(isMotion ? xEvent->xmotion.time : xEvent->xbutton.time);
-    const unsigned button = !isMotion             ? xEvent->xbutton.button
-                            : state & Button3Mask ? unsigned{Button3}
-                            : state & Button2Mask ? unsigned{Button2}
-                            : state & Button1Mask ? unsigned{Button1}
-                                                  : 0;
-    constexpr unsigned kWheelLeft = 6, kWheelRight = 7;  // missing in the headers of X
-    const bool isWheel = button >= Button4 && button <= kWheelRight;
-    if (button > kWheelRight || (isWheel && !isPress)) return false;
-    if (isPress && !xEvent->xany.send_event) {
-        // Some window managers move windows without telling, such as when they restore an icon. Menus and dialogs that
-        // the click opens need the right place.
-        WSetGlobalPos(window, xEvent->xbutton.x_root - x, xEvent->xbutton.y_root - y);
+    GrabPointer(press.window, press.time);
+    if (!(*window)->active && !tracking) {
+        const WindHandle active = WActiveDocWind(0);
+        if (active && active != window && IsDocument(**window)) WActivateForFocus(active, false);
+        if (!held.IsGone() && WActivateForFocus(window, true)) FocusXWindow(**window, press.time);
         if (held.IsGone()) return false;
     }
-    if (isPress && !isWheel) {
-        GrabPointer(xEvent->xany.window, xEvent->xbutton.time);
-        if (!(*window)->active && !out) {
-            const WindHandle active = WActiveDocWind(0);
-            if (active && active != window && IsDocument(**window)) WActivateForFocus(active, false);
-            if (!held.IsGone() && WActivateForFocus(window, true)) FocusXWindow(**window, xEvent->xbutton.time);
-            if (held.IsGone()) return false;
-        }
-        if (!out && (*window)->assimilated && (*window)->active) FocusClicked(**window, xEvent->xbutton.time);
-        StopCycler();
-    } else if (!isMotion && !isWheel && !gKeepsPointer) {
-        XUngrabPointer(gDisplay, xEvent->xbutton.time);
+    if (!tracking && (*window)->assimilated && (*window)->active) FocusClicked(**window, press.time);
+    StopCycler();
+    return true;
+}
+static void FillInWheel(unsigned button, WEvent* event) {
+    const bool isForward = button == Button4 || button == kWheelRight;
+    event->what = weMouseWheel;
+    event->input.wheelAxis = button >= kWheelLeft;
+    event->input.wheelDelta = (isForward ? 1.0f : -1.0f) * (event->input.modifiers & kShiftModifier ? 5.0f : 1.0f);
+}
+static void FillInButton(unsigned button, const XButtonEvent& mouse, WEvent* event) {
+    uint32_t& modifiers = event->input.modifiers;
+    if (mouse.type == ButtonPress) {
+        event->what = button == Button3 ? wePopupClick : weMouseDown;
+        modifiers |= CountClick(static_cast<uint32_t>(mouse.time), event->input.globalWhere, button);
+        gPresses++;
+    } else if (mouse.type == ButtonRelease && gClicks.isDouble) {
+        modifiers |= kDoubleClick;
     }
+    if (button == Button2) modifiers |= kOptionModifier;
+    event->input.character = button == Button2 ? 3 : button == Button3 ? 2 : button;
+    event->reserved = gPresses;
+}
 
-    WEvent event = MakeEvent(isMotion ? weMouseMove : weMouseUp, window);
-    SetPoints(&event, window, x, y);
-    uint32_t modifiers = WXStateToModifiers(state);
-    if (isWheel) {
-        event.what = weMouseWheel;
-        event.input.wheelAxis = button >= kWheelLeft;
-        event.input.wheelDelta =
-            (button == Button4 || button == kWheelRight ? 1.0f : -1.0f) * (modifiers & kShiftModifier ? 5.0f : 1.0f);
-    } else {
-        if (isPress) {
-            event.what = button == Button3 ? wePopupClick : weMouseDown;
-            modifiers |= CountClick(time, event.input.globalWhere, button);
-        } else if (!isMotion && gClicks.isDouble) {
-            modifiers |= kDoubleClick;
-        }
-        event.input.character = button == Button2 ? 3 : button == Button3 ? 2 : button;
-        if (button == Button2) modifiers |= kOptionModifier;
+bool WHandleButton(XEvent* xEvent, WEvent* out) {
+    const XButtonEvent& mouse = xEvent->xbutton;  // moves begin with the same fields
+    const bool isPress = mouse.type == ButtonPress, isRelease = mouse.type == ButtonRelease;
+    const unsigned button = ButtonOf(mouse);
+    const bool isWheel = button >= Button4;
+    if (isRelease && !isWheel && !gKeepsPointer) XUngrabPointer(gDisplay, mouse.time);
+    const WindHandle window = WFindWindowForXWindow(mouse.window);
+    if (!window || button > kWheelRight || (isWheel && !isPress)) return false;
+    const HeldWindow held(window);
+    if (isPress && !mouse.send_event) {
+        // Some window managers move windows without telling, such as when they restore an icon. Menus and dialogs that
+        // the click opens need the right place.
+        WSetGlobalPos(window, mouse.x_root - mouse.x, mouse.y_root - mouse.y);
+        if (held.IsGone()) return false;
     }
-    event.input.modifiers = modifiers;
+    if (isPress && !isWheel && !TakePress(window, mouse, out != nullptr)) return false;
 
+    WEvent event = MakeEvent(isRelease ? weMouseUp : weMouseMove, window);
+    SetPoints(&event, window, mouse.x, mouse.y);
+    event.input.modifiers = WXStateToModifiers(mouse.state);
+    isWheel ? FillInWheel(button, &event) : FillInButton(button, mouse, &event);
     const WindHandle tracked = WTrackingWindow();
     if (tracked && tracked != window && WIsWindow(tracked)) {
         event.window = tracked;
         event.input.where = event.input.globalWhere;
         WGlobalToLocal(tracked, &event.input.where);
     }
-    if (isPress && !isWheel) gPresses++;
-    if (!isWheel) event.reserved = gPresses;
     gXLastMouseEvent = event;
     if (out) {
         *out = event;
