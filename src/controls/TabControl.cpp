@@ -406,44 +406,43 @@ uint32_t TabControl::PassFocusThroughPage(DoitStep at, ActionRecord& record) {
     const uint32_t reply = DDO::Doit(at, kEventAction, record);
     return isBackward || !self || !(reply & kReplyNotTaken) ? reply : FocusOnPage(this, false, record);
 }
-uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    if (!at) return 0;
-    const bool isKey = action == kEventAction && IsKey(record.event);
-    if (at->part != kElementOfList) {
-        const uint16_t key = record.event.input.virtualKey;
-        TabArray* const row = isKey && at->part == kObjectItself ? Selector() : nullptr;
-        if (!row || !CanOperateForAction(this, action, record)) return DoitOfPart(at, action, record);
-        if (key == vkLeft || key == vkRight)
-            return SelectPage(row->NextPage(key == vkRight ? 1 : -1, true)) | kReplyTrackOn;
-        const bool isTab = key == vkFocusForward || key == vkFocusBackward;
-        if (isTab && objFlags & kPassesFocusOn) return PassFocusThroughPage(at, record);
-        if (key != vkFocusInto) return DDO::Doit(at, action, record);
-        record.event.input.virtualKey = vkFocusForward;
-        return FocusOnPage(this, true, record);
-    }
+uint32_t TabControl::TakeOwnKey(DoitStep at, TabArray* row, ActionRecord& record) {
+    const uint16_t key = record.event.input.virtualKey;
+    if (key == vkLeft || key == vkRight)
+        return SelectPage(row->NextPage(key == vkRight ? 1 : -1, true)) | kReplyTrackOn;
+    const bool isTab = key == vkFocusForward || key == vkFocusBackward;
+    if (isTab && objFlags & kPassesFocusOn) return PassFocusThroughPage(at, record);
+    if (key != vkFocusInto) return DDO::Doit(at, kEventAction, record);
+    record.event.input.virtualKey = vkFocusForward;
+    return FocusOnPage(this, true, record);
+}
+// Keys may do no more on a page than the mouse. Those that lead to something there show the page, if the user may
+// choose it. But a program may choose who gets the keys once the control shows.
+uint32_t TabControl::ComeToPage(int32_t index, uint16_t leadingKey) {
+    const bool isEnabled = IsPageEnabled(PageAt(index)) && !ObjIsDisabled(this, true);
+    if (!isEnabled && !HeapTakesAllInput(heap)) return kReplyNotTaken;
+    if (ObjIsHidden(this, true)) return leadingKey == vkAttrFocus ? 0 : uint32_t{kReplyNotTaken};
+    if (index == CurrentPage()) return 0;
+    const bool mayShow = leadingKey && !(Pages()[size_t(index)].flags & PageInfo::kNoChoice);
+    return mayShow ? SelectPage(index) : uint32_t{kReplyNotTaken};
+}
+uint32_t TabControl::DoitOnPage(DoitStep at, uint32_t action, ActionRecord& record) {
     Page* const page = PageAt(int32_t(at->index));
     const DoitStep next = at.Peek();
     if (!page || !next || next->object != page) {
         DbgMsg(kDWarn) << "an action is for page " << at->index << " of a tab control, which it doesn't have";
         return 0;
     }
-    const ObjWatcher self(this);
-    // A key that leads to something on another page shows that page, if the user may choose it. Other keys, such as
-    // those that end an edit, may still come for a page after a program has chosen another one.
+    const bool isKey = action == kEventAction && IsKey(record.event), isForPage = next->part == kObjectItself;
     const uint16_t key = record.event.input.virtualKey;
-    const bool leadsHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus);
+    const bool leadsHere = isKey && !isForPage && (key == vkHotKeyFocus || key == vkAttrFocus);
     const bool operates = leadsHere || action == kToggleAction || action == kStepUpAction || action == kStepDownAction;
-    const bool isEnabled = HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true));
-    const bool isBehind = PageAt(CurrentPage()) != page;
-    // Keys may do no more than the mouse. But a program may choose who gets them once the control shows.
-    const bool isUnseen = ObjIsHidden(this, true) && key != vkAttrFocus;
-    if (operates && (!isEnabled || isUnseen || (isBehind && !leadsHere))) return kReplyNotTaken;
-    const bool comesHere = leadsHere && isBehind && !ObjIsHidden(this, true);
-    if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
-    const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
-    if (!self) return shown;
+    const ObjWatcher self(this);
+    // Other keys, such as those that end an edit, may still come for a page after a program has chosen another one.
+    const uint32_t shown = operates ? ComeToPage(int32_t(at->index), leadsHere ? key : 0) : 0;
+    if (!self || shown & kReplyNotTaken) return shown;
     uint32_t reply = page->Doit(next, action, record);
-    if (next->part == kObjectItself) return reply;
+    if (isForPage) return reply;
     // Values and sizes of objects on the page aren't those of the tab control.
     constexpr uint32_t kNewSize = kReplyResized | kReplyNewPageBounds;
     const bool mayFit = self && reply & kNewSize && !(reply & kReplyFailed);
@@ -453,6 +452,13 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
     if (!(objFlags & kPassesFocusOn)) return FocusOnPage(this, true, record);
     return key == vkFocusBackward ? FocusPageThenTabs(record) : FocusOnPage(this, false, record);
+}
+uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    if (at->part == kElementOfList) return DoitOnPage(at, action, record);
+    const bool isOwnKey = action == kEventAction && IsKey(record.event) && at->part == kObjectItself;
+    TabArray* const row = isOwnKey && CanOperateForAction(this, action, record) ? Selector() : nullptr;
+    return row ? TakeOwnKey(at, row, record) : DoitOfPart(at, action, record);
 }
 uint32_t TabControl::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);

@@ -171,4 +171,7 @@ private:
     uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);
     uint32_t FocusPageThenTabs(ActionRecord& record);
     uint32_t PassFocusThroughPage(DoitStep at, ActionRecord& record);
+    uint32_t TakeOwnKey(DoitStep at, TabArray* row, ActionRecord& record);
+    uint32_t ComeToPage(int32_t index, uint16_t leadingKey);  // leadingKey: 0 for keys that are bound to an action
+    uint32_t DoitOnPage(DoitStep at, uint32_t action, ActionRecord& record);
 };
