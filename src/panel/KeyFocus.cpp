@@ -327,6 +327,10 @@ static bool EditsSelection(const WEvent& key) {
     }
 }
 
+// The answer of an object that wants a key once more, as kUnusedKeyAction. Only controls of libraries give it; to the
+// mouse this bit is kReplyStartDrag.
+static constexpr uint32_t kReplyKeyUnused = 0x80000000;
+
 static uint32_t GiveToPanel(ObjectHeap* heap, ActionRecord& record) {  // for keys while nothing has the focus
     const OHExtension* const extension = HeapExtension(heap);
     if (!extension->root) return 0;
@@ -339,7 +343,7 @@ static uint32_t GiveToPanel(ObjectHeap* heap, ActionRecord& record) {  // for ke
         return reply;
     };
     const uint32_t reply = send(kEventAction);
-    return int32_t(reply) < 0 && root ? send(kUnusedKeyAction) : reply;
+    return reply & kReplyKeyUnused && root ? send(kUnusedKeyAction) : reply;
 }
 
 static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
@@ -347,7 +351,7 @@ static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
     const BasicObject* const before = FocusOf(heap);
     const uint32_t reply = SendToFocus(heap, kEventAction, record);
     if (!panel) return reply;
-    if (int32_t(reply) < 0) return SendToFocus(heap, kUnusedKeyAction, record);
+    if (reply & kReplyKeyUnused) return SendToFocus(heap, kUnusedKeyAction, record);
     if (!(reply & kReplyTrackOn) && FocusOf(heap) == before) ClearKeyFocus(heap);
     // A control that only keeps the focus has no use for a function key, which may open help or the menu bar.
     const uint16_t key = record.event.input.virtualKey;
