@@ -680,7 +680,8 @@ uint32_t StdSlide::HoldThumb(ActionRecord& record) {
     if (lives && objFlags & kShowsTip) ShowValueTip(record);
     return moved;
 }
-uint32_t StdSlide::TakeOwnKey(uint16_t key, DoitStep at, ActionRecord& record, uint32_t reply) {
+uint32_t StdSlide::TakeOwnKey(DoitStep at, ActionRecord& record, uint32_t reply) {
+    const uint16_t key = record.event.input.virtualKey;
     const bool comesHere =
         key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
     if (comesHere && !(reply & kReplyNotTaken) && HeapExtension(heap)->keyFocus == this)
@@ -703,7 +704,7 @@ uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     uint32_t reply = StdNumeric::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
-    if (isForItself && isKey && PartIsOperable(this)) return TakeOwnKey(key, at, record, reply);
+    if (isForItself && isKey && PartIsOperable(this)) return TakeOwnKey(at, record, reply);
     if (!isForItself && action == kTrackAction && IsHeldPart(record.partID)) return reply | HoldThumb(record);
     const bool hasChanged = reply & kReplyValueChanged;
     if (!isForItself && isKey && record.partID == kValueDisplayPart && reply & kReplyNotTaken) {

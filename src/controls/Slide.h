@@ -73,7 +73,7 @@ private:
     uint32_t GiveKeysToThumb(int32_t thumb, ActionRecord& record);
     bool HasThumb(int32_t thumb) const { return thumb >= 0 && thumb < ThumbCount(); }
     uint32_t HoldThumb(ActionRecord& record);  // for each event from the press on a thumb to the release
-    uint32_t TakeOwnKey(uint16_t key, DoitStep at, ActionRecord& record, uint32_t reply);
+    uint32_t TakeOwnKey(DoitStep at, ActionRecord& record, uint32_t reply);
 };
 
 // Whether the item that stands at this place along a slide's scale can't be chosen.
