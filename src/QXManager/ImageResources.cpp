@@ -66,7 +66,7 @@ MgErr PictureFrom(UHandle data, int32_t* image) {
     if (!stream.Get()) return kErrNoMemory;
     memcpy(*stream.Get(), &length, sizeof length);
     memcpy(*stream.Get() + sizeof length, *data + header, size - header);
-    const bool staysPacked = GetSetting("#241") && GetSetting("#242");
+    const bool staysPacked = GetSetting(kKeepPicturesPacked) && GetSetting(kPackPictures);
     if (MgErr err = CompressDecompressBitMapsInQXPict(stream.Var(), staysPacked)) {
         DbgMsg(kDPrintf) << "CreateImage: decompression of bitmap failed.  Image not created";
         return err;

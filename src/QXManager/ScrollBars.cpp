@@ -39,8 +39,8 @@ struct Colors {
 };
 Colors GetColors(const uint32_t* colors, const uint32_t* buttonColor) {
     Colors c = {colors ? *colors : kNoColor + 0xD,
-                uint32_t(GetSetting("#32")),
-                uint32_t(GetSetting("#33")),
+                uint32_t(GetSetting(kScrollBarColor)),
+                uint32_t(GetSetting(kScrollTrackColor)),
                 kLight,
                 kShadow,
                 false};

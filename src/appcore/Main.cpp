@@ -79,7 +79,7 @@ static MgErr CheckCodeMemory() {
 // opened.
 static MgErr CheckTempSpace() {
     constexpr int32_t kTexts = 29370, kTooLittle = 1, kLittle = 2, kUnknown = 3;
-    if (!GetSetting("#46")) return kErrNone;
+    if (!GetSetting(kCheckTempSpace)) return kErrNone;
     const int32_t leastKB = GetSetting("abortMin"), warnedKB = GetSetting("warnMin");
     const AutoPath folder{PathRef()};
     double total = 0, available = 0;

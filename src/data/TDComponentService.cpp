@@ -41,10 +41,11 @@ namespace {
 void ReadSettings() {
     constexpr int32_t kNoTypeCache = 0x02000000;
     gTDSwitches.flatTypeCacheEnabled = !(GetSetting("projectInternalOptions") & kNoTypeCache);
-    gTDSwitches.arrayDimCheckEnabled = GetSetting("#244");
+    gTDSwitches.arrayDimCheckEnabled = GetSetting(kDataPreallocationAllowed);
     gTDSwitches.recursiveTypesEnabled = GetSetting("recursiveTypesEnabled");
     gTDSwitches.variantCompareEnabled = GetSetting("coerceFromVariant");
-    SetFixedPointDefaults(GetSetting("#424"), GetSetting("#425"), GetSetting("#426"));
+    SetFixedPointDefaults(GetSetting(kDefaultFixedPointWordLength), GetSetting(kDefaultFixedPointIntegerWordLength),
+                          GetSetting(kDefaultFixedPointIsSigned));
 }
 
 // Starts the printer of typed data, and tells it how to write types that it doesn't know itself.

@@ -120,7 +120,7 @@ uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target
 }
 
 bool DataPreallocationEnabled(uint64_t context) {
-    if (!GetSetting("#244")) return false;
+    if (!GetSetting(kDataPreallocationAllowed)) return false;
     if (GetSetting("autoPreallocate")) return true;
     const ExecutionTarget* target = QXContextGetTarget(context);
     return target && target->PreallocatesData();

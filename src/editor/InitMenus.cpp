@@ -165,7 +165,7 @@ void TrimBar() {
 }
 
 void RemoveUnofferedItems() {
-    const bool isLimited = GetSetting("#35");
+    const bool isLimited = GetSetting(kLimitCommands);
     TrimFileMenu(kFileMenu);
     TrimEditMenu(isLimited);
     TrimOperateMenu(isLimited);

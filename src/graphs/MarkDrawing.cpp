@@ -229,7 +229,7 @@ void DrawMarkSample(const CursorData& mark, const Rect& r) {
 
 // The first mark of a list lies on top, and cursors lie over annotations.
 bool FixedMarksLieBehind() {
-    return GetSetting("#200");
+    return GetSetting(kFixedMarksLieBehind);
 }
 void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots, MarkPass pass) {
     if (!MarksOf(graph, kCursorMarks) && !MarksOf(graph, kAnnotationMarks)) return;

@@ -274,7 +274,7 @@ private:
         places.Draw();
         if (m_type == kCursorMarks && mark->plot != before.plot) UpdateCursorPlotName(m_graph, m_index);
         if (m_type == kCursorMarks && (moved || mark->z != before.z)) UpdateCursorLegend(m_graph, m_index);
-        if (mayLeave && GetSetting("#86") && !ScrollWith(*mark)) return;
+        if (mayLeave && GetSetting(kCursorsScrollScales) && !ScrollWith(*mark)) return;
         if (moved && m_type == kCursorMarks) TellOfCursor(m_graph, m_index, kCursorMoveEvent);
     }
     bool Place(CursorData* mark, Point32 to) const {  // true when the mark has changed

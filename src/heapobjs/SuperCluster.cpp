@@ -47,7 +47,7 @@ BasicObject* SuperCluster::Create() {
     auto* const pane = static_cast<Pane*>(paneHierarchy);
     pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft;
     if (InitPane(pane)) return nullptr;
-    SetPaneColor(pane, uint32_t(GetSetting("#4")));
+    SetPaneColor(pane, uint32_t(GetSetting(kNewPaneColor)));
     objFlags |= kMark10000;
     return this;
 }

@@ -34,7 +34,8 @@ constexpr std::array<int32_t, kCount> kStandardValues = [] {
 }();
 constinit std::array<int32_t, kCount> gValues = kStandardValues;
 
-// Changes that the user makes to these settings are saved for the next start.
+// Changes that the user makes to these settings are saved for the next start. Of settings that have only a number in this
+// source, the engine makes no use itself.
 constexpr Setting kSaved[] = {"#348", "#74",  "#328", "#434", "#435", "#436", "#437",
                               "#438", "#439", "#440", "#441", "#487", "#488"};
 
@@ -62,12 +63,12 @@ void ApplyLimits() {
     const auto limit = [](Setting setting, int32_t least, int32_t most) {
         SetSetting(setting, std::clamp(GetSetting(setting), least, most));
     };
-    limit("#480", 50, INT32_MAX);
+    limit(kHelpTextLimit, 50, INT32_MAX);
     limit("#167", 1, 99);
     limit("#284", GetSetting("#284") > 0 ? 10 : 0, INT32_MAX);
     if (GetSetting("sourceOnlyTransactionFrequency") >= 3) SetSetting("sourceOnlyTransactionFrequency", 1);
     if (GetSetting("#593") < 0 || GetSetting("#593") > 2) SetSetting("#593", 0);
-    if (!GetSetting("honorOffScreenSettings")) SetSetting("#29", 0);
+    if (!GetSetting("honorOffScreenSettings")) SetSetting(kDrawOffScreen, 0);
     if (GetSetting("sourceOnlyEnvironment")) SetSetting("#245", 1);
     if (GetSetting("skipAllLaunchVIs")) {
         SetSetting("#347", 0);

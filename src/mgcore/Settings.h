@@ -1,6 +1,7 @@
 // The switches, limits and colors that users can set: all of them, with what holds when the settings file has nothing.
 //
 //     if (GetSetting("suppressPopups")) ...
+//     if (GetSetting(kShowTips)) ...  // which the table has by its number
 //
 // The compiler refuses a name that is not in the table below. Settings are read when the engine starts; any thread may
 // ask.
@@ -145,6 +146,32 @@ public:
     constexpr explicit Setting(int32_t place) : index(place) {}
     int32_t index = -1;
 };
+
+// Those that the table has by their numbers, as far as the engine itself asks for them. In the file they are called
+// token4 and so on, or as list 11400 of resource/strings.txt says: such a name stands beside them here.
+inline constexpr char kNewPaneColor[] = "#4";
+inline constexpr char kDrawOffScreen[] = "#29";  // panels, before they are shown
+inline constexpr char kScrollBarColor[] = "#32";
+inline constexpr char kScrollTrackColor[] = "#33";
+inline constexpr char kReturnKeyAction[] = "#34";       // returnKeyAction: Return ends a text, as Enter does
+inline constexpr char kLimitCommands[] = "#35";         // menus have fewer items, and F1 opens no help
+inline constexpr char kCheckTempSpace[] = "#46";        // checkTempSpace
+inline constexpr char kCursorsScrollScales[] = "#86";   // when they are dragged out of the plots
+inline constexpr char kShowTips[] = "#109";             // of the toolbar's buttons, and of texts that are cut off
+inline constexpr char kFixedMarksLieBehind[] = "#200";  // cursors and annotations that can't be dragged
+inline constexpr char kKeepPicturesPacked[] = "#241";   // in memory; only with kPackPictures
+inline constexpr char kPackPictures[] = "#242";
+inline constexpr char kDataPreallocationAllowed[] = "#244";            // dataPreallocationAllowed
+inline constexpr char kShowObjectTips[] = "#248";                      // of controls and indicators
+inline constexpr char kControlLabelPlace[] = "#421";                   // where labels of new objects come: a LabelPlace
+inline constexpr char kControlLabelPlaceElsewhere[] = "#422";          // not on panels
+inline constexpr char kDefaultFixedPointWordLength[] = "#424";         // defaultFixedPointWordLength
+inline constexpr char kDefaultFixedPointIntegerWordLength[] = "#425";  // defaultFixedPointIntegerWordLength
+inline constexpr char kDefaultFixedPointIsSigned[] = "#426";           // defaultFixedPointIsSigned
+inline constexpr char kHelpTextLimit[] = "#480";                       // in bytes
+inline constexpr char kIndicatorLabelPlace[] = "#576";
+inline constexpr char kIndicatorLabelPlaceElsewhere[] = "#577";
+inline constexpr char kOtherLabelPlaceElsewhere[] = "#578";
 
 int32_t GetSetting(Setting setting);              // 0 or 1; a number; a color
 void SetSetting(Setting setting, int32_t value);  // holds until the process ends, unless SaveSettings keeps it

@@ -90,8 +90,8 @@ static constexpr struct {
     {'N', "change switches", ShowDebugOptions},
     {'O', "draw panels off the screen first, or no longer",
      [] {
-         SetSetting("#29", !GetSetting("#29"));
-         DbgMsg(kDPrintf) << "Drawing off the screen is " << OnOff(GetSetting("#29"));
+         SetSetting(kDrawOffScreen, !GetSetting(kDrawOffScreen));
+         DbgMsg(kDPrintf) << "Drawing off the screen is " << OnOff(GetSetting(kDrawOffScreen));
      }},
     {'P', "this list", ListKeys},
     {'W', "the windows, from the front", DumpWindows},

@@ -28,7 +28,7 @@ BasicObject* DescribedAt(DoitStep step, Point inWindow) {
 // Cuts a text that is too long between two characters, and adds a note.
 static std::string Shortened(std::string text) {
     constexpr int32_t kHelpParts = 12001, kNote = 2;
-    const auto most = size_t(GetSetting("#480"));
+    const auto most = size_t(GetSetting(kHelpTextLimit));
     if (text.size() <= most) return text;
     text.resize(MBCutLength(text.data(), text.size(), most));
     return text + "\n\n" + FillText(GetAppIndString(kHelpParts, kNote), {std::to_string(most)});

@@ -92,7 +92,9 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
 }
 void PlaceLabelByDefault(Part* label, BasicObject* owner) {
     const bool isControl = owner->IsKindOf(kDDOClass), isIndicator = owner->objFlags & kObjIndicator;
-    static constexpr Setting kOnPanels[] = {"#421", "#576"}, kElsewhere[] = {"#422", "#577"}, kOfOthers = "#578";
+    static constexpr Setting kOnPanels[] = {kControlLabelPlace, kIndicatorLabelPlace},
+                             kElsewhere[] = {kControlLabelPlaceElsewhere, kIndicatorLabelPlaceElsewhere},
+                             kOfOthers = kOtherLabelPlaceElsewhere;
     const Setting setting = owner->heap->kind == kPanelHeap ? kOnPanels[isIndicator]
                             : isControl                     ? kElsewhere[isIndicator]
                                                             : kOfOthers;

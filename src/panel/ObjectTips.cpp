@@ -82,7 +82,7 @@ void Show(const Tip& tip) {
 }  // namespace
 
 void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move) {
-    if (!GetSetting("#248")) return;
+    if (!GetSetting(kShowObjectTips)) return;
     const BasicObject* const now = FindTipped(path, move.input.where);
     const WindHandle window = HeapGetWindow(HeapGetTop(heap));
     if (!window || (!now && !gShown.IsThere() && !gPending.IsThere())) return;
@@ -129,7 +129,7 @@ void EndTipWithoutWindow() {
 void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font) {
     constexpr size_t kLongest = 255;
     const WindHandle window = HeapGetWindow(HeapGetTop(object->heap));
-    if (!window || !GetSetting("#109")) return;
+    if (!window || !GetSetting(kShowTips)) return;
     EndObjectTip();
     length = int32_t(MBCutLength(reinterpret_cast<const char*>(text), size_t(length), kLongest));
     if (font < 0) font = gStandardFonts.application;

@@ -45,14 +45,14 @@ static bool IsModifierKey(uint16_t key) {
     return key >= vkShift && key <= vkNum;
 }
 
-// Tells a key that begins a new line from one that ends the text. Return does the one and Enter the other, or the other
-// way round, as the settings say. With Option they change places, and with Shift both begin a new line.
+// Tells a key that begins a new line from one that ends the text. Enter ends it; Return begins a line, and ends the text
+// with Option. With kReturnKeyAction both end it, and begin a line with Option. With Shift they always begin one.
 static void ChooseEnterOrNewLine(WEvent* key) {
     InputEvent& input = key->input;
     if (input.virtualKey != vkReturn && input.virtualKey != vkEnter) return;
     const bool hasOption = input.modifiers & kOptionModifier;
     const bool isEnter = !(input.modifiers & kShiftModifier) &&
-                         (GetSetting("#34") ? !hasOption : hasOption || input.virtualKey == vkEnter);
+                         (GetSetting(kReturnKeyAction) ? !hasOption : hasOption || input.virtualKey == vkEnter);
     input.virtualKey = isEnter ? vkEnter : vkAscii;
     if (!isEnter) input.character = '\n';
 }
@@ -61,7 +61,7 @@ static void ChooseEnterOrNewLine(WEvent* key) {
 static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     enum Command : uint32_t { kContextHelp = 793, kContents = 795, kOfVI = 799 };
     if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
-    if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting("#35")) return false;
+    if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting(kLimitCommands)) return false;
     VirtualInstrument* const vi = HeapGetVI(heap);
     const bool hasOwn = vi && vi->Execution().IsRunning() && VIHasOnlineHelp(*vi);
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);

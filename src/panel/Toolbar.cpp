@@ -346,7 +346,7 @@ void ShowToolbarTip(ObjectHeap* heap) {
                              kGoesOn = 17;
     Rect toolbar, band;
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (gHovered.heap != heap || gHovered.button == kNone || !GetSetting("#109")) return;
+    if (gHovered.heap != heap || gHovered.button == kNone || !GetSetting(kShowTips)) return;
     if (!GetStatePanelRect(heap, &toolbar, &band)) return;
     const WindHandle window = HeapGetWindow(heap);
     const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();

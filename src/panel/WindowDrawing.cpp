@@ -46,7 +46,7 @@ static void DrawContent(const OHExtension& extension, const Rect& outdated) {
     Rect r;
     if (!extension.root || !DSectRect(&outdated, &content, &r)) return;
     ObjCoordSystemSetGPort(nullptr, nullptr, kNoPort);  // a control whose menu is open has set its own
-    const bool isOffScreen = GetSetting("#29") && CanDrawOffscreen(content, r);
+    const bool isOffScreen = GetSetting(kDrawOffScreen) && CanDrawOffscreen(content, r);
     WClipSave clip;
     if (isOffScreen)
         IDrawOffscreen(&r, &clip);

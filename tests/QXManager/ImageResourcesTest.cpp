@@ -119,10 +119,10 @@ TEST_F(ImageResourcesTest, BitmapsOfPicturesCanStayPacked) {
     Add("DSIM", 2, header + Word(0, 4) + Word(0, 4) + bitmap(noise, 29, ""));
     const auto size = [](int32_t picture) { return DSGetHandleSize(FindImage(picture)->picture.stream); };
     const int32_t plain = Get(kPictureImage, 1), random = Get(kPictureImage, 2);
-    SetSetting("#241", 1);
-    SetSetting("#242", 1);
+    SetSetting(kKeepPicturesPacked, 1);
+    SetSetting(kPackPictures, 1);
     const int32_t packed = Get(kPictureImage, 1), randomToo = Get(kPictureImage, 2);
-    SetSetting("#241", 0);
+    SetSetting(kKeepPicturesPacked, 0);
     EXPECT_LT(size(packed), size(plain) / 2);
     EXPECT_EQ(size(random), size(randomToo)) << "a file of noise is no smaller";
     int32_t isEqual = 0;

@@ -73,9 +73,9 @@ TEST_F(ScrollBarsTest, AnArrowComesUpWhenNothingIsLeftToScroll) {
 }
 
 TEST_F(ScrollBarsTest, UsersChooseTheColorOfItsButtons) {
-    SetSetting("#32", 0x336699);
+    SetSetting(kScrollBarColor, 0x336699);
     DrawSBar(&m_bar, 0, 10, 40, nullptr, nullptr, 1, 0);
-    SetSetting("#32", 0x01000031);
+    SetSetting(kScrollBarColor, 0x01000031);
     EXPECT_EQ(0x336699u, Pixel(25, 8) & 0xFFFFFF) << "the thumb";
 }
 

@@ -736,11 +736,11 @@ TEST_F(DialogThreadTest, ClicksGoRoundTheValuesOfAnOption) {
 
 TEST_F(DialogThreadTest, PanelsLookTheSameWhenTheyAreDrawnOffTheScreenFirst) {
     const Rect place = {40, 20, 200, 300};
-    SetSetting("#29", false);
+    SetSetting(kDrawOffScreen, false);
     DlgSize(dialog, &place);
     DlgShow(dialog, true);
     const std::vector<uint32_t> direct = PictureOf(HeapGetWindow(dialog));
-    SetSetting("#29", true);
+    SetSetting(kDrawOffScreen, true);
     WInvalRect(HeapGetWindow(dialog), nullptr);
     EXPECT_TRUE(direct == PictureOf(HeapGetWindow(dialog)));
     const Rect huge = {0, 0, 20000, 60}, end = {19900, 0, 20000, 60};

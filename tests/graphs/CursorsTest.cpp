@@ -246,8 +246,8 @@ TEST_F(CursorsThreadTest, AClickDoesNotMoveACursor) {
 
 // Which may be far away on the other one.
 TEST_F(CursorsThreadTest, ScalesFollowItOnTheAxisOnWhichItMoves) {
-    const int32_t scrolls = GetSetting("#86");
-    SetSetting("#86", 1);
+    const int32_t scrolls = GetSetting(kCursorsScrollScales);
+    SetSetting(kCursorsScrollScales, 1);
     Show();
     ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
     graph->objFlags |= kGraphFreeMarks;
@@ -268,7 +268,7 @@ TEST_F(CursorsThreadTest, ScalesFollowItOnTheAxisOnWhichItMoves) {
     EXPECT_EQ(left, x->map.minimum);
     hold(weMouseUp, {-40, 400});
     SetTrackedObj(nullptr);
-    SetSetting("#86", scrolls);
+    SetSetting(kCursorsScrollScales, scrolls);
 }
 
 // A program is asked before, which may take longer than the user holds the button. What he does meanwhile comes

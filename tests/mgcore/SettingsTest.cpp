@@ -19,7 +19,7 @@ TEST_F(SettingsTest, HaveStandardValues) {
     EXPECT_EQ(0, GetSetting("LoadBinaryCompatibleCodeWithoutRecompile"));
     EXPECT_EQ(0x842AFF, GetSetting("#524"));
     EXPECT_EQ(65536, GetSetting("SelectiveDeallocation.LargeBufferThreshold"));
-    EXPECT_EQ(16000, GetSetting("#480"));
+    EXPECT_EQ(16000, GetSetting(kHelpTextLimit));
     EXPECT_EQ(1, GetSetting("asynchWiresEnabled"));
     EXPECT_TRUE(IsSkippedFolderName(".svn"));
 }
@@ -28,10 +28,10 @@ TEST_F(SettingsTest, TheFileReplacesThemWithinLimits) {
     Load(
         "token480=10\ntoken167=500\ntoken284=5\nhonorOffScreenSettings=False\ntoken29=True\nPlotHitThreshold=7\n"
         "asynchWiresEnabled=False\nsourceOnlyTransactionFrequency=3\nskipSCCFolders=\".hg\"\n");
-    EXPECT_EQ(50, GetSetting("#480"));
+    EXPECT_EQ(50, GetSetting(kHelpTextLimit));
     EXPECT_EQ(99, GetSetting("#167"));
     EXPECT_EQ(10, GetSetting("#284"));
-    EXPECT_EQ(0, GetSetting("#29"));
+    EXPECT_EQ(0, GetSetting(kDrawOffScreen));
     EXPECT_EQ(7, GetSetting("PlotHitThreshold"));
     EXPECT_EQ(0, GetSetting("asynchWiresEnabled")) << "once it was a switch";
     EXPECT_EQ(1, GetSetting("sourceOnlyTransactionFrequency"));
