@@ -306,7 +306,6 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
         if (tell && panels) buffer->updateRequested = 0;
     }
     if (!panels) return kErrNone;
-    if (mode == kWriteFromPanel) panels->NewPanelInput(program);
     const MgErr err = tell ? panels->ScheduleDisplayUpdate(program, index) : kErrNone;
     if (err) AskForNextValue(program, *control);
     return err;

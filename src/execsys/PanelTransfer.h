@@ -79,7 +79,6 @@ enum CompletionOptions : uint8_t { kLogsAtCompletion = 1, kPrintsAtCompletion = 
 class IFrontPanelExec {
 public:
     virtual MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) = 0;  // on any thread
-    virtual void NewPanelInput(DSHeader* program) = 0;
     // These serve calls. An element that waits for the panel goes on by EnQRunQ; options are those of the header.
     // Gives the values to the panel and shows them first.
     virtual MgErr UpdateForCall(DSHeader* program, QE* waiting) = 0;

@@ -326,7 +326,6 @@ class PanelsOfPrograms final : public IFrontPanelExec {
     MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) override {
         return QueueUpdate(program, static_cast<uint32_t>(control), 0, kUQValueChanged);
     }
-    void NewPanelInput(DSHeader* program) override { SignalFPActivity(program); }
     MgErr UpdateForCall(DSHeader* program, QE* waiting) override {
         return QueueOf(program) ? QueueUpdate(program, 0, waiting->index, kUQSynchronize) : MgErr{kErrNotSupported};
     }
@@ -458,11 +457,11 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t index, TransferBuff
             buffer->updateRequested = 0;
         }
     }
-    SignalFPActivity(program);
     if (isTold && QueueUpdate(program, static_cast<uint32_t>(index), 0, kUQValueChanged))
         AskForNextValue(program, *control);
 }
-// Does nothing, since no thread sleeps: programs read their input when they get to it.
+// Does nothing, since no thread sleeps: programs read their input when they get to it. Compiled code and other machines
+// call it.
 void SignalFPActivity(DSHeader*) {}
 
 void PanelUpdatesAreDue() {

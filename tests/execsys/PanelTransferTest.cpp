@@ -57,7 +57,6 @@ protected:
         return value;
     }
     MgErr ScheduleDisplayUpdate(DSHeader*, int32_t) override { return updates++, kErrNone; }
-    void NewPanelInput(DSHeader*) override { inputs++; }
     MgErr UpdateForCall(DSHeader*, QE*) override { return kErrNotSupported; }
     void ShowForCall(DSHeader*, uint8_t) override {}
     void CallEnded(DSHeader*, uint8_t) override {}
@@ -65,7 +64,7 @@ protected:
     DSTM types;
     std::unique_ptr<DataSpace> space;
     DSHeader* program = nullptr;
-    int updates = 0, inputs = 0;
+    int updates = 0;
 };
 
 TEST_F(PanelTransferTest, EachSideReadsWhatTheOtherWroteOnce) {
@@ -79,7 +78,6 @@ TEST_F(PanelTransferTest, EachSideReadsWhatTheOtherWroteOnce) {
     EXPECT_EQ(7, Read(kReadForPanel));
     EXPECT_EQ(-1, Read(kReadForPanel));
     EXPECT_EQ(7, Read(kReadAlways));
-    EXPECT_EQ(1, inputs);
     EXPECT_EQ(1, updates);  // the second value came before the panel had read the first
 }
 

@@ -17,7 +17,6 @@ protected:
     }
     ~SuspendedCallsThreadTest() override { SetFrontPanelExec(nullptr); }
     MgErr ScheduleDisplayUpdate(DSHeader*, int32_t) override { return kErrNone; }
-    void NewPanelInput(DSHeader*) override {}
     MgErr UpdateForCall(DSHeader*, QE*) override { return kErrNotSupported; }
     void ShowForCall(DSHeader*, uint8_t) override {}
     void CallEnded(DSHeader*, uint8_t) override {}
