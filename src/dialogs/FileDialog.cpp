@@ -26,9 +26,34 @@
 #include "windows/Input.h"
 #include "windows/Windows.h"
 
-static constexpr int32_t kTexts = 11500;
-
 namespace {
+
+constexpr int32_t kTexts = 11500;
+enum Text : int32_t {
+    kComputer = 2,
+    kOpenButton = 5,
+    kOKButton = 6,
+    kReplaceFile = 7,
+    kNotReplaceable = 8,
+    kMissing = 9,
+    kNoFolderFor = 10,
+    kBadName = 15,
+    kNoName = 20,
+    kFolderNotMade = 21,
+    kNoFilesAtTop = 22,
+    kFolderIsGone = 23,
+    kWrongKind = 24,
+    kUnreadable = 25,
+    kOnlyWithin = 26,
+    kNotOpened = 27,
+    kFileWord = 30,
+    kFolderWord = 31,
+    kLibraryWord = 32,
+    kAllFiles = 33,
+    kChosenPattern = 34,
+    kNewFolderName = 35,
+    kDamaged = 42,
+};
 
 struct Remembered {
     RecentFolders recent;
@@ -143,23 +168,23 @@ PathRef FileChooser::Openable(PathRef path) const {
     return path;
 }
 
-static void Tell(int32_t text, const PathRef& path) {
+static void Tell(Text text, const PathRef& path) {
     PathMessageAlertStd(kTexts, text, path, true, {}, {}, 1);
 }
 static constexpr size_t kLongestName = 255;
 static void TellBadName(const std::string& name) {
-    std::string text = GetAppIndString(kTexts, name.empty() ? 20 : 15);
+    std::string text = GetAppIndString(kTexts, name.empty() ? kNoName : kBadName);
     if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
     OneButtonAlertStd(text, {}, {});
 }
 static void TellWrongKind(const PathRef& path, uint32_t kind) {
-    constexpr int32_t kMostShown = 200, kFile = 30, kFolder = 31, kLibrary = 32;
-    std::string text = GetAppIndString(kTexts, 24);
+    constexpr int32_t kMostShown = 200;
+    std::string text = GetAppIndString(kTexts, kWrongKind);
     uint8_t name[256];
     if (ShortenPathForDisplay(path, kMostShown, name)) name[0] = 0;
-    const std::string word = GetAppIndString(kTexts, kind == kFileKind     ? kFile
-                                                     : kind == kFolderKind ? kFolder
-                                                                           : kLibrary);
+    const std::string word = GetAppIndString(kTexts, kind == kFileKind     ? kFileWord
+                                                     : kind == kFolderKind ? kFolderWord
+                                                                           : kLibraryWord);
     if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, word);
     if (const size_t at = text.find("%p"); at != text.npos) text.replace(at, 2, PStrToStdString(name));
     OneButtonAlertStd(text, {}, {});
@@ -186,10 +211,10 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     PathRef folder = wanted;
     // Copied now, since it may be a name of the path in m_folder.
     const std::string name = select.empty() ? DlgGetCtrlValText(m_dialog, kName) : select;
-    if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) return Tell(26, m_root);
+    if (m_root.IsAPath() && !folder.Compare(m_root, PathRef::kExact)) return Tell(kOnlyWithin, m_root);
     // When the folder can't be read, the nearest one around it is shown.
     for (MgErr err = ListFolder(folder, &m_items); err; err = ListFolder(folder, &m_items)) {
-        Tell(err == kErrArchiveTooNew || err == kErrTooNew ? 42 : 25, folder);
+        Tell(err == kErrArchiveTooNew || err == kErrTooNew ? kDamaged : kUnreadable, folder);
         if (!folder.Depth() || m_root.IsAPath()) break;
         folder = Openable(folder.Parent());
     }
@@ -225,7 +250,7 @@ void FileChooser::FillPlaces() {
         DlgInsertRingItem(m_dialog, kPlaces, AsPStr(text), nullptr, INT_MAX, false);
     };
     for (PathRef at = m_folder; at.Depth(); at = at.Parent()) add(at.ElementName());
-    add(GetAppIndString(kTexts, 2));
+    add(GetAppIndString(kTexts, kComputer));
     m_places.clear();
     for (const PathRef& folder : m_remembered.recent.List()) {
         const FolderItem byName = {"", kDirEntryNoFolder, HasRezExt(AutoPath(folder))};
@@ -251,7 +276,7 @@ void FileChooser::GoToPlace() {
         if (which >= m_places.size()) return;
         folder = m_places[which];
         if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
-            Tell(9, folder);
+            Tell(kMissing, folder);
             m_remembered.recent.Remove(folder);
             return FillPlaces();
         }
@@ -306,7 +331,9 @@ void FileChooser::UpdateButtons() {
     }
     const std::string& wanted = m_request.buttonText;
     const auto textOf = [&](bool isForOpening) {
-        return isForOpening ? GetAppIndString(kTexts, 5) : wanted.empty() ? GetAppIndString(kTexts, 6) : wanted;
+        return isForOpening     ? GetAppIndString(kTexts, kOpenButton)
+               : wanted.empty() ? GetAppIndString(kTexts, kOKButton)
+                                : wanted;
     };
     DlgSetBoolTextStd(m_dialog, kOK, textOf(opens || hasChoose));
     if (!hasChoose) return SetReturnButton(m_dialog, kOK);
@@ -324,7 +351,7 @@ void FileChooser::PressReturnItem() {
 bool FileChooser::MayUse(const PathRef& path) const {
     const uint32_t kind = KindOfFile(path);
     if (!kind) {
-        if (Has(kMustExist)) Tell(9, path);
+        if (Has(kMustExist)) Tell(kMissing, path);
         return !Has(kMustExist);
     }
     if (!CanChoose(kind)) {
@@ -332,8 +359,8 @@ bool FileChooser::MayUse(const PathRef& path) const {
         return false;
     }
     if (!Has(kForSaving)) return true;
-    if (kind == kFileKind || kind == kZipKind) return PathMessageAlertStd(kTexts, 7, path, false, {}, {}, 1);
-    Tell(8, path);
+    if (kind == kFileKind || kind == kZipKind) return PathMessageAlertStd(kTexts, kReplaceFile, path, false, {}, {}, 1);
+    Tell(kNotReplaceable, path);
     return false;
 }
 
@@ -372,7 +399,7 @@ bool FileChooser::GoWithName(std::string* name) {
     *name = isFolder ? "" : path.ElementName();
     const uint32_t parent = KindOfFile(folder);
     if (!path.IsAPath() || (parent != kFolderKind && !CanOpen(parent)) || (!isFolder && typed.back() == '/')) {
-        Tell(10, path);
+        Tell(kNoFolderFor, path);
         return false;
     }
     if (!isFolder && folder.Compare(m_folder, PathRef::kExact)) return true;
@@ -392,7 +419,7 @@ bool FileChooser::AcceptName() {
         const uint32_t kind = KindOfFile(m_folder);
         // The folder has gone meanwhile, or, after a new pattern, Return shows the files that fit it.
         if (!kind || (!CanChoose(kind) && Has(kMustExist))) return List(m_folder), true;
-        if (!CanChoose(kind)) return OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}), false;
+        if (!CanChoose(kind)) return OneButtonAlertStd(GetAppIndString(kTexts, kNoName), {}, {}), false;
         if (!MayUse(m_folder)) {
             if (!before.IsWithin(m_folder)) List(m_folder.Parent());  // the next name is for something beside it
             return false;
@@ -411,7 +438,7 @@ bool FileChooser::AcceptName() {
     }
     if (path.ElementName().size() > kLongestName) return TellBadName(path.ElementName()), false;
     if (!MayUse(path)) return false;
-    if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder), false;
+    if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(kNoFilesAtTop, m_folder), false;
     m_chosen = {path};
     DlgQuit(m_dialog, kErrNone);
     return true;
@@ -429,7 +456,7 @@ void FileChooser::OpenNamed() {
     PathRef path = m_folder;
     if (isThere && !path.AppendName(name)) {
         if (KindOfFile(path)) return Accept();  // a file is chosen, or he is told why not
-        Tell(10, path);
+        Tell(kNoFolderFor, path);
     }
     FocusOnName();
 }
@@ -437,10 +464,10 @@ void FileChooser::OpenNamed() {
 void FileChooser::MakeFolder() {
     constexpr uint32_t kNewFolder = 1800;
     if (!KindOfFile(m_folder)) {
-        Tell(23, m_folder);
+        Tell(kFolderIsGone, m_folder);
         return List(Openable(m_folder));
     }
-    std::string name = GetAppIndString(kTexts, 35);
+    std::string name = GetAppIndString(kTexts, kNewFolderName);
     while (AskForName(kNewFolder, 4, &name)) {
         PathRef folder = m_folder;
         const bool isGood = !name.empty() && name != "." && name != ".." && name.find('/') == name.npos &&
@@ -448,12 +475,12 @@ void FileChooser::MakeFolder() {
         if (!isGood || folder.AppendName(name)) {
             TellBadName(name);
         } else if (const uint32_t kind = KindOfFile(folder)) {
-            kind == kFileKind ? TellWrongKind(folder, kind) : Tell(8, folder);
+            kind == kFileKind ? TellWrongKind(folder, kind) : Tell(kNotReplaceable, folder);
         } else {
             constexpr uint32_t kUsualRights = 0777;
             const bool isOnDisk = ContainerKindOfPath(folder) == kNoContainer;
             if (isOnDisk ? FNewDir(AutoPath(folder), kUsualRights) : CreateContainerDir(folder))
-                return Tell(21, m_folder);
+                return Tell(kFolderNotMade, m_folder);
             return List(folder);
         }
     }
@@ -561,10 +588,10 @@ MgErr FileChooser::FillFilter() {
     if (m_request.filters != kNoFileFilters)
         if (const MgErr err = GetFileFilters(m_request.filters, &m_filters)) return err;
     const bool hasFilters = !m_filters.empty();
-    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, 33),
+    m_filters.insert(m_filters.begin(), {.label = GetAppIndString(kTexts, kAllFiles),
                                          .usualType = PathStringTypeFromExtension(m_request.typeName)});
     const std::string& label = m_request.patternLabel;
-    m_filters.push_back({.label = label.empty() ? GetAppIndString(kTexts, 34) : label});
+    m_filters.push_back({.label = label.empty() ? GetAppIndString(kTexts, kChosenPattern) : label});
     DlgClearRingItems(m_dialog, kFilter);
     for (const FileFilter& filter : m_filters)
         if (const MgErr err = DlgInsertRingItem(m_dialog, kFilter, AsPStr(filter.label), nullptr, INT_MAX, false))
@@ -594,7 +621,7 @@ MgErr FileChooser::Begin() {
     if (!Has(kChangesFolder)) {
         const uint32_t kind = KindOfFile(start);
         if (kind != kFolderKind && !CanOpen(kind)) {
-            Tell(27, start);
+            Tell(kNotOpened, start);
             return kErrCancelled;
         }
         m_root = start;
