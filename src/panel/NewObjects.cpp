@@ -7,7 +7,6 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Adoption.h"
-#include "heapobjs/Cluster.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"

@@ -13,7 +13,6 @@
 
 #include "QXManager/Fonts.h"
 #include "events/ProgramEvents.h"
-#include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/Invalidation.h"

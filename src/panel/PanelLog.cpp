@@ -12,7 +12,6 @@
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
-#include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"

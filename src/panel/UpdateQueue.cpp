@@ -16,7 +16,6 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"

@@ -10,7 +10,6 @@
 #include "execsys/DataSpace.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/SuperCluster.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"

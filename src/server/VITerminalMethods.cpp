@@ -12,7 +12,6 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
-#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ObjectRefArrays.h"
 #include "help/ConnectorPicture.h"
