@@ -20,25 +20,16 @@ enum EventModifiers : uint32_t {
 constexpr uint32_t kCommandModifiers = kMenuModifier | kControlModifier | kAltModifier;
 
 // clang-format off
-#define QX_VIRTUAL_KEYS(KEY) \
-    KEY(noVirtualKey) KEY(vkClear) KEY(vkEnter) KEY(vkBreak) KEY(vkUp) KEY(vkDown) KEY(vkLeft) KEY(vkRight) \
-    KEY(vkInsert) KEY(vkDelete) KEY(vkHome) KEY(vkEnd) KEY(vkPageUp) KEY(vkPageDown) KEY(vkHelp) KEY(vkF1) KEY(vkF2) \
-    KEY(vkF3) KEY(vkF4) KEY(vkF5) KEY(vkF6) KEY(vkF7) KEY(vkF8) KEY(vkF9) KEY(vkF10) KEY(vkF11) KEY(vkF12) \
-    KEY(vkAscii) KEY(vkUnicodeChar) KEY(vk2ByteChar) KEY(vk4ByteChar) KEY(vkCut) KEY(vkCopy) KEY(vkPaste) \
-    KEY(vkRestore) KEY(vkFinish) KEY(vkUndo) KEY(vkPopupMenuBar) KEY(vkPopupMenu) KEY(vkFocusForward) \
-    KEY(vkFocusBackward) KEY(vkFocusInto) KEY(vkFocusOutOf) KEY(vkHotKeyFocus) KEY(vkAttrFocus) KEY(vkEscape) \
-    KEY(vkShift) KEY(vkCtrl) KEY(vkAlt) KEY(vkCmd) KEY(vkOpt) KEY(vkCaps) KEY(vkNum) KEY(vkPause) KEY(vkScroll) \
-    KEY(vkReturn) KEY(vkPlay) KEY(vkVolumeUp) KEY(vkVolumeDown) KEY(vkMute) KEY(vkF13) KEY(vkF14) KEY(vkF15) \
-    KEY(vkF16) KEY(vkF17) KEY(vkF18) KEY(vkF19) KEY(vkF20) KEY(vkF21) KEY(vkF22) KEY(vkF23) KEY(vkF24) \
-    KEY(vkFlashCaret) KEY(vkMoveIMEComposition) KEY(vkEditListbox) KEY(vkTab) \
-    KEY(vkScrollLeft) KEY(vkScrollRight) KEY(vkScrollDown) KEY(vkScrollUp)
-// clang-format on
-
 enum VirtualKey : uint16_t {  // consecutive numbers; for vkAscii, the event has the character
-#define KEY(name) name,
-    QX_VIRTUAL_KEYS(KEY)
-#undef KEY
+    noVirtualKey, vkClear, vkEnter, vkBreak, vkUp, vkDown, vkLeft, vkRight, vkInsert, vkDelete, vkHome, vkEnd, vkPageUp,
+    vkPageDown, vkHelp, vkF1, vkF2, vkF3, vkF4, vkF5, vkF6, vkF7, vkF8, vkF9, vkF10, vkF11, vkF12, vkAscii,
+    vkUnicodeChar, vk2ByteChar, vk4ByteChar, vkCut, vkCopy, vkPaste, vkRestore, vkFinish, vkUndo, vkPopupMenuBar,
+    vkPopupMenu, vkFocusForward, vkFocusBackward, vkFocusInto, vkFocusOutOf, vkHotKeyFocus, vkAttrFocus, vkEscape,
+    vkShift, vkCtrl, vkAlt, vkCmd, vkOpt, vkCaps, vkNum, vkPause, vkScroll, vkReturn, vkPlay, vkVolumeUp, vkVolumeDown,
+    vkMute, vkF13, vkF14, vkF15, vkF16, vkF17, vkF18, vkF19, vkF20, vkF21, vkF22, vkF23, vkF24, vkFlashCaret,
+    vkMoveIMEComposition, vkEditListbox, vkTab, vkScrollLeft, vkScrollRight, vkScrollDown, vkScrollUp
 };
+// clang-format on
 static_assert(vkAscii == 27 && vkEscape == 45 && vkScrollUp == 79);
 
 void WGetLastMousePoint(Point* out);  // in screen coordinates
