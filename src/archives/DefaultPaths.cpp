@@ -54,11 +54,11 @@ static MgErr FindFolders(Folders* folders) {
     PathRef application;
     FAppPath(&application);
     const PathRef library = (*folders)[kLibraryFolder] = Configured("libdir", application);
-    (*folders)[kUserLibFolder] = Configured(GetConfigTokenName(395), Below(library, "user.lib"));
-    (*folders)[kRVIFolder] = Configured(GetConfigTokenName(338), Below(library, "rvi"));
-    (*folders)[kExamplesFolder] = Configured(GetConfigTokenName(339), Below(library, "examples"));
-    (*folders)[kDefaultDataFolder] =
-        Configured(GetConfigTokenName(357), Below(Below(GetSystemDirRef(kHomeDir), "zuldix"), "Qarnix Data"));
+    (*folders)[kUserLibFolder] = Configured(GetConfigTokenName(kUserLibDirSetting), Below(library, "user.lib"));
+    (*folders)[kRVIFolder] = Configured(GetConfigTokenName(kRVIDirSetting), Below(library, "rvi"));
+    (*folders)[kExamplesFolder] = Configured(GetConfigTokenName(kExamplesDirSetting), Below(library, "examples"));
+    (*folders)[kDefaultDataFolder] = Configured(GetConfigTokenName(kDefaultDataDirSetting),
+                                                Below(Below(GetSystemDirRef(kHomeDir), "zuldix"), "Qarnix Data"));
 
     FindSharedFolder(library, folders);
     const char* errors = getenv("ZDERRORSDIR");
@@ -68,7 +68,7 @@ static MgErr FindFolders(Folders* folders) {
 
     const PathRef temporary = GetSystemDirRef(kTempDir);  // TMP may name a folder of another machine, or of a past job
     (*folders)[kTempFolder] =
-        Configured(GetConfigTokenName(1), temporary.IsFolder() ? temporary : FolderFromText("/tmp"));
+        Configured(GetConfigTokenName(kTempDirSetting), temporary.IsFolder() ? temporary : FolderFromText("/tmp"));
     return (*folders)[kTempFolder].Exists() ? kErrNone : kErrNotFound;
 }
 

@@ -15,7 +15,7 @@
 
 static uint32_t PauseMs() {  // before a failed connection is tried again
     int32_t ms = 25000;
-    const std::string name = GetConfigTokenName(389);
+    const std::string name = GetConfigTokenName(kKelvastReconnectPeriodMsSetting);
     if (!name.empty()) CfgGetDefault(FourCC("I32 "), name.c_str(), &ms);
     return static_cast<uint32_t>(std::max(ms, 0));
 }

@@ -53,7 +53,7 @@ void ReadDebugSettings(ConfigManager& from, uint32_t flags, ContextConfig* confi
     bool enabled = false;
     if (wanted || flags & (kDebuggedWithoutRequest | kDebuggedRemotely)) {
         Read(from, "DebugServerEnabled", &enabled);
-        Read(from, GetConfigTokenName(443).c_str(), &enabled);
+        Read(from, GetConfigTokenName(kRemoteDebuggingEnabledSetting).c_str(), &enabled);
     }
     config->debugServerEnabled = enabled;
     ReadAccessList(from, "DebugServerAccess", &config->debugAccess);

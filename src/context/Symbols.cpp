@@ -9,7 +9,6 @@
 #include "mgcore/Settings.h"
 
 static constexpr const char* kBuiltIn[] = {"TARGET_TYPE", "TARGET_BITNESS", "RUN_TIME_ENGINE"};
-static constexpr int32_t kSymbolsToken = 453;
 
 namespace {
 
@@ -41,7 +40,8 @@ std::vector<Entry> Entries(std::string_view text) {
     return entries;
 }
 MgErr ReadList(const SettingsPtr& settings, std::string* text) {
-    return settings ? settings->Read(FourCC("NStr"), GetConfigTokenName(kSymbolsToken), text) : MgErr{kErrNoSetting};
+    return settings ? settings->Read(FourCC("NStr"), GetConfigTokenName(kConditionalSymbolsSetting), text)
+                    : MgErr{kErrNoSetting};
 }
 
 MgErr GetBuiltinSymbolValue(uint64_t context, const std::string& name, std::string* value) {
@@ -97,7 +97,7 @@ MgErr DefaultIppSymbolPrvdr::SetSymbolValue(const std::string& name, const std::
     for (const Entry& entry : Entries(text)) {
         if (entry.name != name) continue;
         text.replace(entry.valueStart, entry.valueEnd - entry.valueStart, value);
-        return m_settings->Write(FourCC("NStr"), GetConfigTokenName(kSymbolsToken), &text, false);
+        return m_settings->Write(FourCC("NStr"), GetConfigTokenName(kConditionalSymbolsSetting), &text, false);
     }
     return kErrNone;
 }

@@ -17,6 +17,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "qxrt/Dialogs.h"
@@ -60,7 +61,7 @@ struct Remembered {
     PathRef folder = {};
 };
 // For the engine's own dialogs, and for those of programs (kInSecondFolder).
-Remembered gRemembered[] = {{RecentFolders(92)}, {RecentFolders(93)}};
+Remembered gRemembered[] = {{RecentFolders(kRecentFoldersSetting)}, {RecentFolders(kRecentFoldersOfProgramsSetting)}};
 int32_t gLastRemembered;
 bool gIsOpen;
 

@@ -235,9 +235,9 @@ private:
     size_t m_depth = 0;
 };
 
-bool IsOn(int32_t token) {
+bool IsOn(SettingNumber setting) {
     int32_t value = 0;
-    return !CfgGetDefault(FourCC("Bool"), GetConfigTokenName(token).c_str(), &value) && value;
+    return !CfgGetDefault(FourCC("Bool"), GetConfigTokenName(setting).c_str(), &value) && value;
 }
 PathRef SpecialFolder(int32_t number) {
     PathRef none;
@@ -282,9 +282,9 @@ PathRef MenuItemPath(BaseMenu* menu, int32_t position) {
 }
 
 void MakeDocumentMenus() {
-    constexpr int32_t kSkipsDocuments = 133, kProjectFolder = 4, kHelpFolder = 3;
+    constexpr int32_t kProjectFolder = 4, kHelpFolder = 3;
     constexpr int32_t kNoProjectDocuments = 30002, kNoHelpDocuments = 30000;
-    const bool skips = IsOn(kSkipsDocuments);
+    const bool skips = IsOn(kSkipDocumentMenusSetting);
     const std::vector<PathRef> none;
     const PathRef help = SpecialFolder(kHelpFolder);
     DocumentMenuOptions options;

@@ -17,8 +17,7 @@
 
 namespace {
 
-constexpr int32_t kMaxToken = 219, kFullPathsToken = 220, kFilesToken = 221, kProjectsToken = 468;
-constexpr int32_t kListTokens[] = {kFilesToken, kProjectsToken};
+constexpr SettingNumber kListSettings[] = {kRecentFilesSetting, kRecentProjectsSetting};
 constexpr uint32_t kUsualLength = 10;
 
 struct Lists {
@@ -27,17 +26,17 @@ struct Lists {
     int32_t maxLength = kUsualLength, fullPaths = 0;
 };
 
-std::string Key(int32_t token) {
-    return GetConfigTokenName(token);
+std::string Key(SettingNumber setting) {
+    return GetConfigTokenName(setting);
 }
 Lists* gLists;  // null until the settings are read
 Lists& All() {
     if (gLists) return *gLists;
     Lists& all = *(gLists = new Lists);
-    CfgGetDefault(FourCC("Bool"), Key(kFullPathsToken).c_str(), &all.fullPaths);
-    CfgGetDefault(FourCC("I32 "), Key(kMaxToken).c_str(), &all.maxLength);
+    CfgGetDefault(FourCC("Bool"), Key(kRecentFilesFullPathsSetting).c_str(), &all.fullPaths);
+    CfgGetDefault(FourCC("I32 "), Key(kRecentFilesMaxSetting).c_str(), &all.maxLength);
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
-        all.lists[which].Load(Key(kListTokens[which]));
+        all.lists[which].Load(Key(kListSettings[which]));
         // All paths, as those beyond the limit would come back as new ones.
         all.stored[which] = all.lists[which].Paths();
         all.lists[which].SetMaxLength(uint32_t(all.maxLength));
@@ -69,9 +68,9 @@ void BuildMenu(RecentFiles which, int32_t menuID, int32_t parentID, int32_t tagI
 }
 
 template <class Value>
-MgErr Keep(uint32_t type, int32_t token, const Value& value, bool isUsual) {
+MgErr Keep(uint32_t type, SettingNumber setting, const Value& value, bool isUsual) {
     uint8_t key[256];
-    StdStringToPStr(Key(token), key);
+    StdStringToPStr(Key(setting), key);
     if (!isUsual) return CfgWrite(type, key, &value);
     const MgErr err = CfgRemove(type, key);
     return err == kErrNoSetting ? MgErr{kErrNone} : err;
@@ -139,17 +138,18 @@ MgErr RecentFilesHaveChanged() {
     Lists& all = All();
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
         RecentFileList theirs;
-        if (!theirs.Load(Key(kListTokens[which]))) all.lists[which].AddNew(theirs.Paths(), all.stored[which]);
+        if (!theirs.Load(Key(kListSettings[which]))) all.lists[which].AddNew(theirs.Paths(), all.stored[which]);
     }
     UpdateRecentFileMenus();
     MgErr err = kErrNone;
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
         const std::list<PathRef>& paths = all.lists[which].Paths();
-        if (!err) err = Keep(FourCC("PRfL"), kListTokens[which], paths, paths.empty());
+        if (!err) err = Keep(FourCC("PRfL"), kListSettings[which], paths, paths.empty());
         if (!err) all.stored[which] = paths;
     }
-    if (!err) err = Keep(FourCC("Bool"), kFullPathsToken, all.fullPaths, !all.fullPaths);
-    return err ? err : Keep(FourCC("I32 "), kMaxToken, all.maxLength, all.maxLength == int32_t(kUsualLength));
+    if (!err) err = Keep(FourCC("Bool"), kRecentFilesFullPathsSetting, all.fullPaths, !all.fullPaths);
+    return err ? err
+               : Keep(FourCC("I32 "), kRecentFilesMaxSetting, all.maxLength, all.maxLength == int32_t(kUsualLength));
 }
 
 MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context) {

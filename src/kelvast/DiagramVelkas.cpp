@@ -31,9 +31,9 @@ struct Engine {
 };
 Engine gEngine;
 
-void ReadTimeout(int32_t token, int32_t* ms) {
+void ReadTimeout(SettingNumber setting, int32_t* ms) {
     int32_t value;
-    const std::string name = GetConfigTokenName(token);
+    const std::string name = GetConfigTokenName(setting);
     if (!name.empty() && !CfgGetDefault(FourCC("I32 "), name.c_str(), &value) && value > 0) *ms = value;
 }
 
@@ -49,8 +49,8 @@ void VelkasLock::Unlock() {
 }
 
 MgErr KelvastInit() {
-    ReadTimeout(283, &gEngine.connectMs);
-    ReadTimeout(562, &gEngine.writeMs);
+    ReadTimeout(kKelvastConnectTimeoutMsSetting, &gEngine.connectMs);
+    ReadTimeout(kKelvastWriteTimeoutMsSetting, &gEngine.writeMs);
     if (const MgErr err = gEngine.refnums.Create()) return err;
     return RegisterIsARefnumFunction(kRefnumKelvast, [](int64_t, int64_t refnum, int64_t) -> int64_t {
         return gEngine.refnums.IsACookie(static_cast<MagicCookie>(refnum));

@@ -106,9 +106,8 @@ SearchIndexes& LoadState::GetSearchIndexes() {
 }
 
 static std::vector<PathRef> UsualSearchPaths() {
-    constexpr int32_t kSetting = 3;
     std::vector<PathRef> paths;
-    if (ReadFolderList(GetConfigTokenName(kSetting), &paths)) return paths;
+    if (ReadFolderList(GetConfigTokenName(kVISearchPathSetting), &paths)) return paths;
     for (const PseudoPathType type :
          {kPseudoTopVI, kPseudoFoundVI, kPseudoVILib, kPseudoUserLib, kPseudoInstrLib, kPseudoResource})
         paths.push_back(CreatePseudoPath(type, type == kPseudoFoundVI ? nullptr : "*"));

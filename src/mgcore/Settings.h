@@ -185,4 +185,28 @@ void SaveSettings();  // saves what the user has changed since then; a standard 
 
 // Whether searches of folders skip the name: those of a version control system.
 bool IsSkippedFolderName(const std::string& name);
+
+// Settings of other types, such as paths and lists, are read by their names in the file. These have numbers, too: list
+// 11400 has their names, as in tempDir.
+enum SettingNumber : int32_t {
+    kTempDirSetting = 1,
+    kVISearchPathSetting = 3,
+    kRecentFoldersSetting = 92,
+    kRecentFoldersOfProgramsSetting = 93,
+    kSkipDocumentMenusSetting = 133,
+    kRecentFilesMaxSetting = 219,
+    kRecentFilesFullPathsSetting = 220,
+    kRecentFilesSetting = 221,
+    kKelvastConnectTimeoutMsSetting = 283,
+    kRVIDirSetting = 338,
+    kExamplesDirSetting = 339,
+    kDefaultDataDirSetting = 357,
+    kKelvastReconnectPeriodMsSetting = 389,
+    kUserLibDirSetting = 395,
+    kMenuShortcutsSetting = 413,
+    kRemoteDebuggingEnabledSetting = 443,
+    kConditionalSymbolsSetting = 453,
+    kRecentProjectsSetting = 468,
+    kKelvastWriteTimeoutMsSetting = 562,
+};
 std::string GetConfigTokenName(int32_t token);  // the name of a setting that is known by a number

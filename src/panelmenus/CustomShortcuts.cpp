@@ -49,9 +49,8 @@ bool IsSame(const MenuShortcut& a, const MenuShortcut& b) {
     return a.virtualKey && ShortcutsEqual(&a, &b);
 }
 void Read(BaseMenu* bar, Keys* keys) {
-    constexpr int32_t kSetting = 413;
     AutoDSHandle<CPStrHandle> texts(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
-    if (!texts || CfgGetDefault(FourCC("ECPS"), GetConfigTokenName(kSetting).c_str(), texts.Get())) return;
+    if (!texts || CfgGetDefault(FourCC("ECPS"), GetConfigTokenName(kMenuShortcutsSetting).c_str(), texts.Get())) return;
     for (int32_t i = 0; i < (*texts.Get())->cnt; i++) {
         const std::string text = PStrToStdString(CPStrIndex(texts.Get(), i));
         const size_t comma = text.find(',');

@@ -188,7 +188,7 @@ TEST_F(CompNodeTest, APortThatIsNoneIsTold) {
 
 TEST_F(CompNodeTest, SymbolsOfTheSettingsCannotBreakEachOther) {
     const SettingsPtr settings = HoldSettings(&Config());
-    const std::string list = " A , 1 ;B,2;A,3;", key = GetConfigTokenName(453);
+    const std::string list = " A , 1 ;B,2;A,3;", key = GetConfigTokenName(kConditionalSymbolsSetting);
     ASSERT_EQ(0, settings->Write(FourCC("NStr"), key, &list, true));
     DefaultIppSymbolPrvdr provider(settings);
     std::vector<std::string> names;

@@ -664,7 +664,7 @@ TEST_F(RecentFoldersTest, SettingsKeepThem) {
         return PathRef(folder / name, PathRefFormatUnix());
     };
     Put("[testRT]\n");
-    RecentFolders folders(92);
+    RecentFolders folders(kRecentFoldersSetting);
     folders.Load();
     for (const char* name : {"old", "a:b", "c", "d", "e", "f", "gone", "new"}) folders.Add(made(name));
     EXPECT_EQ(0, folders.Save());

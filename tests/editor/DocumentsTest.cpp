@@ -102,8 +102,7 @@ TEST_F(DocumentsThreadTest, ProgramsHearOfWhatIsPostedToTheApplication) {
 }
 
 TEST_F(DocumentsThreadTest, RecentFilesOfOtherProcessesStay) {
-    constexpr int32_t kFilesToken = 221;
-    const std::string key = GetConfigTokenName(kFilesToken);
+    const std::string key = GetConfigTokenName(kRecentFilesSetting);
     RecentFileList& ours = GetRecentFiles(kRecentFiles);
     RecentFileList theirs, saved;
     ours.Clear();

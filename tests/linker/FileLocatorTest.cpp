@@ -49,7 +49,7 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     folder.Write("here.vi", "");
     folder.Write("lib/deep/er/moved.vi", "");
     folder.Write("lib/deep/er/near.vi", "");
-    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"<foundvi>:" + (folder / "lib/*") + "\"\n");
+    Put("[testRT]\n" + GetConfigTokenName(kVISearchPathSetting) + "=\"<foundvi>:" + (folder / "lib/*") + "\"\n");
     LoadState load(LinkId("top"));
     EXPECT_EQ(folder / "here.vi", Found(LinkId("here.vi", 1, (folder / "here.vi").c_str()), load, kLocatedInPlace));
 
@@ -75,7 +75,7 @@ TEST_F(FileLocatorTest, SettingsNameTheFoldersWhereSomethingWasFound) {
     folder.Write("lib/moved.vi", "");
     folder.Write("lib/deep/near.vi", "");
     for (const char* const found : {"<foundvi>/*", "/<foundvi>/*"}) {
-        Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + found + ":" + (folder / "lib") + "\"\n");
+        Put("[testRT]\n" + GetConfigTokenName(kVISearchPathSetting) + "=\"" + found + ":" + (folder / "lib") + "\"\n");
         LoadState load(LinkId("top"));
         const LinkIdentity near = LinkId("near.vi", 1, "/old/near.vi");
         Found(LinkId("moved.vi", 1, "/old/moved.vi"), load, kLocatedElsewhere);
@@ -98,14 +98,14 @@ TEST_F(FileLocatorTest, WhatATopVIUsesMayLieAnywhereBelowIt) {
         EXPECT_EQ(place, find(path)) << path;
     for (const char* const path : {"<topvi>", "<topvi>/parts", "<topvi>/other/*"})
         EXPECT_EQ("error 7", find(path)) << path;
-    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"<topvi>/*:<foundvi>:/srv/drivers/*\"\n");
+    Put("[testRT]\n" + GetConfigTokenName(kVISearchPathSetting) + "=\"<topvi>/*:<foundvi>:/srv/drivers/*\"\n");
     EXPECT_EQ(place, find(nullptr));
 }
 
 TEST_F(FileLocatorTest, PeopleWriteBlanksBetweenFolders) {
     std::filesystem::create_directories(folder / "lib");
     folder.Write("lib/moved.vi", "");
-    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"/nowhere: <topvi>/*\"\n");
+    Put("[testRT]\n" + GetConfigTokenName(kVISearchPathSetting) + "=\"/nowhere: <topvi>/*\"\n");
     LoadState load(LinkId("top.vi", 1, (folder / "top.vi").c_str()));
     EXPECT_EQ(folder / "lib/moved.vi", Found(LinkId("moved.vi", 1, "/old/moved.vi"), load, kLocatedElsewhere));
 }
@@ -167,7 +167,7 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
     const std::string before = setlocale(LC_CTYPE, nullptr);
     ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
     WriteVI("a/ö.vi", "M");
-    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + (folder / "*") + "\"\n");
+    Put("[testRT]\n" + GetConfigTokenName(kVISearchPathSetting) + "=\"" + (folder / "*") + "\"\n");
     const struct {
         const char *name, *path, *found;
     } cases[] = {{"x.vi", "a/x.vi", "M:x.vi"},  // saved before it came into a library
@@ -253,7 +253,7 @@ TEST_F(FileLocatorTest, WhatIsNoFileIsNotOpened) {
     std::filesystem::create_symlink("gone", folder / "broken.vi");
     for (const char* const name : {"pipe.vi", "lib/far.vi", "pipe.qxlib"})
         ASSERT_EQ(0, mkfifo((folder / name).c_str(), 0600));
-    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + (folder / "lib/*") + "\"\n");
+    Put("[testRT]\n" + GetConfigTokenName(kVISearchPathSetting) + "=\"" + (folder / "lib/*") + "\"\n");
     for (const char* const name : {"folder.vi", "broken.vi", "pipe.vi", "far.vi"}) {
         LoadState load(LinkId("top"));
         ResFileLocator locator(LinkId(name, 1, (folder / name).c_str()), load);

@@ -62,7 +62,7 @@ public:
     KeptCode(const KeptCode&) = delete;
     KeptCode& operator=(const KeptCode&) = delete;
     // What the settings file has to say before InitDefaultPaths.
-    std::string Settings() const { return GetConfigTokenName(357) + "=" + m_folder + "\n"; }
+    std::string Settings() const { return GetConfigTokenName(kDefaultDataDirSetting) + "=" + m_folder + "\n"; }
     std::string File() const { return m_folder + "/VIObjCache/22.3.0r0/objFileDB.vidb"; }
 
     void TakeCodeOf(const std::string& vi,

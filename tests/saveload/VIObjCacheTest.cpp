@@ -72,7 +72,7 @@ TEST_F(VIObjCacheTest, CodeIsFoundByTheVIAndItsSymbols) {
 }
 
 TEST_F(VIObjCacheTest, CodeBelongsToTheValuesOfItsSymbols) {
-    Put("[testRT]\n" + GetConfigTokenName(453) + "=SITE,Paris;\n");
+    Put("[testRT]\n" + GetConfigTokenName(kConditionalSymbolsSetting) + "=SITE,Paris;\n");
     ASSERT_EQ(0, GetMainLoopService()->Acquire());
     ASSERT_EQ(0, GetContextService()->Acquire());
     std::string bytes;
@@ -145,7 +145,7 @@ TEST_F(VIObjCacheTest, TextsOfLibrariesAreKept) {
 TEST_F(VIObjCacheTest, NobodyWritesWhileItIsRead) {
     const std::string kept = folder / "VIObjCache/22.3.0r0", file = kept + "/objFileDB.vidb";
     std::filesystem::create_directories(kept);
-    Put("[testRT]\n" + GetConfigTokenName(357) + "=" + (folder / "") + "\n");
+    Put("[testRT]\n" + GetConfigTokenName(kDefaultDataDirSetting) + "=" + (folder / "") + "\n");
     ASSERT_EQ(0, InitDefaultPaths());
     std::string bytes;
     EXPECT_EQ(1580, Find("a.vi", &bytes, false));
@@ -209,7 +209,7 @@ TEST_F(VIObjCacheTest, VIsOfTheInstallationHaveTheirCodeThere) {
     EXPECT_EQ(0, older.Add("QXSR", 0, std::string("\x22\x20\x80\0", 4)));
     folder.Write("older.vi", older.Image());
     CloseVIObjCache();
-    Put("[testRT]\n" + GetConfigTokenName(357) + "=" + (folder / "user") + "\n");
+    Put("[testRT]\n" + GetConfigTokenName(kDefaultDataDirSetting) + "=" + (folder / "user") + "\n");
     ASSERT_EQ(0, InitDefaultPaths());
     std::string bytes;
     EXPECT_EQ(0, Find("installed/vi.lib/a.vi", &bytes, false));

@@ -93,10 +93,9 @@ TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
 
 TEST_F(AppToolMethodsTest, RecentFilesHaveTheNamesThatTheMenuShows) {
     constexpr uint32_t kRecentDocuments = 2076;
-    constexpr int32_t kFullPathsToken = 220;
     QXLocalValue names(MakeArrayTD(1, GetStringTDR()).Canonical());
     for (const bool isFull : {false, true}) {
-        if (isFull) Put(GetConfigTokenName(kFullPathsToken) + "=True\n");
+        if (isFull) Put(GetConfigTokenName(kRecentFilesFullPathsSetting) + "=True\n");
         GetRecentFiles(kRecentFiles).Add(PathRef("/plant/pump.vi", PathRefFormatUnix()));
         EXPECT_EQ(0, Call(kRecentDocuments, {{}, {}, {names.type, names.data}}));
         ASSERT_EQ(1, names.ArrayElementCount());
