@@ -19,6 +19,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "menus/Menus.h"
 #include "mgcore/PathExtensions.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panelmenus/Above.h"
