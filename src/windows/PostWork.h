@@ -1,15 +1,20 @@
 // Hands a function with all that it needs to the UI thread. For any thread.
 //
 //     PostWork([text, err] { ErrDialogStd(err, text); });
+//
+// A plain function and its numbers are posted by PostUserProcEvent, where the event must be found again (it is posted
+// once only, or taken back), where it waits for something, and where it comes very often.
 #pragma once
 #include <memory>
+#include <new>
 #include <utility>
 
 #include "windows/EventQueue.h"
 
-// The work is done once, when its event is handled. kErrNoMemory: there is no queue, and it isn't done.
+// The work is done once, when its event is handled, and then freed. kErrNoMemory: it isn't done, and freed already;
+// memory has run out, or there is no queue. What is left when the queue is disposed of is neither done nor freed.
 template <class Work>
-MgErr PostWork(Work work, LoopKind loop = LoopKind::kAny) {
+MgErr PostWork(Work work, LoopKind loop = LoopKind::kAny) try {
     auto own = std::make_unique<Work>(std::move(work));
     const UserProc run = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
         (*std::unique_ptr<Work>(reinterpret_cast<Work*>(its)))();
@@ -17,4 +22,6 @@ MgErr PostWork(Work work, LoopKind loop = LoopKind::kAny) {
     const MgErr err = PostUserProcEvent(run, reinterpret_cast<uintptr_t>(own.get()), 0, 0, 0, false, nullptr, loop);
     if (!err) (void)own.release();
     return err;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
 }

@@ -3,11 +3,13 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <memory>
 #include <string>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "execsys/Programs.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -42,6 +44,27 @@ TEST_F(MainLoopThreadTest, RunsWhatOtherThreadsPost) {
     poster.join();
     EXPECT_EQ("abc", gOrder);
     EXPECT_EQ(0u, LoopNesting());
+}
+
+TEST_F(MainLoopThreadTest, PostedWorkIsFreedWhetherItIsDoneOrNot) {
+    const auto needed = std::make_shared<int32_t>(7);
+    std::thread([&needed] {
+        auto work = [needed, own = std::make_unique<std::string>("a")] {  // which can't be copied
+            gOrder += *own;
+            QuitMainLoop(*needed);
+        };
+        EXPECT_EQ(0, PostWork(std::move(work)));
+    }).join();
+    EXPECT_EQ(2, needed.use_count());
+    EXPECT_EQ(7, RunMainLoop());
+    EXPECT_EQ("a", gOrder);
+    EXPECT_EQ(1, needed.use_count());
+    GetMainLoopService()->Release();
+    EXPECT_EQ(kErrNoMemory, PostWork([needed] { gOrder += "b"; }));
+    EXPECT_EQ(1, needed.use_count());
+    EXPECT_EQ(0, GetMainLoopService()->Acquire());
+    WMainLoop(0, 1);
+    EXPECT_EQ("a", gOrder);
 }
 
 TEST_F(MainLoopThreadTest, ALackOfMemoryEndsNoLoop) {
