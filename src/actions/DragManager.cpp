@@ -43,6 +43,7 @@
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/PostWork.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
@@ -164,19 +165,6 @@ private:
     std::optional<DragResult> m_end;             // the result of the drop, after it has happened
 };
 
-// Posts a call that keeps the drag alive.
-MgErr PostDrag(UserProc function, const std::shared_ptr<Drag>& drag) {
-    auto held = std::make_unique<std::shared_ptr<Drag>>(drag);
-    const MgErr err = PostUserProcEvent(function, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr,
-                                        LoopKind::kNotTracking);
-    if (!err) (void)held.release();
-    return err;
-}
-void EndSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<std::shared_ptr<Drag>> drag(reinterpret_cast<std::shared_ptr<Drag>*>(held));
-    (*drag)->EndAfterDrop();
-}
-
 // A question to a program. If the program ends without an answer, the drag continues without it.
 class Drag::Question final : public FilterEventData {
 public:
@@ -184,7 +172,7 @@ public:
     ~Question() override {
         if (m_drag->m_asked != m_asked) return;
         if (m_asked == Asked::kDropTarget)
-            PostDrag(EndSoon, m_drag);
+            PostWork([drag = m_drag] { drag->EndAfterDrop(); }, LoopKind::kNotTracking);
         else if (!m_isAnswered)
             m_drag->m_asked = Asked::kNobody;
     }
@@ -510,11 +498,6 @@ void Drag::Run() {
     if (!isAnsweredLater) End(m_end.value_or(DragResult::kNothing));
 }
 
-void RunSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<std::shared_ptr<Drag>> drag(reinterpret_cast<std::shared_ptr<Drag>*>(held));
-    (*drag)->Run();
-}
-
 }  // namespace
 
 bool DragRuns() {
@@ -542,7 +525,7 @@ MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperati
     if (MgErr err = drag->data.SetFromArray(data)) return err;
     drag->data.operations = operations;
     drag->SetSource(source, false);
-    if (MgErr err = PostDrag(RunSoon, drag)) return err;
+    if (MgErr err = PostWork([drag] { drag->Run(); }, LoopKind::kNotTracking)) return err;
     gDrag = drag;
     gDragged = drag->shared;
     return kErrNone;

@@ -12,7 +12,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/Part.h"
 #include "vi/VI.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 static ObjList** SelectionOf(const ObjectHeap* heap) {
@@ -47,11 +47,9 @@ bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object) {
 // Raises the event for a new selection a little later, since programs may do anything in response.
 static void TellOfNewSelection(ObjectHeap* heap) {
     if (heap->kind != kPanelHeap || !IsEventRegistered(EventSource(), kSelectionChangeEvent)) return;
-    const auto tell = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
-        if (IsValidObjHeap(its)) RaiseSelectionChange(its);
-    };
-    PostUserProcEvent(tell, reinterpret_cast<uint64_t>(heap), 0, 0, 0);
+    PostWork([heap] {
+        if (IsValidObjHeap(heap)) RaiseSelectionChange(heap);
+    });
 }
 uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront) {
     ObjList** const list = SelectionOf(heap);

@@ -29,6 +29,7 @@
 #include "vi/Above.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/PostWork.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"
 
@@ -119,15 +120,12 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
 // How far a window has moved just before it got another size by its left or upper edge. Later events have nothing to do
 // with that.
 Point gMovedBy;
-void ForgetMove(uint64_t, uint64_t, uint64_t, uint64_t) {
-    gMovedBy = {};
-}
 void FollowMove(const WEvent& event, ObjectHeap* heap) {
     const Point before = HeapExtension(heap)->origin;
     KeepPanelPosition(heap, !event.size.programmatic && !(*event.window)->hasAppeared);
     const Point now = HeapExtension(heap)->origin;
     gMovedBy = {int16_t(now.v - before.v), int16_t(now.h - before.h)};
-    PostUserProcEvent(ForgetMove, 0, 0, 0, 0);
+    PostWork([] { gMovedBy = {}; });
 }
 
 // Tells the host of the window about its new size, and the program, unless it has set the size itself.

@@ -27,6 +27,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 ObjectHeap* HeapFromWindow(WindHandle window) {
@@ -132,14 +133,12 @@ ShownRun SetShownRun(VirtualInstrument& vi, const ShownRun& run) {
     return before;
 }
 void CloseViewedVILater(VirtualInstrument& vi) {
-    const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+    PostWork([its = &vi] {
         if (!IsValidVI(its) || IsPanelOpen(*its)) return;
         if (ExecBehaviorOf(*its).RunsLocally()) return void(CloseVI(*its));  // the other machine has gone meanwhile
         const ShownRun run = SetShownRun(*its, {});
         if (!CloseVI(*its) && IsValidVI(its)) SetShownRun(*its, run);
-    };
-    PostUserProcEvent(close, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+    });
 }
 void ClosePanelFromCloseBox(ObjectHeap* heap, bool programKnows) {
     VirtualInstrument* const vi = HeapGetVI(heap);

@@ -29,8 +29,8 @@
 #include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 bool gNoneIsModal;
@@ -199,12 +199,9 @@ void ApplyLook(ObjectHeap* heap, DocWndRec* record, WindowStateChange change) {
 }
 
 void ChangeLater(VirtualInstrument* vi, WindowStateChange change) {
-    const UserProc again = [](uint64_t its, uint64_t what, uint64_t, uint64_t) {
-        auto* const program = reinterpret_cast<VirtualInstrument*>(its);
-        if (IsValidVI(program) && program->GetFPHeap())
-            SetVIWindowState(program->GetFPHeap(), static_cast<WindowStateChange>(what));
-    };
-    PostUserProcEvent(again, reinterpret_cast<uintptr_t>(vi), change, 0, 0);
+    PostWork([vi, change] {
+        if (IsValidVI(vi) && vi->GetFPHeap()) SetVIWindowState(vi->GetFPHeap(), change);
+    });
 }
 
 uint32_t StyleOf(const VirtualInstrument& vi) {
@@ -250,29 +247,25 @@ void FollowRunState(VirtualInstrument& vi) {
 
 class RunStateListener final : public INotificationEventHandler {
     void HandleEvent(const NotificationEvent& event) override {
-        const UserProc follow = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-            auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
-            if (IsValidVI(vi)) FollowRunState(*vi);
-        };
         // Handled later, since the state is just being changed. Of closed panels only the end of the run matters: what
         // the program has left there would still be so in the next run.
         ObjectHeap* const heap = event.vi && IsUIThreadContext() ? event.vi->GetFPHeap() : nullptr;
         if (heap && (HeapGetWindow(heap) || !(event.vi->GetExecState() & ~uint32_t{kVIIsIdle})))
-            PostUserProcEvent(follow, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
+            PostWork([vi = event.vi] {
+                if (IsValidVI(vi)) FollowRunState(*vi);
+            });
     }
 };
 
 class PanelsOfRuns final : public INotificationEventHandler {
     void HandleEvent(const NotificationEvent& event) override {
-        const UserProc open = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-            auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
-            if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) OpenFrontPanel(vi, true);
-        };
         const uint32_t* const states = static_cast<const VINotificationEvent&>(event).numbers;
         const bool isSuspended = states[1] == kVIRunsTopLevel || states[1] == kVIIsSuspended;
         const bool mayOpen = !(event.vi->flags & MakeVIFlags(0x1));
         if (states[1] & ~states[0] & kVIRuns && !isSuspended && mayOpen)
-            PostUserProcEvent(open, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
+            PostWork([vi = event.vi] {
+                if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) OpenFrontPanel(vi, true);
+            });
     }
 };
 

@@ -29,6 +29,7 @@
 #include "vi/Above.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -121,11 +122,6 @@ void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
     RedrawBar(vi->GetFPHeap());
 }
 
-void RedrawBarLater(uint64_t panel, uint64_t, uint64_t, uint64_t) {
-    const auto heap = reinterpret_cast<ObjectHeap*>(panel);
-    if (IsValidObjHeap(heap)) RedrawBar(heap);
-}
-
 class BarRef final : public MenuRef {
 public:
     explicit BarRef(VirtualInstrument* vi) : m_vi(vi) {}
@@ -186,7 +182,9 @@ public:
         const MenuTreeLock lock;
         VIMenus* const menus = Find(event.vi);
         if (menus || event.vi->savedFlagsWord & kMenuKind)
-            PostUserProcEvent(RedrawBarLater, reinterpret_cast<uintptr_t>(event.vi->GetFPHeap()), 0, 0, 0);
+            PostWork([panel = event.vi->GetFPHeap()] {
+                if (IsValidObjHeap(panel)) RedrawBar(panel);
+            });
         if (!menus) return;
         if (!runs) return void(menus->isOfLastRun = true);
         menus->selections.clear();

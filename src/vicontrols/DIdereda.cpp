@@ -56,6 +56,7 @@
 #include "vicontrols/XCtlInstance.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/PostWork.h"
 
 static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPanelClass, "DDO ");
 
@@ -66,8 +67,8 @@ static bool IsInMemory(const LinkObj& library) {  // when a context closes, its 
 
 // The control's end. The library may have to release something by running a VI, which can't be done where the control
 // is deleted. The library is held until then.
-static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
+static void Uninitialise(XCtlInstance* ended) {
+    const std::unique_ptr<XCtlInstance> instance(ended);
     XCtlInterfaceLinkObj& library = instance->library;
     if (!IsInMemory(library)) return;
     GAbility ability(kXCtlUnInit);
@@ -83,7 +84,7 @@ static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
 static void EndInstance(XCtlInstance* instance) {
     const bool hasMore = instance && instance->state.data && !(instance->library.GetFlags() & kLinkObjIsRemoved) &&
                          instance->interface->HasComponent(kXCtlUnInit);
-    if (!hasMore || PostUserProcEvent(Uninitialise, reinterpret_cast<uintptr_t>(instance), 0, 0, 0)) {
+    if (!hasMore || PostWork([instance] { Uninitialise(instance); })) {
         delete instance;
         return;
     }
@@ -185,11 +186,9 @@ void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
 }
 static void ShowFacadesSoon(ObjectHeap* heap) {  // posted, as this may be called within a load
     if (!HeapGetWindow(heap)) return;
-    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
-        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
-    };
-    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
+    PostWork([heap] {
+        if (IsValidObjHeap(heap) && HeapGetWindow(heap)) ShowFacades(heap);
+    });
 }
 void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
     if (instance && library == &instance->library) return;

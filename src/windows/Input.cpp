@@ -20,6 +20,7 @@
 #include "qxrt/Strings.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
+#include "windows/PostWork.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
@@ -641,7 +642,7 @@ static XIM OpenMethod(const char* modifiers) {
     gMethodServer = all ? ServerOfMethod(all) : 0;
     return all && InputMethodAnswers() ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
 }
-static void RenewInputMethod(uint64_t, uint64_t, uint64_t, uint64_t) {
+static void RenewInputMethod() {
     if (!gDisplay) return;
     for (WindHandle at = gWM.first; at; at = (*at)->next) DisposeInputContext(**at);
     if (gInputMethod) XCloseIM(gInputMethod);
@@ -658,11 +659,11 @@ static void ForgetInputMethod(XIM, XPointer, XPointer) {
     gInputMethod = nullptr;
     gMethodServer = 0;
     for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
-    PostUserProcEvent(RenewInputMethod, 0, 0, 0, 0);
+    PostWork(RenewInputMethod);
 }
 void NoteInputMethods() {
     const char* const all = UsesFontSets() && !gMethodServer ? XSetLocaleModifiers("") : nullptr;
-    if (all && ServerOfMethod(all)) RenewInputMethod(0, 0, 0, 0);
+    if (all && ServerOfMethod(all)) RenewInputMethod();
 }
 void OpenInputMethod() {
     if (!XSupportsLocale()) {

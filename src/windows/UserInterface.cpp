@@ -26,6 +26,7 @@
 #include "windows/GLContexts.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 #include "windows/WindowManager.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -83,8 +84,7 @@ int HandleXError(Display* display, XErrorEvent* error) {
         constexpr int kCreatePixmap = 53;
         if (error->error_code == BadAlloc && error->request_code == kCreatePixmap && !gLacksMemory) {
             gLacksMemory = true;
-            const auto drawAll = [](uint64_t, uint64_t, uint64_t, uint64_t) { WInvalRect(kEveryWindow, nullptr); };
-            PostUserProcEvent(drawAll, 0, 0, 0, 0);
+            PostWork([] { WInvalRect(kEveryWindow, nullptr); });
         }
         constexpr int kSetInputFocus = 42;  // the server refuses it for a window that is no longer visible
         const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
