@@ -18,6 +18,7 @@
 #include "typedesc/BuiltinTypes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -98,12 +99,8 @@ std::shared_ptr<EventCallback> EventCallback::Make(MgErr* err, VirtualInstrument
                                                    const void* parameter) {
     // Callers are disposed of on the UI thread, where they were made, whichever thread lets go of the callback last.
     const auto destroy = [](EventCallback* callback) {
-        const UserProc run = [](uint64_t argument, uint64_t, uint64_t, uint64_t) {
-            delete reinterpret_cast<EventCallback*>(argument);
-        };
         if (callback->m_entry) callback->m_entry->Close();
-        if (IsUIThreadContext() || PostUserProcEvent(run, reinterpret_cast<uintptr_t>(callback), 0, 0, 0))
-            delete callback;
+        if (IsUIThreadContext() || PostWork([callback] { delete callback; })) delete callback;
     };
     const std::shared_ptr<EventCallback> made(new EventCallback, destroy);
     made->m_vi = vi;

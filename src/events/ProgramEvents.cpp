@@ -15,6 +15,7 @@
 #include "tracing/TracingEnvoy.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/TrackingLoop.h"
 
 uint32_t gEventKindCounts[128];
@@ -333,11 +334,7 @@ void EventQueue::End(Entries* dropped) {
 }
 
 Event::~Event() {
-    if (!action || IsUIThreadContext()) return;
-    const UserProc dispose = [](uint64_t which, uint64_t, uint64_t, uint64_t) {
-        delete reinterpret_cast<FilterEventData*>(which);
-    };
-    if (!PostUserProcEvent(dispose, reinterpret_cast<uint64_t>(action.get()), 0, 0, 0)) (void)action.release();
+    if (action && !IsUIThreadContext()) PostWork([its = std::move(action)] {});  // destroyed there
 }
 
 EventQueue::Front EventQueue::Look(bool take) {

@@ -17,6 +17,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -159,14 +160,12 @@ bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
 // Ends an aborted call. The panel that was opened for it closes: a modal one would keep the user from all others.
 // Nobody waits for that, since the aborted program may be freed at once.
 int64_t AbandonCall(const DSHeader* program) {
-    const auto close = [](uint64_t address, uint64_t options, uint64_t, uint64_t) {
-        auto* const vi = reinterpret_cast<VirtualInstrument*>(address);
+    if (!program->panelWasShown) return kIsAbandoned;
+    PostWork([vi = program->vi, options = program->callOptions] {
         IFrontPanelExec* const panels = GetFrontPanelExec();
         DataSpace* const space = IsValidVI(vi) ? vi->Execution().DataBlock() : nullptr;
-        if (panels && space) panels->CallEnded(space->Header(), static_cast<uint8_t>(options));
-    };
-    if (program->panelWasShown)
-        PostUserProcEvent(close, reinterpret_cast<uintptr_t>(program->vi), program->callOptions, 0, 0);
+        if (panels && space) panels->CallEnded(space->Header(), options);
+    });
     return kIsAbandoned;
 }
 

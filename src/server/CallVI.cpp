@@ -25,7 +25,7 @@
 #include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction) {
@@ -122,10 +122,7 @@ void StartedCallEnds(ProxyCaller* caller, MgErr err, void* call) {
     auto* const its = static_cast<StartedCall*>(call);
     err = TakeResults(*its->ref, *caller, its->params, err);
     its->call.reset();  // whoever is told may start the next one
-    const UserProc tell = [](uint64_t address, uint64_t result, uint64_t, uint64_t) {
-        std::unique_ptr<const StartedCall>(reinterpret_cast<const StartedCall*>(address))->ended(MgErr(result));
-    };
-    PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(its), uint64_t(err), 0, 0);
+    PostWork([its, err] { std::unique_ptr<StartedCall>(its)->ended(err); });
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "typedesc/ObjectClasses.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 bool IsProjRefClass(int32_t classId) {
     for (const int32_t one : {kProjectRefClass, kItemRefClass, kVariableRefClass, kTagSetRefClass, kProviderRefClass,
@@ -53,16 +53,11 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
         if (!found || found->kind != ServerRef::Kind::kProject) return kErrNoObject;
         last = its.ForgetNumberLocked(refnum);
     }
-    ProjRef* const ref = static_cast<ProjRef*>(last.get());
-    const UserProc close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        const auto its = Held<ProjRef>::Adopt(reinterpret_cast<ProjRef*>(address));
-        its->Close();
-    };
-    ref->AddRef();
+    const Held<ProjRef> ref(static_cast<ProjRef*>(last.get()));
     if (IsUIThreadContext())
-        close(reinterpret_cast<uintptr_t>(ref), 0, 0, 0);
-    else if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(ref), 0, 0, 0))
-        ref->Release();  // when memory runs out, the item stays in use
+        ref->Close();
+    else
+        PostWork([ref] { ref->Close(); });  // when memory runs out, the item stays in use
     return kErrNone;
 }
 

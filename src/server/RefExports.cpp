@@ -23,7 +23,7 @@
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 MgErr QXAppRefRelease(uint32_t refnum) {
     const Held<AppRefCore> application = ResolveQXAppRef(refnum);
@@ -122,18 +122,9 @@ MgErr QXObjGetThisVIRef(VirtualInstrument* vi, uint32_t* refnum) {
 MgErr KillQXObjAsyncRef(AsyncRef* request) {
     const Held<AsyncRef> live = AsyncRef::Find(request);
     if (!live) return kErrNone;
-    const UserProc cancel = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        Held<AsyncRef>::Adopt(reinterpret_cast<AsyncRef*>(address))->UserCancel();
-    };
-    live->AddRef();
-    const auto address = reinterpret_cast<uintptr_t>(live.get());
-    if (IsUIThreadContext()) {
-        cancel(address, 0, 0, 0);
-        return kErrNone;
-    }
-    const MgErr err = PostUserProcEvent(cancel, address, 0, 0, 0);  // the request may be just ending on the UI thread
-    if (err) live->Release();
-    return err;
+    if (!IsUIThreadContext()) return PostWork([live] { live->UserCancel(); });  // it may be just ending on that thread
+    live->UserCancel();
+    return kErrNone;
 }
 
 DataSpace* GetDSFromVIRef(uint32_t refnum, int32_t isVI) {
@@ -166,10 +157,7 @@ MgErr ReleaseServerRef(uint32_t refnum) {
         case ServerRef::Kind::kTarget:
             break;
     }
-    const UserProc close = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        CloseTargetRef(static_cast<uint32_t>(its));
-    };
-    return PostUserProcEvent(close, refnum, 0, 0, 0);
+    return PostWork([refnum] { CloseTargetRef(refnum); });
 }
 
 // Functions for references in the values of a program.

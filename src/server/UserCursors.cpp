@@ -11,6 +11,7 @@
 #include "qxrt/References.h"
 #include "server/References.h"
 #include "vi/VI.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;
@@ -31,19 +32,19 @@ static void SetWindowClicksDisabled(WindHandle window, bool disable) {
 
 // Restores the window when the program that changed it has ended, of which other threads hear first. The window is
 // found by the VI's number: another window may lie at the old one's address.
-static void RestoreWindow(uint64_t ownRef, uint64_t, uint64_t, uint64_t) {
-    const auto refnum = static_cast<uint32_t>(ownRef);
-    const WindHandle window = WindowOfVI(&refnum);
+static void RestoreWindow(uint32_t ownRef) {
+    const WindHandle window = WindowOfVI(&ownRef);
     if (!window) return;
     (*window)->flags &= ~uint32_t{kProgramCursor};
     SetWindowClicksDisabled(window, false);
     SetObjCursor(kArrow, window);
 }
-static void RestoreUserCursor(void* ownRef) {
+static void RestoreUserCursor(void* argument) {
+    const auto ownRef = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
     if (IsUIThreadContext())
-        RestoreWindow(reinterpret_cast<uintptr_t>(ownRef), 0, 0, 0);
+        RestoreWindow(ownRef);
     else
-        PostUserProcEvent(RestoreWindow, reinterpret_cast<uintptr_t>(ownRef), 0, 0, 0);
+        PostWork([ownRef] { RestoreWindow(ownRef); });
 }
 static const LeakKind kCursorKind(RestoreUserCursor, 9, "Cursor");
 

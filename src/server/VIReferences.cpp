@@ -20,6 +20,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 static uint32_t ServerClassOfKind(uint16_t kind) {
     switch (kind) {
@@ -442,14 +443,13 @@ MgErr VIRefRelease(uint32_t refnum) {
     DontCloseWithProgram(VIRefRelease, refnum);
     if (VIRefs::CountCalls(*ref)) {
         if (!(ref->Options() & kOpenCallAndCollect) && !(ref->GetFlags() & VIRef::kStartedRun)) return kErrNone;
-        const UserProc abort = [](uint64_t closing, uint64_t, uint64_t, uint64_t) {
-            const Held<VIRef> its = ResolveVIRef(static_cast<uint32_t>(closing));
+        PostWork([refnum] {
+            const Held<VIRef> its = ResolveVIRef(refnum);
             if (!its) return;
             AbortStartedRun(*its);
             const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its);
             if (pool && pool->collects) pool->AbortForGood();
-        };
-        PostUserProcEvent(abort, refnum, 0, 0, 0);
+        });
         return kErrNone;
     }
     if (IsUIThreadContext()) return VIRefs::Release(*ref);
@@ -462,11 +462,7 @@ MgErr VIRefs::CloseRef(VIRef& ref) {
 }
 
 MgErr PostVIRefRelease(uint32_t refnum) {
-    if (!refnum) return kErrNone;
-    const UserProc release = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        VIRefRelease(static_cast<uint32_t>(its));
-    };
-    return PostUserProcEvent(release, refnum, 0, 0, 0);
+    return refnum ? PostWork([refnum] { VIRefRelease(refnum); }) : MgErr{kErrNone};
 }
 MgErr VIRefPtrRelease(uint32_t* refnum) {
     return refnum && *refnum ? VIRefRelease(std::exchange(*refnum, 0u)) : MgErr{kErrNone};

@@ -27,6 +27,7 @@
 #include "server/References.h"
 #include "server/WebServerModule.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 #include "wuq_shared/HttpClient.h"
 #include "wuq_shared/osdep/Thread.h"
 
@@ -98,13 +99,7 @@ WebServers& TheServers() {
 }
 
 void Answer(Held<AsyncRef> requester, MgErr err) {
-    if (!requester) return;
-    const auto finish = [](uint64_t its, uint64_t result, uint64_t, uint64_t) {
-        Held<AsyncRef>::Adopt(reinterpret_cast<AsyncRef*>(its))->Finish(static_cast<MgErr>(result), {});
-    };
-    requester->AddRef();
-    if (PostUserProcEvent(finish, reinterpret_cast<uint64_t>(requester.get()), uint64_t(err), 0, 0))
-        requester->Release();
+    if (requester) PostWork([its = std::move(requester), err] { its->Finish(err, {}); });
 }
 
 // Functions for plug-ins.
