@@ -18,7 +18,7 @@
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -119,9 +119,7 @@ void DiagramVelkas::CloseAll() {
     CookieListDispose(&left);
 }
 static MgErr PostClose(uint32_t refnum) {
-    return PostUserProcEvent([](uint64_t closed, uint64_t, uint64_t,
-                                uint64_t) { DiagramVelkas::CloseRefnum(static_cast<uint32_t>(closed)); },
-                             refnum, 0, 0, 0);
+    return PostWork([refnum] { DiagramVelkas::CloseRefnum(refnum); });
 }
 // The program has ended without closing the connection.
 void DiagramVelkas::OnIdle(void* argument) {
@@ -241,10 +239,10 @@ void DiagramVelkas::ForgetValues() {
 }
 
 MgErr DiagramVelkas::PostConnect() {
-    const UserProc connect = [](uint64_t refnum, uint64_t, uint64_t, uint64_t) {
+    const auto connect = [refnum = m_refnum] {
         Ref object;
         VelkasLock lock;
-        object = Find(static_cast<uint32_t>(refnum));
+        object = Find(refnum);
         if (!object) return;
         std::string text = object->m_connectionURL;
         const uintptr_t sleep = object->m_sleep;
@@ -257,7 +255,7 @@ MgErr DiagramVelkas::PostConnect() {
         const bool stillWaits = sleep && object->m_sleep == sleep && object->m_waiting == kForConnection;
         if (stillWaits) object->Complete(lock, false, KelvastHResultToMgErr(refused));
     };
-    const MgErr err = PostUserProcEvent(connect, m_refnum, 0, 0, 0);
+    const MgErr err = PostWork(connect);
     m_hasGivenUp = err != kErrNone;
     return err;
 }
@@ -355,10 +353,10 @@ MgErr DiagramVelkas::Write(VelkasLock& lock, KelvastNodeBlock* block) {
     return err == kErrInProgress ? err : Finish(err);
 }
 // The connection for a write is established.
-void DiagramVelkas::GoOnWriting(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
+void DiagramVelkas::GoOnWriting(uint32_t refnum) {
     Ref object;
     VelkasLock lock;
-    object = Find(static_cast<uint32_t>(refnum));
+    object = Find(refnum);
     if (!object || !object->m_block || object->m_sleep || object->m_isSending) return;  // the write was ended meanwhile
     KelvastNodeBlock* const block = std::exchange(object->m_block, nullptr);
     block->result = object->Write(lock, block);
@@ -377,14 +375,14 @@ MgErr DiagramVelkas::Close(KelvastNodeBlock* block) {
         PostClose(m_refnum);
         return slept;
     }
-    const UserProc disconnect = [](uint64_t refnum, uint64_t, uint64_t, uint64_t) {
+    const auto disconnect = [refnum = m_refnum] {
         Ref object;
         VelkasLock lock;
-        object = Find(static_cast<uint32_t>(refnum));
+        object = Find(refnum);
         lock.Unlock();
         if (object) object->Disconnect();
     };
-    const MgErr err = PostUserProcEvent(disconnect, m_refnum, 0, 0, 0);
+    const MgErr err = PostWork(disconnect);
     if (!err) return kErrInProgress;
     EndSleep();
     return Finish(err);

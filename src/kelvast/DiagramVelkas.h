@@ -125,8 +125,7 @@ private:
     static void OnTimeout(void* sleep);
     static void OnAbort(void* block);
     static void OnIdle(void* refnum);
-    static void GoOnWriting(uint64_t refnum, uint64_t, uint64_t, uint64_t);
-    static void Disconnected(uint64_t refnum, uint64_t block, uint64_t timedOut, uint64_t);
+    static void GoOnWriting(uint32_t refnum);
 
     uint32_t m_refnum = 0;
     uint32_t m_access = 0;

@@ -7,7 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 static HResult ErrorOfFailure(HResult error) {
     return error ? error : MakeKelvastHResult(kErrConnectionClosed);
@@ -86,7 +86,7 @@ void DiagramVelkas::StatusWhileConnecting(VelkasLock& lock, uint32_t status, HRe
     } else if (m_activity == kWriting) {  // the library is waiting for this callback: the write ends later
         m_waiting = kForNothing;
         m_block = EndSleep();
-        if (const MgErr err = PostUserProcEvent(GoOnWriting, m_refnum, 0, 0, 0)) Complete(lock, false, err);
+        if (const MgErr err = PostWork([refnum = m_refnum] { GoOnWriting(refnum); })) Complete(lock, false, err);
     } else {
         Complete(lock, false, kErrNone);
     }
@@ -159,11 +159,10 @@ void DiagramVelkas::CloseAndWake(VelkasLock& lock, bool timedOut, MgErr err) {
     KelvastNodeBlock* const block = EndSleep();
     m_waiting = kForNothing;
     block->result = err;
-    if (PostUserProcEvent(Disconnected, m_refnum, reinterpret_cast<uintptr_t>(block), timedOut, 0))
-        lock.Wake(block, timedOut);
-}
-void DiagramVelkas::Disconnected(uint64_t refnum, uint64_t block, uint64_t timedOut, uint64_t) {
-    CloseRefnum(static_cast<uint32_t>(refnum));
-    VelkasLock lock;
-    lock.Wake(reinterpret_cast<KelvastNodeBlock*>(block), timedOut != 0);
+    const auto close = [refnum = m_refnum, block, timedOut] {
+        CloseRefnum(refnum);
+        VelkasLock later;
+        later.Wake(block, timedOut);
+    };
+    if (PostWork(close)) lock.Wake(block, timedOut);
 }

@@ -11,7 +11,7 @@
 #include "project/DiskFolders.h"
 #include "project/Project.h"
 #include "project/WatchedFolder.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ Watched* FindLocked(const QXGuidType& item) {
 }
 
 // Applies what has been read. Items that no longer follow the disk are left alone.
-void ProcessDiskChanges(uint64_t, uint64_t, uint64_t, uint64_t) {
+void ProcessDiskChanges() {
     Monitor& its = Its();
     std::vector<Watched> ready;
     {
@@ -69,7 +69,7 @@ void PostLocked() {
     if (its.delays > 0)
         its.isPending = true;
     else if (!its.isPosted)
-        its.isPosted = !PostUserProcEvent(ProcessDiskChanges, 0, 0, 0, 0, false, nullptr, LoopKind::kRootNotBusy3);
+        its.isPosted = !PostWork(ProcessDiskChanges, LoopKind::kRootNotBusy3);
 }
 
 // Reads the folders that are marked. A folder that can't be read keeps its old entries: its disk may be away for a
@@ -173,11 +173,11 @@ void QueueProjectRescan(CProject& project) {
     }
     queued.push_back(project.GetGUID());
     if (queued.size() > 1) return;
-    const UserProc request = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+    const auto request = [] {
         for (const QXGuidType& id : std::exchange(Its().queued, {}))
             if (const CProjectItem* const item = FindProjectItemByGUID(id)) RequestRescan(item->GetProject());
     };
-    if (PostUserProcEvent(request, 0, 0, 0, 0)) queued.clear();
+    if (PostWork(request)) queued.clear();
 }
 
 void ProcessDiskChangesNow(CProject* project) {
@@ -187,7 +187,7 @@ void ProcessDiskChangesNow(CProject* project) {
         ReadWhatIsAsked(hold);
         Its().woken.wait(hold, [] { return !Its().readers; });  // the other thread may be reading some of them
     }
-    ProcessDiskChanges(0, 0, 0, 0);
+    ProcessDiskChanges();
 }
 
 void DelayMonitorNotifications(bool delay) {

@@ -29,7 +29,7 @@
 #include "project/ProjectUtils.h"
 #include "project/ProjectVICall.h"
 #include "project/VariableItems.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "wuq_shared/InterfaceRef.h"
 
 constexpr HResult kHResultNothing = 1;
@@ -367,15 +367,11 @@ class CProjectItemNotifyCookie : public OneFace<IqxProjectItemNotifyCookie, kIqx
 public:
     explicit CProjectItemNotifyCookie(CProjectItem& item) : m_deferral(new NotifyDeferral(item)) {}
     ~CProjectItemNotifyCookie() {
-        const auto end = [](uint64_t deferral, uint64_t, uint64_t, uint64_t) {
-            delete reinterpret_cast<NotifyDeferral*>(deferral);
-        };
-        const auto address = reinterpret_cast<uint64_t>(m_deferral);
-        if (IsOnProjectThread() || PostUserProcEvent(end, address, 0, 0, 0)) end(address, 0, 0, 0);
+        if (!IsOnProjectThread()) PostWork([its = std::move(m_deferral)] {});
     }
 
 private:
-    NotifyDeferral* const m_deferral;  // has to end on the UI thread
+    std::unique_ptr<NotifyDeferral> m_deferral;  // has to end on the UI thread
 };
 }  // namespace
 HResult CProjectItemWrapper::DeferNotify(IqxProjectItemNotifyCookie** out) {
@@ -609,13 +605,10 @@ class CProjectItemDestroyWrapper : public CProjectItemWrapper {
 public:
     using CProjectItemWrapper::CProjectItemWrapper;
     ~CProjectItemDestroyWrapper() {
-        const auto remove = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-            const std::unique_ptr<std::shared_ptr<CProjectItem*>> life(
-                reinterpret_cast<std::shared_ptr<CProjectItem*>*>(address));
-            if (CProjectItem* const item = **life) item->GetProject()->DeleteItem(item);
+        const auto remove = [life = m_life] {
+            if (CProjectItem* const item = *life) item->GetProject()->DeleteItem(item);
         };
-        const auto life = reinterpret_cast<uint64_t>(new std::shared_ptr<CProjectItem*>(m_life));
-        if (IsOnProjectThread() || PostUserProcEvent(remove, life, 0, 0, 0)) remove(life, 0, 0, 0);
+        if (IsOnProjectThread() || PostWork(remove)) remove();
     }
 };
 }  // namespace

@@ -31,7 +31,7 @@
 #include "saveload/Prefetch.h"
 #include "server/CallVI.h"
 #include "tdcore/QXData.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 // Loading a project from its file.
 
@@ -76,13 +76,9 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
 static void RunLoadHook() {
     AutoPath hook;
     if (CfgGetDefault(FourCC("Pthp"), "debugUIThreadCallbackOnProjectLoad", hook.Var()) || !hook.Get()) return;
-    if (!PathRef(hook.Get()).Depth()) return;
-    const auto run = [](uint64_t path, uint64_t, uint64_t, uint64_t) {
-        const AutoPath its(reinterpret_cast<Path>(path));
-        CallVIByPath(its, 0, {});
-    };
-    Path copy = nullptr;
-    if (!PathRef(hook.Get()).CopyToPath(&copy)) PostUserProcEvent(run, reinterpret_cast<uint64_t>(copy), 0, 0, 0);
+    const PathRef path(hook.Get());
+    if (!path.Depth()) return;
+    PostWork([path] { CallVIByPath(AutoPath(path), 0, {}); });
 }
 
 MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32_t loadFlags) {

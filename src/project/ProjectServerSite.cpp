@@ -18,7 +18,7 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "project/Providers.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "wuq_shared/osdep/WideStr.h"
 
 // Notifications. Any thread may add some; those of one kind are delivered together, by one event.
@@ -45,11 +45,9 @@ struct CProjectServerSite::Notifications {
 
 HResult CProjectServerSite::QueueNotification(IqxProjectCallback* callback, uint64_t value, uint32_t kind) {
     if (kind > 1 || !callback) return kHResultBadArg;
-    const UserProc deliver = [](uint64_t address, uint64_t whichKind, uint64_t, uint64_t) {
-        const std::unique_ptr<std::shared_ptr<Notifications>> its(
-            reinterpret_cast<std::shared_ptr<Notifications>*>(address));
-        for (const auto& [called, argument] : (*its)->Take(static_cast<uint32_t>(whichKind))) {
-            if (!(*its)->isOver) called->Call(argument);
+    const auto deliver = [its = m_notifications, kind] {
+        for (const auto& [called, argument] : its->Take(kind)) {
+            if (!its->isOver) called->Call(argument);
             called->Release();
         }
     };
@@ -59,16 +57,10 @@ HResult CProjectServerSite::QueueNotification(IqxProjectCallback* callback, uint
         Notifications::Kind& its = m_notifications->kinds[kind];
         its.waiting.push_back({callback, value});
         if (its.isPosted) return kErrNone;
-        auto* const shared = new (std::nothrow) std::shared_ptr<Notifications>(m_notifications);
-        const LoopKind loop = kind ? LoopKind::kNotTracking : LoopKind::kRootNotBusy3;
-        if (shared &&
-            !PostUserProcEvent(deliver, reinterpret_cast<uintptr_t>(shared), kind, 0, 0, false, nullptr, loop)) {
-            its.isPosted = true;
-            return kErrNone;
-        }
-        delete shared;
-        its.waiting.pop_back();
-        return kErrNoMemory;
+        const MgErr notPosted = PostWork(deliver, kind ? LoopKind::kNotTracking : LoopKind::kRootNotBusy3);
+        its.isPosted = !notPosted;
+        if (notPosted) its.waiting.pop_back();
+        return notPosted;
     });
     if (!err) return kHResultOK;
     callback->Release();
@@ -90,12 +82,8 @@ CProjectServerSite* CProjectServerSite::New() {
     return NewComObject<CProjectServerSite>();
 }
 void CProjectServerSite::End(CProjectServerSite* site) {
-    const UserProc end = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        delete reinterpret_cast<CProjectServerSite*>(address);
-    };
     site->m_notifications->isOver = true;
-    const auto address = reinterpret_cast<uintptr_t>(site);
-    if (IsUIThreadContext() || PostUserProcEvent(end, address, 0, 0, 0)) delete site;
+    if (IsUIThreadContext() || PostWork([site] { delete site; })) delete site;
 }
 
 const InterfaceMapEntry* CProjectServerSite::GetInterfaceMap() {
