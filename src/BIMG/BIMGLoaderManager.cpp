@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -31,14 +32,10 @@ Registry& GetRegistry() {
 
 // Destroys a loader on another thread: its last holder may be one of its own tasks, for which the destructor waits.
 void End(BIMGLoader* loader) {
-    const UserProc endLater = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        End(reinterpret_cast<BIMGLoader*>(its));
-    };
-    if (MultiThreadEngine::IsInWorkerTask()) {
-        PostUserProcEvent(endLater, reinterpret_cast<uint64_t>(loader), 0, 0, 0);
-        return;
-    }
-    delete loader;
+    if (MultiThreadEngine::IsInWorkerTask())
+        PostWork([loader] { End(loader); });
+    else
+        delete loader;
 }
 
 void DropUnused(uint64_t, uint64_t, uint64_t, uint64_t) {

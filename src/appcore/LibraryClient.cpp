@@ -43,8 +43,8 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
-#include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 // The part of a client that belongs to the UI thread.
 struct LibraryClient::Programs {
@@ -115,12 +115,9 @@ LibraryClient::LibraryClient(const QXLibraryArguments* arguments) {
 }
 LibraryClient::~LibraryClient() {
     if (!m_programs || m_uses & kClosed) return;
-    const auto close = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
-        delete reinterpret_cast<std::shared_ptr<Programs>*>(held);
-    };
     auto* const last = new std::shared_ptr<Programs>(std::move(m_programs));
     // If this can't be posted, the engine has ended, and all programs with it.
-    PostUserProcEvent(close, reinterpret_cast<uint64_t>(last), 0, 0, 0);
+    PostWork([last] { delete last; });
 }
 
 MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& library) {

@@ -53,6 +53,7 @@
 #include "windows/Display.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 static std::atomic<EngineState> gState{EngineState::kAbsent};
@@ -168,7 +169,7 @@ static void BindToOwnFile(const PathRef& file, uint64_t context) {
         SetBoundFile(context, std::make_shared<RsrcFileBoundFile>(gOwnFile, gTrailerFlags, file));
     }
 }
-static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
+static void OpenOwnPrograms() {
     PathRef file(gProgramFile, PathRefFormatUnix());
     std::string whyNot;
     bool isOpening = false;
@@ -193,7 +194,7 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
 
 // Called when all documents have been opened. If none were named, the user chooses some. Without a user there is
 // nothing to do, except for a target, which waits for its host, and a server, whose VIs other machines open.
-static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
+static void EndLaunch(bool asks) {
     CloseStartWindow();
     if (IsRTTarget()) return;
     const bool isServer = GetListenerPort(GetMainContextNumber());
@@ -204,7 +205,7 @@ static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     } else if (asks && !gDebugSwitches.unattended) {
         constexpr uint32_t kOpen = 634;
         DoAppMenuCommand(0, 0, kOpen, nullptr);
-        return void(PostUserProcEvent(EndLaunch, false, 0, 0, 0, false, nullptr, LoopKind::kRoot));
+        return void(PostWork([] { EndLaunch(false); }, LoopKind::kRoot));
     }
     LeaveDocumentsToUser();
     SetEndsWithLastPanel(true);
@@ -236,17 +237,14 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
             ShowStartWindow();
         UpdateLaunchMessage(1);
         InstallAppEvents();
-        const UserProc launch = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-            CallAutoLaunchVIs(GetMainContextNumber());
-        };
-        if (!GetSetting("skipAllLaunchVIs")) PostUserProcEvent(launch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+        if (!GetSetting("skipAllLaunchVIs"))
+            PostWork([] { CallAutoLaunchVIs(GetMainContextNumber()); }, LoopKind::kRoot);
         LoadProviders(false);
         if (isTopLevel) {
-            if (gTrailerFlags & kHasPrograms)
-                PostUserProcEvent(OpenOwnPrograms, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+            if (gTrailerFlags & kHasPrograms) PostWork(OpenOwnPrograms, LoopKind::kRoot);
             for (const LaunchDocument& document : documents) PostOpenDocument(document.path, document.mode);
             const bool asks = documents.empty() && !(gTrailerFlags & kHasPrograms);
-            PostUserProcEvent(EndLaunch, asks, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+            PostWork([asks] { EndLaunch(asks); }, LoopKind::kRoot);
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);

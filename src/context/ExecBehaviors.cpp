@@ -22,6 +22,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -219,12 +220,11 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
     for (TestSetIterator all(number); const VirtualInstrument* const vi = isBusy ? nullptr : all.Next();)
         isBusy = IsVIInUse(*vi);
     if (isBusy && !context.IsClosing()) {
-        const UserProc reset = [](uint64_t its, uint64_t, uint64_t, uint64_t) { ResetTestSet(its); };
         const bool isNested = LoopNesting() > 1;
         if (!isNested)
             ResetTestSet(number);
         else
-            answer = PostUserProcEvent(reset, number, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+            answer = PostWork([number] { ResetTestSet(number); }, LoopKind::kRoot);
         if (isNested && !answer) answer = kErrInProgress;
     }
     if (const auto before = Behaviors().find(number); before != Behaviors().end()) {

@@ -33,7 +33,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 #include "windows/Windows.h"
 
 static MgErr CheckFileType(const LinkIdentity& identity) {
@@ -67,12 +67,10 @@ static void CloseAfterRun(VirtualInstrument& vi) {
 }
 static void TellRunsEnd(VirtualInstrument& vi) {
     const auto tell = [](void* address) {
-        const auto post = [](uint64_t ended, uint64_t, uint64_t, uint64_t) {
-            auto* const program = reinterpret_cast<VirtualInstrument*>(ended);
+        PostWork([program = static_cast<VirtualInstrument*>(address)] {
             ObjectHeap* const heap = IsValidVI(program) ? program->GetFPHeap() : nullptr;
             if (const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr) WSendCloseBox(window);
-        };
-        PostUserProcEvent(post, reinterpret_cast<uint64_t>(address), 0, 0, 0);
+        });
     };
     SetCleanupProcForVI(&vi, tell, &vi, kCleanOnIdle);
 }

@@ -24,7 +24,7 @@
 #include "typedesc/DSTM.h"
 #include "typedesc/IVITypes.h"
 #include "typedesc/OldTD.h"
-#include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 namespace {
 
@@ -209,8 +209,7 @@ void HoldTDGarbageCollection(bool hold) {
     if (!hold && gCollectionPending) GarbageCollectTypesOnVIDispose();
 }
 bool CollectTypesSoon() {
-    const auto collect = [](uint64_t, uint64_t, uint64_t, uint64_t) { GarbageCollectTypesOnVIDispose(); };
-    return !PostUserProcEvent(collect, 0, 0, 0, 0);
+    return !PostWork(GarbageCollectTypesOnVIDispose);
 }
 
 TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,

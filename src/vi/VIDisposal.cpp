@@ -19,6 +19,7 @@
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 #include "windows/EventQueue.h"
+#include "windows/PostWork.h"
 
 int32_t SetPurgeability(VirtualInstrument& vi, bool purgeable) {
     if (!purgeable) return __atomic_add_fetch(&vi.purgeHoldCount, 1, __ATOMIC_ACQ_REL);
@@ -182,15 +183,13 @@ void AbortAndCloseVI(VirtualInstrument& vi) {
     vi.Execution().Abort();
 }
 void EndRunForNobodyLater(VirtualInstrument& vi) {
-    const auto end = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+    PostWork([its = &vi] {
         if (!IsValidVI(its) || IsPanelOpen(*its)) return;
         if (RunsForNobody(*its))
             AbortAndCloseVI(*its);
         else if (!its->Execution().IsRunning())  // who holds a run may give it up before it could be closed
             PostCloseVI(*its);
-    };
-    PostUserProcEvent(end, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+    });
 }
 
 void PurgeTestSet(uint64_t context) {
