@@ -186,8 +186,10 @@ void SaveSettings();  // saves what the user has changed since then; a standard 
 // Whether searches of folders skip the name: those of a version control system.
 bool IsSkippedFolderName(const std::string& name);
 
-// Settings of other types, such as paths and lists, are read by their names in the file. These have numbers, too: list
-// 11400 has their names, as in tempDir.
+// Settings that aren't in the table, such as paths and lists, are read from the file where they are needed. List 11400
+// has the names of these:
+//
+//     CfgGetDefault(FourCC("I32 "), GetConfigTokenName(kRecentFilesMaxSetting).c_str(), &most);
 enum SettingNumber : int32_t {
     kTempDirSetting = 1,
     kVISearchPathSetting = 3,
