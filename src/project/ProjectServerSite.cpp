@@ -41,23 +41,24 @@ struct CProjectServerSite::Notifications {
         kinds[kind].isPosted = false;
         return std::exchange(kinds[kind].waiting, {});
     }
+    void Deliver(uint32_t kind) {
+        for (const auto& [called, argument] : Take(kind)) {
+            if (!isOver) called->Call(argument);
+            called->Release();
+        }
+    }
 };
 
 HResult CProjectServerSite::QueueNotification(IqxProjectCallback* callback, uint64_t value, uint32_t kind) {
     if (kind > 1 || !callback) return kHResultBadArg;
-    const auto deliver = [its = m_notifications, kind] {
-        for (const auto& [called, argument] : its->Take(kind)) {
-            if (!its->isOver) called->Call(argument);
-            called->Release();
-        }
-    };
     callback->AddRef();
     const MgErr err = TryMgErr([&]() -> MgErr {
         const std::lock_guard hold(m_notifications->mutex);
         Notifications::Kind& its = m_notifications->kinds[kind];
         its.waiting.push_back({callback, value});
         if (its.isPosted) return kErrNone;
-        const MgErr notPosted = PostWork(deliver, kind ? LoopKind::kNotTracking : LoopKind::kRootNotBusy3);
+        const LoopKind loop = kind ? LoopKind::kNotTracking : LoopKind::kRootNotBusy3;
+        const MgErr notPosted = PostWork([all = m_notifications, kind] { all->Deliver(kind); }, loop);
         its.isPosted = !notPosted;
         if (notPosted) its.waiting.pop_back();
         return notPosted;
