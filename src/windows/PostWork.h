@@ -3,10 +3,12 @@
 //     PostWork([text, err] { ErrDialogStd(err, text); });
 //
 // A plain function and its numbers are posted by PostUserProcEvent, where the event must be found again (it is posted
-// once only, or taken back), where it waits for something, and where it comes very often.
+// once only, or taken back), and where it waits for something.
 #pragma once
+#include <cstring>
 #include <memory>
 #include <new>
+#include <type_traits>
 #include <utility>
 
 #include "windows/EventQueue.h"
@@ -15,13 +17,24 @@
 // memory has run out, or there is no queue. What is left when the queue is disposed of is neither done nor freed.
 template <class Work>
 MgErr PostWork(Work work, LoopKind loop = LoopKind::kAny) try {
-    auto own = std::make_unique<Work>(std::move(work));
-    const UserProc run = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        (*std::unique_ptr<Work>(reinterpret_cast<Work*>(its)))();
-    };
-    const MgErr err = PostUserProcEvent(run, reinterpret_cast<uintptr_t>(own.get()), 0, 0, 0, false, nullptr, loop);
-    if (!err) (void)own.release();
-    return err;
+    uint64_t numbers[3] = {};
+    if constexpr (std::is_trivially_copyable_v<Work> && sizeof(Work) <= sizeof numbers) {
+        // A few pointers and numbers go with the event, and need no memory. Its first number is for finding it again.
+        std::memcpy(numbers, &work, sizeof work);
+        const UserProc run = [](uint64_t, uint64_t a, uint64_t b, uint64_t c) {
+            uint64_t its[] = {a, b, c};
+            (*reinterpret_cast<Work*>(its))();
+        };
+        return PostUserProcEvent(run, 0, numbers[0], numbers[1], numbers[2], false, nullptr, loop);
+    } else {
+        auto own = std::make_unique<Work>(std::move(work));
+        const UserProc run = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+            (*std::unique_ptr<Work>(reinterpret_cast<Work*>(its)))();
+        };
+        const MgErr err = PostUserProcEvent(run, reinterpret_cast<uintptr_t>(own.get()), 0, 0, 0, false, nullptr, loop);
+        if (!err) (void)own.release();
+        return err;
+    }
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

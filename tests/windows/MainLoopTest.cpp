@@ -59,6 +59,7 @@ TEST_F(MainLoopThreadTest, PostedWorkIsFreedWhetherItIsDoneOrNot) {
     EXPECT_EQ(7, RunMainLoop());
     EXPECT_EQ("a", gOrder);
     EXPECT_EQ(1, needed.use_count());
+    EXPECT_EQ(0, PostWork([] { gOrder += "left"; }));
     GetMainLoopService()->Release();
     EXPECT_EQ(kErrNoMemory, PostWork([needed] { gOrder += "b"; }));
     EXPECT_EQ(1, needed.use_count());
