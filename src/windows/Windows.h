@@ -54,8 +54,8 @@ enum WindowFlags : uint32_t {
 //       v | HandleState        |
 //     minimized ---------------+        0          1           1       visible: 1 without a window manager
 //
-// A window that shows can be maximized, too, and stays so while it is minimized. HideWindow clears `maximized`, but not
-// `shownState`, by which MapWindow maximizes it again.
+// WSetMinimized also takes the first two there. A window that shows can be maximized, too, and stays so while it is
+// minimized. HideWindow clears `maximized`, but not `shownState`, by which MapWindow maximizes it again.
 struct Wind_t {
     uint32_t visible;      // written by WSetVisibleState alone, which tells the handler
     uint32_t showPending;  // hidden, but to be shown together with the other floaters: see WShowFloaters
@@ -89,7 +89,7 @@ struct Wind_t {
     _XIC* inputContext;
     uint32_t minimized;    // set when the engine asks for it, before the window manager answers
     uint32_t maximized;    // as the window manager tells; where it doesn't, as ChangeMaximized and GuessMaximized find
-    uint32_t hasAppeared;  // and was raised then; also set earlier, so that it isn't
+    uint32_t hasAppeared;  // HandleMapping sets it, and raises the window; who has set it before prevents that
     Rect clipRect;
     uint32_t hasClip;
     Point minimumSize;
