@@ -106,8 +106,11 @@ static void CloseFor(FPServerConnection& connection, uint32_t viKey) {
 }
 MgErr FPServerCloseInstrumentForPeer(VirtualInstrument& vi, const std::string& peer, uint16_t port) {
     const auto closeIf = [&vi](const auto& isMeant) {
-        for (const auto& [connection, viKey] : ViewersOf(vi))
-            if (isMeant(*connection)) return CloseFor(*connection, viKey), true;
+        for (const auto& [connection, viKey] : ViewersOf(vi)) {
+            if (!isMeant(*connection)) continue;
+            CloseFor(*connection, viKey);
+            return true;
+        }
         return false;
     };
     // First by the name that programs were told, since an address may have names that don't lead back to it.
