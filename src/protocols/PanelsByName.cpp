@@ -131,7 +131,7 @@ struct WantedPanel {
     std::string vi, server;
     uint16_t port;
     bool takesControl;
-    Held<AsyncRef> requester;  // null while the name is looked up: the panel isn't wanted any more
+    Held<AsyncRef> requester;  // or null; becomes null when the panel isn't wanted any more
     KeptObject subPanel;
     PluginInstance* plugin;
     NCAddr address = {};  // the results, set by the thread that looks up the name
@@ -211,7 +211,8 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
             PostWork([its] {
                 const std::unique_ptr<const WantedPanel> panel(its);
                 std::erase(gLookedUp, panel.get());
-                const MgErr err = panel->requester ? Open(*panel) : kErrInProgress;
+                if (!panel->requester) return;
+                const MgErr err = Open(*panel);
                 if (err != kErrInProgress) panel->requester->Finish(err, {});
             });
         };
