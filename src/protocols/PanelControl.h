@@ -1,6 +1,16 @@
 // Decides who may operate a panel: one of its viewers, or the user of this machine. Viewers ask, and wait for each
 // other. As soon as one waits, the one in control only keeps it for the time that the list of VIs allows. On the UI
 // thread.
+//
+// What the viewer's machine (protocols/ViewedPanels) and this one say to each other:
+//
+//     he asks for control               kFPClientRequestControllerPriv ──►
+//     he is refused, waits, or has it   ◄── kFPServerReplyControllerPriv, and again when his turn has come
+//     he confirms that he has it        kFPClientReceiveControlPrivAck ──►
+//     others wait                       ◄── kFPServerSetControlTime
+//     his time is up                    ◄── kFPServerChangeClientStatus; it also gives control of a called VI's panel
+//     the panel here takes control      ◄── kFPServerTakeBackControl
+//     he gives it up                    kFPClientRelinquishControllerPriv ──►
 #pragma once
 #include "protocols/FPObserver.h"
 
