@@ -9,7 +9,6 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/Time.h"
 #include "network/connect.h"
-#include "windows/EventQueue.h"
 #include "windows/PostWork.h"
 
 namespace {

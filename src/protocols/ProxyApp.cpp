@@ -22,7 +22,6 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
-#include "windows/EventQueue.h"
 #include "windows/PostWork.h"
 
 namespace {
