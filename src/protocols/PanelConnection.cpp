@@ -7,6 +7,7 @@
 
 #include "context/ContextService.h"
 #include "context/UserProcTimer.h"
+#include "events/EventRecords.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -188,6 +189,8 @@ bool FPConnection::MaySend(const ConnWriteQueElm& next) const {
         case kFPServerCloseInstrument:
         case kFPReceivedMsgSeqNoAck:
             return true;
+        case kFPClientEventOccur:  // the panel and the control hear of one release, and control might end between them
+            return static_cast<const FPConnWriteQueElm&>(next).Message().As<FPEvent>().event == kMouseUpEvent;
         case kFPServerDoDDOAttrCall:
             return !static_cast<const FPConnWriteQueElm&>(next).IsFlash() &&
                    !IsBeyond(m_nextNumber, m_acknowledgedByPeer, kWindowForProperties);

@@ -777,6 +777,20 @@ TEST_F(ViewedPanelsThreadTest, ProgramsHearOfTheMouseFromWhoeverHasControl) {
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
 }
 
+// Else a machine that moves while the mouse is down might go on: control can end while one of a click's messages waits.
+TEST_F(ViewedPanelsThreadTest, ReleasesDoNotWaitForASlowLine) {
+    Show();
+    ASSERT_TRUE(own);
+    const auto post = [this](uint32_t type) {
+        const auto event = std::make_shared<FPEvent>();
+        event->event = type;
+        EXPECT_EQ(0, viewer->PostMessage(kFPClientEventOccur, own->viKey, event));
+        return viewer->CountMessages();
+    };
+    for (int i = 0; i < 20; i++) EXPECT_EQ(0u, post(kMouseUpEvent)) << i;
+    EXPECT_EQ(1u, post(kMouseMoveEvent)) << "waits for an acknowledgement";
+}
+
 // He doesn't know yet that the program has disabled the control.
 TEST_F(ViewedPanelsThreadTest, WhatTheProgramRefusesDoesNotStayOnThePanel) {
     constexpr uint32_t kNumber = 11;
