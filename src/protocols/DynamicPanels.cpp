@@ -170,12 +170,14 @@ static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& calle
     return false;
 }
 // Finds the programs to which a panel belongs that a VI opens: its callers, too, since it may only be called to open
-// the panel, and end at once. For a page in a subpanel it is the program around it, whose user keeps the new panel when
-// he goes to another page.
+// the panel, and end at once. For a page in a subpanel, and what it calls, it is the program around it, whose user
+// keeps the new panel when he goes to another page.
 static std::set<VirtualInstrument*> OwnersOfPanelsOf(VirtualInstrument* vi) {
     std::set<VirtualInstrument*> owners;
     for (int32_t i = 0; vi && i < kMostCallers; i++) {
-        if (vi->GetKind() != kPxCallerVI) owners.insert(vi->GetFPHeap() ? HeapGetVI(HeapGetTop(vi->GetFPHeap())) : vi);
+        VirtualInstrument* const around = vi->GetFPHeap() ? HeapGetVI(HeapGetTop(vi->GetFPHeap())) : vi;
+        if (around != vi) owners.clear();
+        if (vi->GetKind() != kPxCallerVI) owners.insert(around);
         vi = CallerOf(*vi);
     }
     return owners;

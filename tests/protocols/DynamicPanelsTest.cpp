@@ -423,8 +423,13 @@ TEST_F(DynamicPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
 TEST_F(DynamicPanelsThreadTest, WhatAPageHasOpenedStaysUntilControlOfTheProgramIsLost) {
     ASSERT_TRUE(StartXServer());
     const OpenTable table;
-    const uint32_t refs[] = {Open("page.vi"), Open("trend.vi")};
+    const uint32_t refs[] = {Open("page.vi"), Open("trend.vi"), Open("called.vi")};
     VirtualInstrument &page = *ResolveVIRef(refs[0])->VI(), &trend = *ResolveVIRef(refs[1])->VI();
+    VirtualInstrument& called = *ResolveVIRef(refs[2])->VI();  // by the page, opens its own panel, and goes on
+    QE call = {};
+    call.owner = page.Execution().DataBlock()->Header();
+    called.Execution().DataBlock()->Header()->caller = &call;
+    called.Execution().SetVIRunning();
     auto* const root = static_cast<SuperCluster*>(HeapExtension(GetFPHeap(*vi))->root);
     auto* const place =
         AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
@@ -436,12 +441,15 @@ TEST_F(DynamicPanelsThreadTest, WhatAPageHasOpenedStaysUntilControlOfTheProgramI
     TakeControl(viewer, viKey);
     ASSERT_TRUE(PumpFor([&] { return GetFirstRemoteFPObserver(&page); }));
     EXPECT_TRUE(ShowDynamicPanelToViewer(trend, true, &page));
+    EXPECT_TRUE(ShowDynamicPanelToViewer(called, true, &called));
     place->Remove();
     viewer.Send(kFPClientCloseInstrument, pageKey);
     EXPECT_TRUE(PumpFor([&] { return !FPServerVIRefOfVI(*viewer.connection, &page); }));
-    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, &trend));
+    for (const VirtualInstrument* one : {&trend, &called}) EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, one));
     FPServerTakeBackControl(*vi, false, true);
-    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &trend));
+    for (const VirtualInstrument* one : {&trend, &called}) EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, one));
+    called.Execution().SetExecState(kVIIsIdle);
+    called.Execution().DataBlock()->Header()->caller = nullptr;
     for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
 }
 
