@@ -128,15 +128,14 @@ static std::vector<OpenedPanel>& OpenedPanels() {
 }
 // Doesn't wait: a viewer that doesn't answer can't hold the program.
 void HidePanelFromViewers(VirtualInstrument& vi) {
+    // What the call has opened belongs to its callers from now on: it stays, and doesn't come back with the next call.
+    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.program == &vi; });
     for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
         const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
         const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
         if (!record || !(record->flags & kShownForCall)) continue;
         FPServerCloseCalledPanel(*connection, viKey);
     }
-    if (GetFirstRemoteFPObserver(&vi)) return;  // he has opened the panel himself, and goes on operating it
-    // What the call has opened belongs to its callers from now on: it doesn't come back with the next call.
-    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.program == &vi; });
 }
 void ForgetOpenedPanels(const VirtualInstrument& vi) {
     std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi || one.program == &vi; });

@@ -63,11 +63,11 @@ TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "goes along with control of the call";
     TakeControl(viewer, shown.viKey);
     EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &called));
+    program->caller = nullptr;  // its caller may be aborted
     HidePanelFromViewers(called);
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_FALSE(VIHasRemoteClients(&called));
     EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "stays open, as at the machine";
-    program->caller = nullptr;
     for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
 }
 
@@ -197,8 +197,8 @@ TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanSho
 // It would be in his way while the program saves something, and ends.
 TEST_F(DynamicPanelsThreadTest, APromptWhoseProgramHearsOfTheClosingStaysClosedForItsViewer) {
     ASSERT_TRUE(StartXServer());
-    const uint32_t other = Open("prompt.vi");
-    VirtualInstrument& prompt = *ResolveVIRef(other)->VI();
+    const uint32_t refs[] = {Open("prompt.vi"), Open("opened.vi")};
+    VirtualInstrument &prompt = *ResolveVIRef(refs[0])->VI(), &opened = *ResolveVIRef(refs[1])->VI();
     DSHeader* const program = prompt.Execution().DataBlock()->Header();
     QE call = {};
     call.owner = vi->Execution().DataBlock()->Header();
@@ -212,14 +212,17 @@ TEST_F(DynamicPanelsThreadTest, APromptWhoseProgramHearsOfTheClosingStaysClosedF
     const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
     ASSERT_TRUE(shown.content);
     viewer.Send(kFPClientExecOpenFPAck, shown.viKey, std::make_shared<FPCookie>(shown.As<FPSentVI>().cookie));
+    TakeControl(viewer, shown.viKey);
+    EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &prompt));
     const EventStructure events(program, {{7, 0, kPanelCloseEvent, kOfVI, 0}});
     viewer.Send(kFPClientCloseInstrument, shown.viKey);
     EXPECT_TRUE(PumpFor([&] { return IsPanelOpen(prompt); }));
     EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt));
+    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "stays open, as at the machine";
     GetFrontPanelExec()->CallEnded(program, program->callOptions);
     prompt.Execution().SetExecState(kVIIsIdle);
     program->caller = nullptr;
-    EXPECT_EQ(0, VIRefRelease(other));
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
 }
 
 TEST_F(DynamicPanelsThreadTest, WithoutAScreenViewersSeeWhatSubPanelsShow) {
