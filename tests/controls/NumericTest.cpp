@@ -311,6 +311,15 @@ TEST_F(NumericThreadTest, TheUpKeyStepsWhatTheTypeCanHold) {
     EXPECT_NEAR(0.1, std::ldexp(double(unit), -64), 1e-15);
 }
 
+TEST_F(NumericThreadTest, TheUpKeyStepsTheDigitThatWasTypedLast) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    Open();
+    Key(XK_Tab);
+    Type("5");
+    Key(XK_Up);  // the text has decimals now
+    EXPECT_EQ(6, Value(number));
+}
+
 // Whether the program leaves the last one there, or writes another.
 TEST_F(NumericThreadTest, AfterABoundKeyTheNextDigitsBeginANewNumber) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
