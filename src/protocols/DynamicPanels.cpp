@@ -7,7 +7,6 @@
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
-#include "panel/PanelEvents.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
@@ -203,12 +202,10 @@ void PanelHasLostItsViewer(VirtualInstrument& vi, const FPServerConnection& view
         if (!IsValidVI(its)) return;
         for (const Held<FPServerConnection>& connection : AllFPServerConnections())
             if (FPServerVIRefOfVI(*connection, its)) return;
-        // He may have closed it without an answer, and the panel that he operates waits for that, unless the program
-        // hears of it, and ends. Without a screen here nobody else can give one. Who couldn't show it would only refuse
-        // it again.
+        // He may have closed it without an answer, and the panel that he operates waits for that. Without a screen here
+        // nobody else can give one. Who couldn't show it would only refuse it again.
         const RemoteFPObserver* const user = FindRemoteObserverOfCallers(*its, nullptr);
-        const bool isHis = user && user->connection.Cookie() == cookie;
-        const bool isForHim = !IsDisplayNamed() || (isHis && !HearsOfClosing(its->GetFPHeap()));
+        const bool isForHim = !IsDisplayNamed() || (user && user->connection.Cookie() == cookie);
         if (wasShown && isForHim && IsPanelAwaited(*its) && ShowPanelToViewer(*its)) return;
         ShowCallHere(*its);
     });

@@ -7,7 +7,6 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/Above.h"
-#include "panel/EventPanel.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
@@ -156,8 +155,8 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHas
 
 TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanShowIt) {
     ASSERT_TRUE(StartXServer());
-    const uint32_t other = Open("prompt.vi");
-    VirtualInstrument& prompt = *ResolveVIRef(other)->VI();
+    const uint32_t refs[] = {Open("prompt.vi"), Open("opened.vi")};
+    VirtualInstrument &prompt = *ResolveVIRef(refs[0])->VI(), &opened = *ResolveVIRef(refs[1])->VI();
     DSHeader* const program = prompt.Execution().DataBlock()->Header();
     QE call = {};
     call.owner = vi->Execution().DataBlock()->Header();
@@ -178,9 +177,13 @@ TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanSho
         const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
         ASSERT_TRUE(shown.content);
         answer(shown, kErrNone);
+        TakeControl(viewer, shown.viKey);
+        EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &prompt));
+        const uint32_t openedKey = FPServerVIRefOfVI(*viewer.connection, &opened);
         viewer.Send(kFPClientCloseInstrument, shown.viKey);
         const FPMsgInfo again = viewer.ReadUntil(kFPServerExecOpenFP);
         ASSERT_TRUE(again.content) << "closed without an answer";
+        EXPECT_EQ(openedKey, FPServerVIRefOfVI(*viewer.connection, &opened)) << "stays open, as at the machine";
         answer(again, kErrVINotLoaded);
         EXPECT_TRUE(PumpFor([&] { return !FPServerVIRefOfVI(*viewer.connection, &prompt); }));
         static bool isPast;
@@ -190,37 +193,6 @@ TEST_F(DynamicPanelsThreadTest, APromptComesBackToWhoOperatesItsProgramAndCanSho
         EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt)) << "he would refuse it again";
         GetFrontPanelExec()->CallEnded(program, program->callOptions);
     }
-    program->caller = nullptr;
-    EXPECT_EQ(0, VIRefRelease(other));
-}
-
-// It would be in his way while the program saves something, and ends.
-TEST_F(DynamicPanelsThreadTest, APromptWhoseProgramHearsOfTheClosingStaysClosedForItsViewer) {
-    ASSERT_TRUE(StartXServer());
-    const uint32_t refs[] = {Open("prompt.vi"), Open("opened.vi")};
-    VirtualInstrument &prompt = *ResolveVIRef(refs[0])->VI(), &opened = *ResolveVIRef(refs[1])->VI();
-    DSHeader* const program = prompt.Execution().DataBlock()->Header();
-    QE call = {};
-    call.owner = vi->Execution().DataBlock()->Header();
-    program->caller = &call;
-    prompt.Execution().SetVIRunning();
-    ServePanelsOfPrograms();
-    PanelViewer viewer(PumpFor);
-    TakeControl(viewer, Attach(viewer));
-    constexpr uint8_t kShowsAndCloses = 3;
-    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
-    const FPMsgInfo shown = viewer.ReadUntil(kFPServerExecOpenFP);
-    ASSERT_TRUE(shown.content);
-    viewer.Send(kFPClientExecOpenFPAck, shown.viKey, std::make_shared<FPCookie>(shown.As<FPSentVI>().cookie));
-    TakeControl(viewer, shown.viKey);
-    EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &prompt));
-    const EventStructure events(program, {{7, 0, kPanelCloseEvent, kOfVI, 0}});
-    viewer.Send(kFPClientCloseInstrument, shown.viKey);
-    EXPECT_TRUE(PumpFor([&] { return IsPanelOpen(prompt); }));
-    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &prompt));
-    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "stays open, as at the machine";
-    GetFrontPanelExec()->CallEnded(program, program->callOptions);
-    prompt.Execution().SetExecState(kVIIsIdle);
     program->caller = nullptr;
     for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
 }
