@@ -127,12 +127,11 @@ static std::vector<OpenedPanel>& OpenedPanels() {
 }
 // Doesn't wait: a viewer that doesn't answer can't hold the program.
 void HidePanelFromViewers(VirtualInstrument& vi) {
-    // What the call has opened belongs to its callers from now on: it stays, and doesn't come back with the next call.
-    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.program == &vi; });
     for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
         const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
         const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
         if (!record || !(record->flags & kShownForCall)) continue;
+        ForgetOpenedPanels(vi);  // they belong to the callers from now on, and don't come back with the next call
         FPServerCloseCalledPanel(*connection, viKey);
     }
 }

@@ -136,10 +136,26 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHas
     ShowDynamicPanelToViewer(*ResolveVIRef(refs[0])->VI(), true, &called);
     for (const char* const viewed : {"called.vi", "loop.vi"}) {
         PanelViewer viewer(PumpFor);
-        TakeControl(viewer, Attach(viewer, viewed));
+        const uint32_t viKey = Attach(viewer, viewed);
+        TakeControl(viewer, viKey);
         EXPECT_EQ(kFPServerSendDynamicVI, viewer.ReadUntil(kFPServerSendDynamicVI).opCode) << viewed;
+        EXPECT_TRUE(ShowPanelToViewer(called));
+        HidePanelFromViewers(called);  // the call ends, and he goes on operating what he has opened himself
+        viewer.Send(kFPClientRelinquishControllerPriv, viKey);
+        EXPECT_EQ(kFPServerCloseDynamicVI, viewer.ReadUntil(kFPServerCloseDynamicVI).opCode) << viewed;
     }
-    HidePanelFromViewers(called);  // the call ends, and its panel is called again
+    {
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        TakeControl(viewer, viKey);
+        EXPECT_TRUE(ShowPanelToViewer(called));
+        EXPECT_TRUE(ShowDynamicPanelToViewer(called, true, &called));  // to bring it to the front
+        HidePanelFromViewers(called);
+        FPServerTakeBackControl(*vi, false, true);
+        TakeControl(viewer, viKey);
+        Pump();
+        EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &called)) << "its call has ended";
+    }
     {
         PanelViewer viewer(PumpFor);
         TakeControl(viewer, Attach(viewer, "called.vi"));
