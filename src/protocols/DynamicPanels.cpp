@@ -174,7 +174,7 @@ static std::set<VirtualInstrument*> OwnersOfPanelsOf(VirtualInstrument* vi) {
     for (int32_t i = 0; vi && i < kMostCallers; i++) {
         VirtualInstrument* const around = vi->GetFPHeap() ? HeapGetVI(HeapGetTop(vi->GetFPHeap())) : vi;
         if (around != vi) owners.clear();
-        if (vi->GetKind() != kPxCallerVI) owners.insert(around);
+        owners.insert(around);
         vi = CallerOf(*vi);
     }
     return owners;

@@ -5,6 +5,7 @@
 
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
@@ -164,16 +165,22 @@ RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi) {
 }
 VirtualInstrument* CallerOf(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
-    return space ? GetCallerForStepOut(space->Header()) : nullptr;
+    VirtualInstrument* const caller = space ? GetCallerForStepOut(space->Header()) : nullptr;
+    if (caller && caller->GetKind() != kPxCallerVI) return caller;
+    // A page in a subpanel mostly runs by itself, or is called asynchronously. It belongs to the program around it.
+    ObjectHeap* const panel = vi.GetFPHeap();
+    VirtualInstrument* const around = panel ? HeapGetVI(HeapGetTop(panel)) : nullptr;
+    return around == &vi ? nullptr : around;
 }
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed) {
     VirtualInstrument* one = &vi;
     for (int32_t i = 0; one && i < kMostCallers; i++) {
-        if (RemoteFPObserver* const found = GetFirstRemoteFPObserver(one)) {
+        RemoteFPObserver* const found = GetFirstRemoteFPObserver(one);
+        if (found && !found->subPanelOwner) {
             if (viewed) *viewed = one;
             return found;
         }
-        one = CallerOf(*one);
+        one = found ? found->subPanelOwner : CallerOf(*one);  // who operates a page does so as the program's viewer
     }
     return nullptr;
 }

@@ -431,6 +431,10 @@ TEST_F(DynamicPanelsThreadTest, WhatAPageHasOpenedStaysUntilControlOfTheProgramI
     viewer.Send(kFPClientSubPanelVIAck, pageKey, std::make_shared<FPReserved>(viKey));
     TakeControl(viewer, viKey);
     ASSERT_TRUE(PumpFor([&] { return GetFirstRemoteFPObserver(&page); }));
+    EXPECT_TRUE(ShowPanelToViewer(called));
+    FPServerTakeBackControl(*vi, false, true);
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &called)) << "the next one answers the page's dialogs";
+    TakeControl(viewer, viKey);
     EXPECT_TRUE(ShowDynamicPanelToViewer(trend, true, &page));
     EXPECT_TRUE(ShowDynamicPanelToViewer(called, true, &called));
     place->Remove();
