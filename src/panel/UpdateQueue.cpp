@@ -46,6 +46,7 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/Above.h"
+#include "windows/Display.h"
 #include "windows/EventQueue.h"
 #include "windows/PostWork.h"
 #include "windows/Windows.h"
@@ -339,7 +340,8 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         }
         if (heap && !isOpen) ForgetRunLook(heap);
         const bool isShown = OpenFrontPanel(program->vi, true);
-        program->panelWasShown = isShown && !isOpen;
+        // Without a screen it waits for who operates the program next.
+        program->panelWasShown = isShown ? !isOpen : IsDisplayNamed() ? 0 : kShownElsewhere;
         // The panel may still have been open when the call began: that of an aborted call closes a little later.
         if (program->panelWasShown) program->callOptions |= options & kCloses;
         const MgErr err = isShown || !WStartUserInterface() ? MgErr{kErrNone} : LoadPanelHeap(*program->vi);

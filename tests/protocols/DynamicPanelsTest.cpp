@@ -144,13 +144,15 @@ TEST_F(DynamicPanelsThreadTest, WithoutAScreenTheNextViewerSeesWhatTheProgramHas
         viewer.Send(kFPClientRelinquishControllerPriv, viKey);
         EXPECT_EQ(kFPServerCloseDynamicVI, viewer.ReadUntil(kFPServerCloseDynamicVI).opCode) << viewed;
     }
+    constexpr uint8_t kShowsAndCloses = 3;
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
     {
         PanelViewer viewer(PumpFor);
         const uint32_t viKey = Attach(viewer);
         TakeControl(viewer, viKey);
-        EXPECT_TRUE(ShowPanelToViewer(called));
+        EXPECT_EQ(kFPServerExecOpenFP, viewer.ReadUntil(kFPServerExecOpenFP).opCode) << "called while nobody was there";
         EXPECT_TRUE(ShowDynamicPanelToViewer(called, true, &called));  // to bring it to the front
-        HidePanelFromViewers(called);
+        GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
         FPServerTakeBackControl(*vi, false, true);
         TakeControl(viewer, viKey);
         Pump();
