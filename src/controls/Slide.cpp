@@ -479,6 +479,7 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     const bool follows = objFlags & kFollowsPointer;
     if (isPress) gNeedle = {needle, follows ? 0 : pointer - needle};
     double angle = WithinTurn(pointer - gNeedle.grabbed);
+    if (isPress && !follows) gNeedle.angle = angle;  // rounding turns nothing
     const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
     const bool isBackward = turned > 0;
     if (objFlags & kStopsAtEnds && !follows && turned != 0 &&

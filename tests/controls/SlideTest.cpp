@@ -544,6 +544,11 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
     Drag(window, {40, 25}, {56, 20});
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+
+    knob->objFlags &= ~uint32_t{StdSlide::kFollowsPointer};
+    *value = 6.5;
+    ClickAt(54, 75);  // beside the needle, which the mouse only takes
+    EXPECT_EQ(6.5, *value);
 }
 
 // Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
