@@ -61,7 +61,8 @@ static void ChooseEnterOrNewLine(WEvent* key) {
 static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     enum Command : uint32_t { kContextHelp = 793, kContents = 795, kOfVI = 799 };
     if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
-    if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting(kLimitCommands)) return false;
+    const uint32_t held = key.modifiers & ~uint32_t{kCapsLockModifier};
+    if (key.virtualKey != vkF1 || held || key.character || GetSetting(kLimitCommands)) return false;
     VirtualInstrument* const vi = HeapGetVI(heap);
     const bool hasOwn = vi && vi->Execution().IsRunning() && VIHasOnlineHelp(*vi);
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);

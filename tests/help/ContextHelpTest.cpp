@@ -223,6 +223,9 @@ TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
     EXPECT_FALSE(FindOnlineHelp(program->vi, &help));
     PathRef page = P(folder / "a page.html"), notes = P(folder / "notes.txt");
     EXPECT_EQ(0, SetHelpPath(program->vi, &page));
+    SendKey(window, XK_F1, LockMask);
+    WindowsFixture::Pump();
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html\">")) << "also with Caps Lock on";
     ASSERT_TRUE(FindOnlineHelp(program->vi, &help));
     EXPECT_EQ(0, OpenOnlineHelp(help));
     EXPECT_NE(std::string::npos, desktop.OpenedPage().find("a%20page.html\">")) << desktop.OpenedPage();
