@@ -4,6 +4,7 @@
 #include <set>
 
 #include "dialogs/DialogService.h"
+#include "events/Above.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
@@ -87,6 +88,7 @@ bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& v
             return true;
         EndUsersWork(vi);
         viewer->SetState(kControls);
+        EventRegistrationsChanged();  // his machine is told which events the program waits for
         if (controller) controller->SetState(kViews);
         if (toFront) connection.PostMessage(kFPServerBringToFront, viewer->viKey);
         return true;

@@ -7,6 +7,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/Above.h"
+#include "panel/EventPanel.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
@@ -60,7 +61,12 @@ TEST_F(DynamicPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &called));
     FPServerTakeBackControl(called, false, true);
     EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, &opened)) << "goes along with control of the call";
-    TakeControl(viewer, shown.viKey);
+    {  // The next call finds its panel still open there.
+        const EventStructure events(program, {{1, 0, kValueChangeEvent, kOfControl, kNumber}});
+        Pump();
+        EXPECT_TRUE(ShowPanelToViewer(called));
+        EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerEventRegister).viKey) << "he has control again";
+    }
     EXPECT_TRUE(ShowDynamicPanelToViewer(opened, true, &called));
     program->caller = nullptr;  // its caller may be aborted
     HidePanelFromViewers(called);
