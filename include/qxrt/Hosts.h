@@ -58,8 +58,8 @@ enum { /* options for calls */
 
 /* The methods and properties of VIs that hosts need most. Value 0 is the result of a method; its parameters follow. */
 enum {
-    kQXRunVI = 1003,      /* runs independently, with the values on its panel, and goes on when the user closes that. 1:
-                           * uint8_t, 0 doesn't wait for its end */
+    kQXRunVI = 1003,      /* runs independently, with the values on its panel, and is aborted when both that and your
+                           * reference are closed. 1: uint8_t, 0 doesn't wait for its end */
     kQXAbortVI = 1004,    /* aborts the VI; a call only through the reference of that call, through others 1000. It can
                            * run again when kQXVIState isn't 2 any more. To get a new version of its file, call
                            * CloseVIRef only then: a VI that still runs stays in memory for the next reference. */
