@@ -1,4 +1,5 @@
-// The switches, limits and colors that users can set: all of them, with what holds when the settings file has nothing.
+// Switches, limits and colors of the settings file, with what holds when it has nothing. Most of the switches are only
+// for programs, which find them by name.
 //
 //     if (GetSetting("suppressPopups")) ...
 //     if (GetSetting(kShowTips)) ...  // which the table has by its number

@@ -22,7 +22,7 @@ enum UpdateKind : uint32_t {
 // waiting element continues at once.
 MgErr QueueUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
 void CancelUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
-void SignalFPActivity(DSHeader* program);  // tells a program that the panel has new input; null: no program
+void SignalFPActivity(DSHeader* program);  // does nothing; compiled code and other machines call it
 
 // For the UI thread.
 void ServePanelsOfPrograms();              // lets programs open their panels from now on

@@ -44,7 +44,7 @@
 
 // The codes of events. Negative ones are for the application's window.
 enum EventCode : int32_t {
-    kNoEvent = 0,  // replaces flushed events
+    kNoEvent = 0,  // a key that a menu has taken without choosing an item
 #define EVENT(code, name) name = code,
     QX_WINDOW_EVENTS(EVENT)
 #undef EVENT
@@ -61,12 +61,12 @@ enum class LoopKind : uint32_t {
     kRoot = 1,
     kNotTracking = 2,
     kThisDepth = 3,
-    kNotBusy1 = 4,  // this and the following wait for states of the application's shell
+    kNotBusy1 = 4,  // this engine is never busy in the ways 1 and 2
     kNotTrackingNotBusy1 = 5,
     kNotBusy2 = 6,
     kRootNotTracking = 7,
     kRootForCode = 8,
-    kRootNotBusy3 = 9,
+    kRootNotBusy3 = 9,  // busy: with a request that changes projects or opens something
 };
 
 using UserProc = void (*)(uint64_t, uint64_t, uint64_t, uint64_t);
@@ -82,7 +82,7 @@ MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3
                         DeferProc deferred = nullptr, LoopKind loop = LoopKind::kAny);
 
 bool GetNextQueuedEvent(WEvent* out);  // takes the first event that can be delivered now; for the UI thread
-int32_t CountQueuedEvents();           // all events in the queue
+int32_t CountQueuedEvents();           // without those at the front that the filter holds back
 bool CanDeliverQueuedEvent();          // whether any event can be delivered now
 // Removes the events for which `matches` answers true, and answers their number.
 uint32_t FlushQueuedEvents(bool (*matches)(const WEvent& event, uint64_t argument), uint64_t argument);

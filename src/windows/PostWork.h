@@ -19,7 +19,8 @@ template <class Work>
 MgErr PostWork(Work work, LoopKind loop = LoopKind::kAny) try {
     uint64_t numbers[3] = {};
     if constexpr (std::is_trivially_copyable_v<Work> && sizeof(Work) <= sizeof numbers) {
-        // A few pointers and numbers go with the event, and need no memory. Its first number is for finding it again.
+        // A few pointers and numbers go with the event, and need no memory. Its first number must be 0: a program that
+        // leaves memory takes back all events that have its address there.
         std::memcpy(numbers, &work, sizeof work);
         const UserProc run = [](uint64_t, uint64_t a, uint64_t b, uint64_t c) {
             uint64_t its[] = {a, b, c};
