@@ -189,20 +189,9 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     if (event->what != weMouseDownRepost && RaisePanelMouseEvents(heap, *event)) return kSwallowedAction;
     if (!root) return kNoAction;
     WEvent seen = *event;
-    switch (event->what) {
-        case weMouseMove:
-            seen.what = weMouseIdle;
-            break;
-        case wePostFilterPopupClick:
-            seen.what = wePopupClick;
-            break;
-        case wePostFilterMouseDown:
-        case weMouseDownRepost:
-            seen.what = weMouseDown;
-            break;
-        default:
-            break;
-    }
+    seen.what = CodeBeforeQuestion(event->what);
+    if (event->what == weMouseMove) seen.what = weMouseIdle;
+    if (event->what == weMouseDownRepost) seen.what = weMouseDown;
     const PanelStateScope tool(gPanelState.tool);
     ActionRecord record;
     PrepareMouseTool(heap, &seen, record);
