@@ -46,15 +46,15 @@ private:
         static constexpr char kRequest[] = "GET /Qarnix.FrontPanelProtocol HTTP/1.0\r\nQXFPREQUEST:TRUE\r\n\r\n";
         if (err) return End(err);
         uint32_t count = sizeof kRequest - 1;
-        const auto written = [](const NCEvt* event, uint32_t) { return Of(event)->HasWritten(event->err), 0; };
+        const auto written = [](const NCEvt* event, uint32_t) { return Of(event)->ReadReply(event->err), 0; };
         err = NCWrite2(m_socket, kRequest, &count, kTimeoutMs, written, reinterpret_cast<uint64_t>(this));
-        if (err != kErrInProgress) HasWritten(err);
+        if (err != kErrInProgress) ReadReply(err);
     }
-    void HasWritten(MgErr err) {
+    void ReadReply(MgErr err) {
         if (err) return End(err);
         for (uint32_t count = sizeof m_line;; count = sizeof m_line) {
             const auto read = [](const NCEvt* event, uint32_t) {
-                if (Of(event)->TakeLine(event->done, event->err)) Of(event)->HasWritten(kErrNone);
+                if (Of(event)->TakeLine(event->done, event->err)) Of(event)->ReadReply(kErrNone);
                 return 0;
             };
             err = NCRead2(m_socket, m_line, &count, kTimeoutMs, read, reinterpret_cast<uint64_t>(this), kNCReadCRLF);
